@@ -1,0 +1,82 @@
+// Reads bytes from outside without ever running over: past the end every value is 0 and Ok() turns false.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <cstring>
+#include <span>
+
+namespace tessel {
+
+using ByteSpan = std::span<const uint8_t>;
+
+class ByteReader {
+ public:
+  ByteReader() = default;
+  explicit ByteReader(ByteSpan bytes) : bytes_(bytes) {}
+  ByteReader(const void* data, size_t size) : bytes_(static_cast<const uint8_t*>(data), size) {}
+
+  // Big-endian, as the standards write.
+  uint8_t U8() { return static_cast<uint8_t>(Big(1)); }
+  uint16_t U16() { return static_cast<uint16_t>(Big(2)); }
+  uint32_t U24() { return static_cast<uint32_t>(Big(3)); }
+  uint32_t U32() { return static_cast<uint32_t>(Big(4)); }
+  uint64_t U64() { return Big(8); }
+  // Little-endian, as Tessel's own formats write.
+  uint16_t L16() { return static_cast<uint16_t>(Little(2)); }
+  uint32_t L32() { return static_cast<uint32_t>(Little(4)); }
+  uint64_t L64() { return Little(8); }
+
+  void Skip(uint64_t count) { Take(count); }
+  // The next `count` bytes as a view; empty when they are not all there.
+  ByteSpan Take(uint64_t count) {
+    if (count > Left()) {
+      at_ = bytes_.size();
+      ok_ = false;
+      return {};
+    }
+    const ByteSpan part = bytes_.subspan(at_, count);
+    at_ += count;
+    return part;
+  }
+  ByteSpan Rest() const { return bytes_.subspan(at_); }
+  void Seek(uint64_t position) {
+    ok_ = ok_ && position <= bytes_.size();
+    at_ = position <= bytes_.size() ? position : bytes_.size();
+  }
+
+  size_t Position() const { return at_; }
+  size_t Left() const { return bytes_.size() - at_; }
+  // Whether `count` entries of `entry_size` bytes are still there.
+  bool Fits(uint64_t count, uint64_t entry_size = 1) const { return entry_size == 0 || count <= Left() / entry_size; }
+  bool Ok() const { return ok_; }
+
+ private:
+  uint64_t Big(size_t count) {
+    uint64_t value = 0;
+    for (const uint8_t byte : Take(count)) value = value << 8 | byte;
+    return value;
+  }
+  uint64_t Little(size_t count) {
+    uint64_t value = 0;
+    int shift = 0;
+    for (const uint8_t byte : Take(count)) value |= uint64_t{byte} << shift, shift += 8;
+    return value;
+  }
+
+  ByteSpan bytes_;
+  size_t at_ = 0;
+  bool ok_ = true;
+};
+
+// Single values at a place whose size has been checked.
+inline uint16_t LoadLe16(const uint8_t* p) { return static_cast<uint16_t>(p[0] | p[1] << 8); }
+inline uint32_t LoadLe32(const uint8_t* p) { return LoadLe16(p) | uint32_t{LoadLe16(p + 2)} << 16; }
+inline uint16_t LoadBe16(const uint8_t* p) { return static_cast<uint16_t>(p[0] << 8 | p[1]); }
+inline uint32_t LoadBe32(const uint8_t* p) { return uint32_t{LoadBe16(p)} << 16 | LoadBe16(p + 2); }
+inline void StoreLe16(uint8_t* p, uint32_t v) { p[0] = static_cast<uint8_t>(v), p[1] = static_cast<uint8_t>(v >> 8); }
+inline void StoreLe32(uint8_t* p, uint32_t v) { StoreLe16(p, v), StoreLe16(p + 2, v >> 16); }
+inline void StoreBe16(uint8_t* p, uint32_t v) { p[0] = static_cast<uint8_t>(v >> 8), p[1] = static_cast<uint8_t>(v); }
+inline void StoreBe32(uint8_t* p, uint32_t v) { StoreBe16(p, v >> 16), StoreBe16(p + 2, v); }
+
+}  // namespace tessel

@@ -1,0 +1,35 @@
+// Files with 64-bit positions.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+namespace tessel {
+
+struct SysFile;  // an open file; null stands for none
+
+// How SYS_OpenFile opens. Any other value: read, an existing file.
+enum SysFileMode : int {
+  kFileReadShared = 1,    // read an existing file that others may write
+  kFileCreate = 2,        // write, replacing an existing file
+  kFileUpdate = 3,        // read and write an existing file
+  kFileCreateUpdate = 4,  // read and write, replacing an existing file
+  kFileAppend = 5,        // write, creating it when missing; the position starts at 0
+  kFileUpdateShared = 6,  // read and write, creating it when missing
+};
+enum SysSeekOrigin : int { kSeekStart = 0, kSeekCurrent = 1, kSeekEnd = 2 };
+
+SysFile* SYS_OpenFile(const char* path, int mode);
+// Bytes moved; less than `count` only at the end of the file, on a full disk or on an error.
+uint32_t SYS_ReadFile(SysFile* file, uint32_t count, void* buffer);
+uint32_t SYS_WriteFile(SysFile* file, uint32_t count, const void* buffer);
+int64_t SYS_SeekFile(SysFile* file, int64_t distance, int origin);  // the new position, -1 on failure
+int64_t SYS_GetFileSize(SysFile* file);                             // -1 on failure
+bool SYS_CloseFile(SysFile* file);  // false when what was written did not reach the file
+
+struct SysFileClose {
+  void operator()(SysFile* file) const { SYS_CloseFile(file); }
+};
+using FileHandle = std::unique_ptr<SysFile, SysFileClose>;
+
+}  // namespace tessel

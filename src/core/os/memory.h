@@ -1,0 +1,25 @@
+// Aligned blocks for pictures and codec libraries.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <cstring>
+#include <memory>
+
+namespace tessel {
+
+// Null when memory runs out, the alignment is no power of two (0 counts as one) or the sum overflows.
+void* SYS_AlignedAlloc(size_t size, size_t alignment);
+void SYS_AlignedFree(void* block);  // null is ignored
+
+struct AlignedFree {
+  void operator()(void* block) const { SYS_AlignedFree(block); }
+};
+using AlignedBytes = std::unique_ptr<uint8_t[], AlignedFree>;
+
+// An empty pointer when memory runs out.
+inline AlignedBytes AllocAligned(size_t size, size_t alignment = 64) {
+  return AlignedBytes(static_cast<uint8_t*>(SYS_AlignedAlloc(size, alignment)));
+}
+
+}  // namespace tessel

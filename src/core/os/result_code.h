@@ -1,0 +1,35 @@
+// The result of every internal operation. Some values are failures, others are statuses that one stage hands to the
+// next so that the caller can wait, retry or drain.
+#pragma once
+
+#include <cstdint>
+
+namespace tessel {
+
+using ResultCode = uint32_t;
+
+inline constexpr ResultCode TQ_OK = 0;
+inline constexpr ResultCode TQ_ERR_HANDLE = 0x80000001;       // invalid player handle
+inline constexpr ResultCode TQ_ERR_END_OF_DATA = 0x80000002;  // source exhausted; from the drain: not drained yet
+inline constexpr ResultCode TQ_ERR_ALLOC = 0x80000003;        // out of memory or an object could not be made
+inline constexpr ResultCode TQ_ERR_NOT_SUPPORTED = 0x80000004;
+inline constexpr ResultCode TQ_ERR_ORDER = 0x80000005;      // wrong state, wrong order, not connected
+inline constexpr ResultCode TQ_ERR_NEED_DATA = 0x80000006;  // wait for input
+inline constexpr ResultCode TQ_ERR_NO_ROOM = 0x80000007;    // no room, nothing taken: keep it, try again
+inline constexpr ResultCode TQ_ERR_PARAM = 0x80000008;
+inline constexpr ResultCode TQ_ERR_AUDIO_CODEC = 0x80000009;  // an audio codec refused its work memory
+inline constexpr ResultCode TQ_ERR_DECODE = 0x8000000A;       // one frame is lost, the pump goes on
+inline constexpr ResultCode TQ_ERR_DISPLAY = 0x8000000B;      // display or picture processing not created
+inline constexpr ResultCode TQ_ERR_AUDIO_DEVICE = 0x8000000C;
+inline constexpr ResultCode TQ_ERR_NO_OBJECT = 0x8000000D;  // the module, stage, queue or file does not exist
+inline constexpr ResultCode TQ_ERR_VIDEO_OUT_FULL =
+    0x8000000E;  // held: unit taken, only empty calls until another answer
+inline constexpr ResultCode TQ_ERR_AUDIO_OUT_FULL = 0x8000000F;    // the same for sound
+inline constexpr ResultCode TQ_ERR_SOURCE_END = 0x80000010;        // finished live input has no bytes left
+inline constexpr ResultCode TQ_ERR_PRIVATE_OUT_FULL = 0x80000011;  // private data lost, the pump goes on
+inline constexpr ResultCode TQ_ERR_NOT_FOUND = 0x80000012;         // no frame with that time stamp
+inline constexpr ResultCode TQ_ERR_NO_KEY_FRAME = 0x80000013;      // no key frame behind the last one
+inline constexpr ResultCode TQ_ERR_PICTURE_PENDING = 0x80000014;   // a picture, maybe more: counts as success
+inline constexpr ResultCode TQ_ERR_BUFFER_SMALL = 0x80000015;
+
+}  // namespace tessel

@@ -1,0 +1,35 @@
+// Periodic timers and the millisecond clock.
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <functional>
+#include <memory>
+
+namespace tessel {
+
+// Milliseconds of a clock that never goes back; wraps after 49 days.
+uint32_t SYS_TickMs();
+
+// Calls back on a thread of its own every `period_ms` until it is destroyed; afterwards no call runs. Missed ticks are
+// not made up for. SetPeriod may be called from inside the callback; destroying it there is a fault.
+class SysTimer {
+ public:
+  virtual ~SysTimer() = default;
+  virtual void SetPeriod(uint32_t period_ms) = 0;  // at least 1
+};
+std::unique_ptr<SysTimer> SYS_CreateTimer(uint32_t period_ms, std::function<void()> callback);  // null on failure
+
+class SysClock {
+ public:
+  void Restart() { start_ = std::chrono::steady_clock::now(); }
+  uint32_t ElapsedMs() const {
+    return static_cast<uint32_t>(
+        std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - start_).count());
+  }
+
+ private:
+  std::chrono::steady_clock::time_point start_ = std::chrono::steady_clock::now();
+};
+
+}  // namespace tessel
