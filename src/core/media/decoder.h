@@ -1,0 +1,68 @@
+// A decoder takes elementary frames and delivers pictures, sound or analysis data to the renderer behind its owner.
+#pragma once
+
+#include <cstdint>
+
+#include "core/media/units.h"
+#include "core/os/result_code.h"
+
+namespace tessel {
+
+struct DecodedUnit {
+  const uint8_t* data = nullptr;
+  uint32_t length = 0;
+  DecodedFrameRecord record;
+};
+
+// Bits of the decode-type flags.
+enum DecodeFlags : uint32_t {
+  kDecodeVideo = 1,
+  kDecodeAudio = 2,
+  kDecodeKeyFramesOnly = 4,
+  kDecodeDropB1 = 8,  // one B picture of each group is dropped, with the next bit two
+  kDecodeDropB2 = 16,
+  kDecodeWaitForKey = 32,     // after a damaged picture
+  kDecodeWatermarks = 64,     // attach them to the pictures
+  kDecodeCallbackOnly = 128,  // sound goes to the decode callback alone
+};
+
+class IDecoder {
+ public:
+  virtual ~IDecoder() = default;
+
+  // Always takes the unit and never waits for renderer or application. TQ_ERR_VIDEO_OUT_FULL (sound:
+  // TQ_ERR_AUDIO_OUT_FULL) means "held": bring no further unit, only empty calls (null, 0) until another answer. A
+  // unit that comes all the same is kept as a copy.
+  virtual ResultCode Decode(const uint8_t* data, uint32_t length, const UnitInfo& info) = 0;
+  // TQ_ERR_END_OF_DATA while pictures are still inside (reorder cache included), 0 when drained.
+  virtual ResultCode HasPendingFrames() { return TQ_ERR_NOT_SUPPORTED; }
+  virtual ResultCode EndOfStream() { return TQ_ERR_NOT_SUPPORTED; }  // private data: end of the frame
+
+  // Decodes one frame for the caller, for seeks and steps. TQ_ERR_PICTURE_PENDING: a picture, GetOutput may have more.
+  virtual ResultCode DecodeDirect(const uint8_t* /*data*/, uint32_t /*length*/, const ParsedFrameInfo& /*info*/,
+                                  DecodedUnit* /*out*/) {
+    return TQ_ERR_NOT_SUPPORTED;
+  }
+  virtual ResultCode DecodePacket(const uint8_t* /*data*/, uint32_t /*length*/, const PrivateFrameInfo& /*info*/) {
+    return TQ_ERR_NOT_SUPPORTED;
+  }
+  virtual ResultCode GetOutput(DecodedUnit* /*out*/) { return TQ_ERR_NOT_SUPPORTED; }
+
+  virtual ResultCode Reset() { return TQ_OK; }  // forgets units and pictures, keeps the settings
+  virtual ResultCode Release() = 0;             // frees the codec too; the next unit makes it anew
+
+  // Settings. Any thread may call them; they take effect at the next unit.
+  virtual ResultCode SetDecodeType(uint32_t /*flags*/) { return TQ_OK; }
+  virtual ResultCode SetPlayMode(uint32_t /*mode*/, uint32_t /*limit_base*/, uint32_t /*limit_offset*/) {
+    return TQ_ERR_NOT_SUPPORTED;
+  }
+  virtual ResultCode SetVideoPostProcess(uint32_t /*which*/, uint32_t /*value*/) { return TQ_ERR_NOT_SUPPORTED; }
+  virtual ResultCode GetVideoPostProcess(uint32_t /*which*/, uint32_t* /*value*/) { return TQ_ERR_NOT_SUPPORTED; }
+  virtual ResultCode EnableHardwareDecode(bool /*on*/) { return TQ_ERR_NOT_SUPPORTED; }
+  virtual ResultCode SetPlaySpeed(int32_t /*speed*/) { return TQ_ERR_NOT_SUPPORTED; }
+  virtual ResultCode SetStopFlag(bool /*stop*/) { return TQ_ERR_NOT_SUPPORTED; }
+  virtual ResultCode GetFrameInterval(uint32_t* /*ms*/) { return TQ_ERR_NOT_SUPPORTED; }
+  virtual ResultCode IsQueueEmpty(bool* /*empty*/) { return TQ_ERR_NOT_SUPPORTED; }
+};
+
+}  // namespace tessel

@@ -1,0 +1,62 @@
+// The numbers by which the stages name containers, codecs and frames. They are stored in files and streams.
+#pragma once
+
+#include <cstdint>
+
+namespace tessel {
+
+enum SystemFormat : uint32_t {
+  kFormatUnknown = 0,
+  kFormatOwn = 1,              // groups of blocks behind a 40-byte media header
+  kFormatProgramStream = 2,    // MPEG-2 program stream
+  kFormatTransportStream = 3,  // MPEG-2 transport stream
+  kFormatRtp = 4,              // RTP packets, each behind a 4-byte length
+  kFormatMp4 = 5,
+  kFormatAvi = 7,  // recognised, never played
+};
+
+enum CodecId : uint32_t {
+  kCodecNone = 0,
+  kCodecOwnH264 = 1,  // CAVLC pictures behind 20-byte headers
+  kCodecMpeg2 = 2,
+  kCodecMpeg4 = 3,
+  kCodecMjpeg = 4,
+  kCodecH265 = 5,
+  kCodecSvac = 6,
+  kCodecH264 = 0x100,
+  kCodecG7221Old1 = 0x1011,  // older names of G.722.1
+  kCodecG7221Old2 = 0x1012,
+  kCodecG7221Old3 = 0x1013,
+  kCodecMpegAudio = 0x2000,
+  kCodecAac = 0x2001,
+  kCodecPcm = 0x7000,
+  kCodecPcm2 = 0x7001,
+  kCodecG711Mu = 0x7110,
+  kCodecG711A = 0x7111,
+  kCodecG7221 = 0x7221,
+  kCodecG726 = 0x7260,
+  kCodecG726b = 0x7261,
+  kCodecG726At16k = 0x7262,
+  // Accepted and not decoded.
+  kCodecSilent1 = 0x3000,
+  kCodecSilent2 = 0x7231,
+  kCodecSilent3 = 0x7290,
+  kCodecPrivate = 0xBDBF,
+};
+
+enum FrameType : uint32_t {
+  kFrameI = 0x1001,
+  kFrameP = 0x1003,
+  kFramePB = 0x1004,   // codec 1: a P picture and one B picture in one unit
+  kFramePBB = 0x1005,  // codec 1: a P picture and two B pictures
+  kFrameB = 0x1008,
+};
+
+// The pins of splitter and decoder, and the channels behind them.
+enum Pin : uint32_t { kPinVideo = 0, kPinAudio = 1, kPinPrivate = 2 };
+inline constexpr uint32_t kMaxChannels = 8;
+
+// What a decoder connects its output pin with.
+enum RendererKind : uint32_t { kRendererAudio = 1, kRendererVideo = 3 };
+
+}  // namespace tessel

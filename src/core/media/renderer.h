@@ -1,0 +1,98 @@
+// A renderer queues decoded units and shows or plays them at their time. Operations that a kind does not have answer
+// TQ_ERR_NOT_SUPPORTED and change nothing.
+#pragma once
+
+#include <cstdint>
+
+#include "core/media/callbacks.h"
+#include "core/media/frame_queue.h"
+#include "core/media/media_info.h"
+#include "core/media/units.h"
+#include "core/os/result_code.h"
+
+namespace tessel {
+
+using WindowHandle = uintptr_t;  // an X11 window id, 0 = none
+
+struct PictureRequest {
+  _TQ_PICTURE_ format = kPictureBmp;
+  int32_t jpeg_quality = 80;
+  uint8_t* buffer = nullptr;
+  uint32_t* length = nullptr;  // in: room, out: bytes written
+};
+
+class IRenderer {
+ public:
+  virtual ~IRenderer() = default;
+
+  // Data. TQ_ERR_NO_ROOM: full, nothing taken, try again.
+  virtual ResultCode InputData(const uint8_t* data, uint32_t size, const UnitInfo& info) = 0;
+  virtual ResultCode InputPrivateData(const uint8_t*, uint32_t, const DecodedFrameRecord&) { return kNo; }
+  virtual ResultCode PutFrame(const uint8_t*, uint32_t, const uint8_t* /*private_data*/, uint32_t /*private_size*/,
+                              const DecodedFrameRecord&) {  // straight into the display queue, for seeks
+    return kNo;
+  }
+  virtual ResultCode PumpOutput() { return kNo; }  // TQ_ERR_END_OF_DATA: not drained yet
+  virtual ResultCode SetBufferValue(_TQ_BUFFER_ kind, uint32_t value) = 0;
+  virtual ResultCode GetBufferValue(_TQ_BUFFER_ kind, uint32_t* value) = 0;
+  virtual ResultCode ResetBuffer(_TQ_BUFFER_ kind) = 0;
+  virtual ResultCode Reset() = 0;                     // as after construction
+  virtual ResultCode ClearShownFrame() { return 0; }  // forgets the frame shown last
+  virtual ResultCode SetStopped(bool) { return kNo; }
+
+  // Display. Called with the player's display turn.
+  virtual ResultCode DisplayFrame(uint32_t region) = 0;  // shows or plays the next unit
+  virtual ResultCode RefreshPlay(uint32_t /*region*/) { return kNo; }
+  virtual ResultCode ShowBlackFrame(uint32_t /*region*/) { return kNo; }
+  virtual void PopFrame() {}
+  virtual bool HasFrame() { return false; }
+  virtual bool NeedsFrames() { return true; }
+  // Timer mode: 1 show the next frame now, 0 not yet, -1 drop it.
+  virtual int CheckFrameDue(uint32_t* /*ticks*/, uint32_t /*period_ms*/, int32_t /*speed*/) { return 0; }
+  virtual ResultCode RestartPacing(uint32_t /*flag*/) { return kNo; }
+  virtual ResultCode GetQueueCounts(uint32_t* /*used*/, uint32_t* /*free*/) { return kNo; }
+  virtual ResultCode GetNextFrameStamp(uint32_t* /*stamp_ms*/) { return kNo; }
+  virtual ResultCode GetNextFrameRate(float* /*rate*/) { return kNo; }
+  virtual ResultCode GetNextFrameTime(_TQ_SYSTEM_TIME_*) { return kNo; }
+  virtual ResultCode GetLastFlaggedStamp(uint32_t* /*stamp_ms*/) { return kNo; }
+  virtual ResultCode EnableReverseCache(bool) { return kNo; }
+  virtual ResultCode SetStreamTimeMode(uint32_t /*mode*/) { return kNo; }
+  virtual CDataQueue* GetDisplayQueue() { return nullptr; }
+
+  // Windows and effects.
+  virtual ResultCode SetRegionWindow(WindowHandle, uint32_t /*region*/) { return kNo; }
+  virtual ResultCode SetRegionActive(uint32_t /*region*/, bool) { return kNo; }
+  virtual ResultCode SetVideoDisplayRegion(const _TQ_RECT_*, uint32_t /*region*/) { return kNo; }
+  virtual ResultCode SetVideoEffect(uint32_t /*effect*/, int32_t /*value*/, uint32_t /*region*/) { return kNo; }
+  virtual ResultCode SetRotateAngle(uint32_t /*region*/, int32_t /*code*/) { return kNo; }
+  virtual ResultCode SetDisplayType(uint32_t) { return kNo; }
+  virtual ResultCode SetDisplayMode(uint32_t) { return kNo; }
+  virtual ResultCode SetDecodeEngine(uint32_t) { return kNo; }
+  virtual ResultCode RenderPrivateData(uint32_t /*types*/, bool) { return kNo; }
+  virtual ResultCode RenderPrivateDataEx(uint32_t /*type*/, bool, uint32_t /*value*/) { return kNo; }
+  virtual ResultCode SetOverlayPriInfoFlag(uint32_t /*flags*/, bool) { return kNo; }
+
+  // Questions and pictures: answered from the frame shown last, on any thread.
+  virtual ResultCode GetCurrentFrameInfo(_TQ_FRAME_INFO_*) { return kNo; }
+  virtual ResultCode GetNextFrameInfo(_TQ_FRAME_INFO_*) { return kNo; }
+  virtual ResultCode GetStreamAdditionalInfo(uint32_t /*kind*/, uint8_t* /*buffer*/, uint32_t* /*length*/) {
+    return kNo;
+  }
+  virtual ResultCode GetPictureData(const PictureRequest&) { return kNo; }
+  virtual ResultCode GetPictureFile(_TQ_PICTURE_, int32_t /*quality*/, const char* /*path*/) { return kNo; }
+  virtual ResultCode GetCropPictureData(_TQ_PICTURE_, int32_t /*quality*/, TQ_CROP_PIC_INFO*) { return kNo; }
+
+  // Sound.
+  virtual ResultCode SetVolume(uint16_t) { return kNo; }
+  virtual ResultCode GetVolume(uint16_t*) { return kNo; }
+  virtual ResultCode AdjustWaveAudio(int32_t /*level*/) { return kNo; }
+  virtual ResultCode EnableSound(bool) { return kNo; }
+  virtual ResultCode EnableAudioOutput(bool) { return kNo; }
+  virtual ResultCode SetAudioEngine(uint32_t) { return kNo; }
+  virtual ResultCode SetSyncGroup(uint32_t) { return kNo; }
+
+ protected:
+  static constexpr ResultCode kNo = TQ_ERR_NOT_SUPPORTED;
+};
+
+}  // namespace tessel

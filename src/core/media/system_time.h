@@ -1,0 +1,25 @@
+// Wall-clock time as streams carry it.
+#pragma once
+
+#include <cstdint>
+
+namespace tessel {
+
+struct _TQ_SYSTEM_TIME_ {
+  uint16_t year = 0;
+  uint16_t month = 0;  // 1 to 12
+  uint16_t day_of_week = 0;
+  uint16_t day = 0;
+  uint16_t hour = 0;
+  uint16_t minute = 0;
+  uint16_t second = 0;
+  uint16_t milliseconds = 0;
+
+  bool operator==(const _TQ_SYSTEM_TIME_&) const = default;
+};
+static_assert(sizeof(_TQ_SYSTEM_TIME_) == 16);
+
+// Moves the time by a signed number of milliseconds, over month and year ends. The day of week stays.
+void AdvanceSystemTime(int64_t delta_ms, _TQ_SYSTEM_TIME_* time);
+
+}  // namespace tessel

@@ -1,0 +1,36 @@
+// Wakes the loops of a player.
+#pragma once
+
+#include <chrono>
+#include <condition_variable>
+#include <cstdint>
+#include <mutex>
+
+namespace tessel {
+
+// Look before a step and Wait after it: a ring in between is not lost.
+class Bell {
+ public:
+  uint64_t Look() {
+    std::lock_guard lock(mutex_);
+    return rings_;
+  }
+  void Ring() {
+    {
+      std::lock_guard lock(mutex_);
+      ++rings_;
+    }
+    rung_.notify_all();
+  }
+  void Wait(uint64_t seen, std::chrono::microseconds longest) {
+    std::unique_lock lock(mutex_);
+    rung_.wait_for(lock, longest, [&] { return rings_ != seen; });
+  }
+
+ private:
+  std::mutex mutex_;  // a leaf: nothing is taken under it
+  std::condition_variable rung_;
+  uint64_t rings_ = 0;
+};
+
+}  // namespace tessel
