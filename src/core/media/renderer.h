@@ -5,12 +5,13 @@
 #include <cstdint>
 
 #include "core/media/callbacks.h"
-#include "core/media/frame_queue.h"
 #include "core/media/media_info.h"
 #include "core/media/units.h"
 #include "core/os/result_code.h"
 
 namespace tessel {
+
+class CDataQueue;
 
 using WindowHandle = uintptr_t;  // an X11 window id, 0 = none
 

@@ -1,0 +1,24 @@
+// Makes the stages. factories.cpp alone names their classes. Null: there is none for that kind.
+#pragma once
+
+#include <memory>
+
+#include "core/media/decoder.h"
+#include "core/media/ids.h"
+#include "core/media/renderer.h"
+#include "core/media/source.h"
+#include "core/media/splitter.h"
+#include "core/media/stage_owner.h"
+
+namespace tessel {
+
+std::shared_ptr<CStreamBuffer> MakeStreamBuffer(uint32_t capacity);
+std::shared_ptr<ISource> MakeFileSource(IStageOwner& owner);
+std::shared_ptr<ISource> MakeStreamSource(IStageOwner& owner);
+std::shared_ptr<ISplitter> MakeSplitter(uint32_t system_format, IStageOwner& owner, uint32_t channel);
+std::shared_ptr<IDecoder> MakeDecoder(uint32_t codec, IStageOwner& owner, uint32_t channel);
+std::shared_ptr<IRenderer> MakeRenderer(uint32_t kind, IStageOwner& owner, uint32_t channel);
+
+bool IsVideoCodec(uint32_t codec);
+
+}  // namespace tessel
