@@ -108,6 +108,8 @@ struct PlayerCallbacks {
   std::atomic<uint32_t> text_data_type{0};
   CallbackSlot<RunTimeInfoCB> source_run_time;
   CallbackSlot<RunTimeInfoCB> decoder_run_time;
+
+  void Clear();  // returns when no other thread is inside any of them
 };
 
 }  // namespace tessel

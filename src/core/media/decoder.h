@@ -46,7 +46,8 @@ class IDecoder {
   virtual ResultCode DecodePacket(const uint8_t* /*data*/, uint32_t /*length*/, const PrivateFrameInfo& /*info*/) {
     return TQ_ERR_NOT_SUPPORTED;
   }
-  virtual ResultCode GetOutput(DecodedUnit* /*out*/) { return TQ_ERR_NOT_SUPPORTED; }
+  // The next picture in display order; at the end of the data also those that wait for a possible earlier one.
+  virtual ResultCode GetOutput(DecodedUnit* /*out*/, bool /*at_end*/) { return TQ_ERR_NOT_SUPPORTED; }
 
   virtual ResultCode Reset() { return TQ_OK; }  // forgets units and pictures, keeps the settings
   virtual ResultCode Release() = 0;             // frees the codec too; the next unit makes it anew
@@ -61,7 +62,6 @@ class IDecoder {
   virtual ResultCode EnableHardwareDecode(bool /*on*/) { return TQ_ERR_NOT_SUPPORTED; }
   virtual ResultCode SetPlaySpeed(int32_t /*speed*/) { return TQ_ERR_NOT_SUPPORTED; }
   virtual ResultCode SetStopFlag(bool /*stop*/) { return TQ_ERR_NOT_SUPPORTED; }
-  virtual ResultCode GetFrameInterval(uint32_t* /*ms*/) { return TQ_ERR_NOT_SUPPORTED; }
   virtual ResultCode IsQueueEmpty(bool* /*empty*/) { return TQ_ERR_NOT_SUPPORTED; }
 };
 

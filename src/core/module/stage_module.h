@@ -21,6 +21,12 @@ class StageModule : public CBaseModule {
     return channel < kMaxChannels ? slots_[channel].stage : nullptr;
   }
 
+  // The stage for what the channel's pin carries, made when it is missing; null while nothing is connected.
+  std::shared_ptr<Stage> Need(uint32_t channel) {
+    const uint32_t media_type = InputMediaType(channel);
+    return media_type ? GetOrMake(channel, media_type) : nullptr;
+  }
+
   // Calls an operation of the channel's stage, e.g. Call(kPinAudio, TQ_OK, &IRenderer::SetVolume, volume).
   // `missing` is the answer without a stage.
   template <class Result, class... Parameters, class... Arguments>

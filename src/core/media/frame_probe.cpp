@@ -1,0 +1,139 @@
+#include "core/media/frame_probe.h"
+
+#include "core/bytes/annex_b.h"
+#include "core/media/h264_headers.h"
+#include "core/media/h265_headers.h"
+#include "core/media/mpeg4_headers.h"
+#include "core/media/svac_headers.h"
+
+namespace tessel {
+namespace {
+
+ResultCode Typed(FrameType type, FrameProbeInfo* info) {
+  if (type == FrameType{}) return TQ_ERR_NOT_SUPPORTED;
+  info->frame_type = type;
+  return TQ_OK;
+}
+
+bool BeginsWithLongStartCode(ByteSpan frame) { return LoadBe32(frame.data()) == 1; }
+bool BeginsWithStartCode(ByteSpan frame) { return BeginsWithLongStartCode(frame) || LoadBe32(frame.data()) >> 8 == 1; }
+
+// The unit that begins at `nal`, up to the next start code.
+ByteSpan UnitAt(ByteSpan frame, size_t nal) {
+  const size_t next = FindNal(frame, nal);
+  return frame.subspan(nal, next == kNoStartCode ? frame.size() - nal : next - 3 - nal);
+}
+
+ResultCode ProbeOwnH264(ByteSpan frame, FrameProbeInfo* info) {
+  if (frame.size() < 2) return TQ_ERR_PARAM;
+  switch (LoadLe16(frame.data())) {
+    case 0x1003:
+      return Typed(kFrameI, info);
+    case 0x1004:
+      return Typed(kFrameP, info);
+    case 0x1005:
+      return Typed(kFrameB, info);
+    default:
+      return TQ_ERR_NOT_SUPPORTED;
+  }
+}
+
+ResultCode ProbeMpeg2(ByteSpan frame, FrameProbeInfo* info) {
+  constexpr uint8_t kPicture = 0x00, kSequence = 0xB3;
+  for (size_t at = FindNal(frame); at != kNoStartCode && at < frame.size(); at = FindNal(frame, at)) {
+    if (frame[at] == kSequence && frame.size() - at >= 4) {
+      const uint32_t size = uint32_t{frame[at + 1]} << 16 | frame[at + 2] << 8 | frame[at + 3];
+      info->width = size >> 12;
+      info->height = size & 0xFFF;
+    }
+    if (frame[at] != kPicture) continue;
+    if (frame.size() - at < 3) return TQ_ERR_NOT_SUPPORTED;
+    switch (frame[at + 2] >> 3 & 7) {
+      case 1:
+        return Typed(kFrameI, info);
+      case 2:
+        return Typed(kFrameP, info);
+      case 3:
+        return Typed(kFrameB, info);
+      default:
+        return TQ_ERR_NOT_SUPPORTED;
+    }
+  }
+  return TQ_ERR_NOT_SUPPORTED;
+}
+
+ResultCode ProbeMpeg4(ByteSpan frame, FrameProbeInfo* info) {
+  constexpr uint8_t kObjectLayer = 0x20, kObjectPlane = 0xB6;
+  if (frame.size() < 4) return TQ_ERR_PARAM;
+  for (size_t at = FindNal(frame); at != kNoStartCode && at < frame.size(); at = FindNal(frame, at)) {
+    if (frame[at] == kObjectLayer && !ReadMpeg4ObjectLayer(frame.subspan(at + 1), info)) return TQ_ERR_PARAM;
+    if (frame[at] != kObjectPlane) continue;
+    if (frame.size() - at < 2) return TQ_ERR_NOT_SUPPORTED;
+    static constexpr FrameType kTypes[4] = {kFrameI, kFrameP, kFrameB, FrameType{}};
+    return Typed(kTypes[frame[at + 1] >> 6], info);
+  }
+  return TQ_ERR_NOT_SUPPORTED;
+}
+
+ResultCode ProbeH264(ByteSpan frame, FrameProbeInfo* info) {
+  constexpr uint32_t kSlice = 1, kKeySlice = 5, kSequence = 7;
+  if (frame.size() < 5 || !BeginsWithStartCode(frame)) return TQ_ERR_PARAM;
+  for (size_t at = FindNal(frame); at != kNoStartCode && at < frame.size(); at = FindNal(frame, at)) {
+    const uint32_t type = frame[at] & 0x1F;
+    if (type == kSequence) ReadH264Sequence(UnitAt(frame, at).subspan(1), info);
+    if (type == kSlice || type == kKeySlice) return Typed(ReadH264SliceType(frame.subspan(at + 1)), info);
+  }
+  return TQ_ERR_NOT_SUPPORTED;
+}
+
+ResultCode ProbeH265(ByteSpan frame, FrameProbeInfo* info) {
+  constexpr uint32_t kSequence = 33;
+  if (frame.size() < 5 || !BeginsWithLongStartCode(frame)) return TQ_ERR_PARAM;
+  for (size_t at = FindNal(frame); at != kNoStartCode && at < frame.size(); at = FindNal(frame, at)) {
+    const uint32_t type = frame[at] >> 1 & 0x3F;
+    if (type == kSequence) ReadH265Sequence(UnitAt(frame, at), info);
+    if (type <= 9 || (type >= 16 && type <= 21)) return Typed(ReadH265SliceType(frame.subspan(at)), info);
+  }
+  return TQ_OK;  // parameter sets alone
+}
+
+ResultCode ProbeSvac(ByteSpan frame, FrameProbeInfo* info) {
+  constexpr uint32_t kSlice = 1, kKeySlice = 2, kSequence = 7;
+  if (frame.size() < 5 || !BeginsWithLongStartCode(frame)) return TQ_ERR_PARAM;
+  // Such a set may hold what looks like a start code, so it isn't cut there.
+  if ((frame[4] >> 2 & 0x0F) == kSequence) ReadSvacSequence(frame.subspan(5), info);
+  for (size_t at = FindNal(frame); at != kNoStartCode && at < frame.size(); at = FindNal(frame, at)) {
+    const uint32_t type = frame[at] >> 2 & 0x0F;
+    if (type == 0 || type > 4) continue;
+    if (type > kKeySlice) return Typed(kFrameI, info);
+    if (frame.size() - (at - 3) <= 14) return TQ_ERR_NOT_SUPPORTED;
+    return Typed(type == kSlice ? ReadSvacSliceType(frame.subspan(at + 1)) : kFrameI, info);
+  }
+  return TQ_ERR_NOT_SUPPORTED;
+}
+
+}  // namespace
+
+ResultCode GetFrameInfo(CodecId codec, ByteSpan frame, FrameProbeInfo* info) {
+  if (!info || frame.empty()) return TQ_ERR_PARAM;
+  switch (codec) {
+    case kCodecOwnH264:
+      return ProbeOwnH264(frame, info);
+    case kCodecMpeg2:
+      return ProbeMpeg2(frame, info);
+    case kCodecMpeg4:
+      return ProbeMpeg4(frame, info);
+    case kCodecMjpeg:
+      return Typed(kFrameI, info);
+    case kCodecH265:
+      return ProbeH265(frame, info);
+    case kCodecSvac:
+      return ProbeSvac(frame, info);
+    case kCodecH264:
+      return ProbeH264(frame, info);
+    default:
+      return TQ_ERR_NOT_SUPPORTED;
+  }
+}
+
+}  // namespace tessel

@@ -1,0 +1,27 @@
+// Types a frame of elementary video without decoding it.
+#pragma once
+
+#include <cstdint>
+
+#include "core/bytes/byte_reader.h"
+#include "core/media/ids.h"
+#include "core/os/result_code.h"
+
+namespace tessel {
+
+// Fields that the frame says nothing about keep what the caller put there.
+struct FrameProbeInfo {
+  uint32_t width = 0;  // coded, before cropping: 1088 lines for a picture of 1080
+  uint32_t height = 0;
+  uint32_t frame_type = 0;  // a FrameType; 0 = none seen
+  bool interlaced = false;
+  float frame_rate = 0;  // frames a second; H.264, MPEG-4 and SVAC only
+};
+
+// `frame` is one access unit. Codecs 5, 6 and 0x100 expect it to begin with a start code (5 and 6 with the 4-byte
+// form); codec 1 with its 20-byte picture header. H.265 parameter sets without a picture answer 0 and leave frame_type
+// as it was. TQ_ERR_PARAM: not a frame of this codec, or a damaged parameter set. TQ_ERR_NOT_SUPPORTED: unknown codec,
+// or no picture found; what parameter sets told before is in `info` all the same.
+ResultCode GetFrameInfo(CodecId codec, ByteSpan frame, FrameProbeInfo* info);
+
+}  // namespace tessel

@@ -1,0 +1,188 @@
+#include "decoder/audio/aac/aac_dec.h"
+
+#include <new>
+#include <type_traits>
+
+#include "decoder/audio/aac/channel.h"
+#include "decoder/audio/aac/filterbank.h"
+#include "decoder/audio/aac/headers.h"
+#include "decoder/audio/aac/spectrum.h"
+
+namespace tessel {
+
+namespace {
+
+using namespace aac;
+
+constexpr int kMaxChannels = 2;
+
+enum Element : uint32_t { kSingle, kPair, kCoupling, kLowFrequency, kData, kProgramConfig, kFill, kEnd };
+
+class Decoder {
+ public:
+  AudioDecResult Decode(AudioDecIo* io);
+
+ private:
+  enum Format { kUnknown, kAdts, kAdif };
+
+  AudioDecResult ReadHeader(ByteSpan input, BitWindow& bits);
+  AudioDecResult ParseBlock(BitWindow& bits, int* found);
+  AudioDecResult ParsePair(BitWindow& bits, Channel* left, Channel* right);
+
+  Format format_ = kUnknown;
+  StreamHeader header_;  // `blocks` counts down, 0: a header comes next
+  uint32_t noise_ = 0;   // state of the generator
+  Channel channel_[kMaxChannels];
+  Overlap overlap_[kMaxChannels];
+};
+static_assert(std::is_trivially_destructible_v<Decoder>, "the caller only frees the memory");
+
+AudioDecResult Decoder::Decode(AudioDecIo* io) {
+  const ByteSpan input(io->input, io->input_length);
+  BitWindow bits(input);
+  int found = 0;
+  AudioDecResult result = ReadHeader(input, bits);
+  if (result == AUDIO_DEC_OK && header_.channels > kMaxChannels) result = AACDEC_ERR_CHANNELS;
+  if (result == AUDIO_DEC_OK) result = ParseBlock(bits, &found);
+  if (result == AUDIO_DEC_OK && found == 0) result = AACDEC_ERR_NO_CHANNELS;
+  if (result != AUDIO_DEC_OK) {
+    header_.blocks = 0;  // what follows begins with a header again
+    return result;
+  }
+
+  if (header_.channels == 0) header_.channels = found;
+  const int channels = header_.channels;
+  for (int i = found; i < channels; ++i) channel_[i] = {};  // a channel that is missing falls silent
+  for (int i = 0; i < channels; ++i) {
+    ApplyTns(&channel_[i]);
+    Synthesise(channel_[i], &overlap_[i], io->output + i, channels);
+  }
+  if (header_.blocks > 0) --header_.blocks;
+  io->consumed = static_cast<uint32_t>(bits.Position() / 8);
+  io->produced = static_cast<uint32_t>(channels * kBlockSamples * sizeof(int16_t));
+  io->channels = static_cast<uint32_t>(channels);
+  io->sample_rate = kRateTable[header_.rate_index].hz;
+  io->object_type = kObjectLowComplexity;
+  return AUDIO_DEC_OK;
+}
+
+AudioDecResult Decoder::ReadHeader(ByteSpan input, BitWindow& bits) {
+  if (format_ == kUnknown) {
+    if (input.size() < 4) return AACDEC_ERR_SHORT;
+    if (IsAdif(input)) {
+      const AudioDecResult result = ReadAdif(bits, &header_);
+      if (result == AUDIO_DEC_OK) format_ = kAdif;
+      return result;
+    }
+    format_ = kAdts;
+  }
+  if (format_ == kAdif) return AUDIO_DEC_OK;
+  const size_t start = FindAdts(input);
+  // A damaged header may have promised more blocks than there were. No block begins like a header.
+  if (header_.blocks > 0 && start > 0) return AUDIO_DEC_OK;
+  bits.Skip(8 * start);
+  const int channels = header_.channels;
+  const AudioDecResult result = ReadAdts(bits, &header_);
+  if (header_.channels == 0) header_.channels = channels;
+  return result;
+}
+
+AudioDecResult Decoder::ParseBlock(BitWindow& bits, int* found) {
+  const Rate& rate = kRateTable[header_.rate_index];
+  const int room = header_.channels > 0 ? header_.channels : kMaxChannels;
+  while (bits.Ok()) {
+    AudioDecResult result = AUDIO_DEC_OK;
+    switch (bits.Bits(3)) {
+      case kSingle:
+      case kLowFrequency:
+        if (*found + 1 > room) return AACDEC_ERR_CHANNELS;
+        bits.Skip(4);  // tag
+        result = ParseChannel(bits, rate, nullptr, &channel_[*found]);
+        if (result == AUDIO_DEC_OK) FillNoise({}, &noise_, &channel_[*found], nullptr);
+        *found += 1;
+        break;
+      case kPair:
+        if (*found + 2 > room) return AACDEC_ERR_CHANNELS;
+        result = ParsePair(bits, &channel_[*found], &channel_[*found + 1]);
+        *found += 2;
+        break;
+      case kData: {
+        bits.Skip(4);  // tag
+        const bool aligned = bits.Flag();
+        uint32_t bytes = bits.Bits(8);
+        if (bytes == 255) bytes += bits.Bits(8);
+        if (aligned) bits.Align();
+        bits.Skip(8 * bytes);
+        break;
+      }
+      case kProgramConfig:
+        ReadProgramConfig(bits);
+        break;
+      case kFill: {
+        uint32_t bytes = bits.Bits(4);
+        if (bytes == 15) bytes += bits.Bits(8) - 1;
+        bits.Skip(8 * bytes);
+        break;
+      }
+      case kEnd:
+        bits.Align();
+        return bits.Ok() ? AUDIO_DEC_OK : AACDEC_ERR_SHORT;
+      case kCoupling:
+        return AACDEC_ERR_DATA;
+    }
+    if (result != AUDIO_DEC_OK) return result;
+  }
+  return AACDEC_ERR_SHORT;
+}
+
+AudioDecResult Decoder::ParsePair(BitWindow& bits, Channel* left, Channel* right) {
+  bits.Skip(4);  // tag
+  const bool common_window = bits.Flag();
+  WindowInfo window;
+  PairInfo pair;
+  if (common_window) {
+    const AudioDecResult result = ParseWindowInfo(bits, kRateTable[header_.rate_index], &window);
+    if (result != AUDIO_DEC_OK) return result;
+    const uint32_t mask = bits.Bits(2);  // 1: a bit for each band, 2: all bands
+    for (int i = 0; i < window.groups * window.bands; ++i) pair.joined[i] = mask == 1 ? bits.Flag() : mask == 2;
+    pair.inverts = mask == 1;
+  }
+  for (Channel* channel : {left, right}) {
+    const AudioDecResult result =
+        ParseChannel(bits, kRateTable[header_.rate_index], common_window ? &window : nullptr, channel);
+    if (result != AUDIO_DEC_OK) return result;
+  }
+  if (common_window) {
+    FillNoise(pair, &noise_, left, right);
+    SplitPair(pair, left, right);
+  } else {
+    FillNoise(pair, &noise_, left, nullptr);
+    FillNoise(pair, &noise_, right, nullptr);
+  }
+  return AUDIO_DEC_OK;
+}
+
+}  // namespace
+
+AudioDecResult AACDEC_GetMemSize(const AudioDecParam* param, AudioMemTab* memory) {
+  if (!param || !memory) return AUDIO_DEC_ERR_NULL;
+  *memory = {nullptr, sizeof(Decoder), alignof(Decoder)};
+  return AUDIO_DEC_OK;
+}
+
+AudioDecResult AACDEC_Create(const AudioDecParam* param, const AudioMemTab* memory, void** handle) {
+  if (!param || !memory || !handle) return AUDIO_DEC_ERR_NULL;
+  if (!memory->base || memory->size < sizeof(Decoder)) return AACDEC_ERR_MEMORY;
+  *handle = new (memory->base) Decoder;
+  return AUDIO_DEC_OK;
+}
+
+AudioDecResult AACDEC_Decode(void* handle, AudioDecIo* io) {
+  if (!handle) return AACDEC_ERR_HANDLE;
+  if (!io || !io->input || !io->output) return AUDIO_DEC_ERR_NULL;
+  io->consumed = 0;
+  io->produced = 0;
+  return static_cast<Decoder*>(handle)->Decode(io);
+}
+
+}  // namespace tessel

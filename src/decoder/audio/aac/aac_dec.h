@@ -1,0 +1,24 @@
+// AAC Low Complexity, mono and stereo, in ADTS frames or behind an ADIF header (ISO/IEC 13818-7, 14496-3).
+#pragma once
+
+#include "decoder/audio/audio_dec.h"
+
+namespace tessel {
+
+inline constexpr AudioDecResult AACDEC_ERR_HANDLE = 0x80000001;
+inline constexpr AudioDecResult AACDEC_ERR_MEMORY = 0x80000002;
+inline constexpr AudioDecResult AACDEC_ERR_SHORT = 0x81000000;  // no frame found, or it ends too early
+inline constexpr AudioDecResult AACDEC_ERR_ADTS = 0x81000002;   // a header of another profile, or damaged
+inline constexpr AudioDecResult AACDEC_ERR_ADIF = 0x81000003;
+inline constexpr AudioDecResult AACDEC_ERR_NO_CHANNELS = 0x81000006;  // a block without any
+inline constexpr AudioDecResult AACDEC_ERR_CHANNELS = 0x8100000E;     // more than two
+inline constexpr AudioDecResult AACDEC_ERR_DATA = 0x81000017;         // damaged, or a tool of another profile
+
+inline constexpr uint32_t kAacMaxOutput = 2 * 1024 * 2;  // bytes of PCM that one call may write
+
+AudioDecResult AACDEC_GetMemSize(const AudioDecParam* param, AudioMemTab* memory);
+AudioDecResult AACDEC_Create(const AudioDecParam* param, const AudioMemTab* memory, void** handle);
+// Decodes the next block of 1024 samples a channel. Whether the stream is ADIF is decided by the first input.
+AudioDecResult AACDEC_Decode(void* handle, AudioDecIo* io);
+
+}  // namespace tessel

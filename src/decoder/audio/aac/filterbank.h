@@ -1,0 +1,20 @@
+// From spectrum to sound: inverse transform, windows and overlap (ISO/IEC 14496-3, 4.6.11).
+#pragma once
+
+#include <cstdint>
+
+#include "decoder/audio/aac/channel.h"
+
+namespace tessel::aac {
+
+// What a block leaves behind for the next one.
+struct Overlap {
+  int32_t samples[kBlockSamples / 2] = {};
+  WindowSequence sequence = kOnlyLong;
+  bool kaiser = false;
+};
+
+// Writes 1024 samples, `stride` apart.
+void Synthesise(const Channel& channel, Overlap* overlap, int16_t* out, int stride);
+
+}  // namespace tessel::aac

@@ -1,0 +1,32 @@
+// The headers in front of raw data blocks: ADTS before every frame, ADIF once before a stream.
+#pragma once
+
+#include "decoder/audio/aac/bit_window.h"
+#include "decoder/audio/audio_dec.h"
+
+namespace tessel::aac {
+
+struct StreamHeader {
+  int rate_index = 0;
+  int channels = 0;  // 0: the blocks tell
+  int blocks = 0;    // raw data blocks behind an ADTS header
+};
+
+inline constexpr uint32_t kObjectLowComplexity = 1;  // as the headers write it
+
+// The first place that looks like an ADTS header, or the size of the input.
+size_t FindAdts(ByteSpan input);
+AudioDecResult ReadAdts(BitWindow& bits, StreamHeader* header);
+
+bool IsAdif(ByteSpan input);
+AudioDecResult ReadAdif(BitWindow& bits, StreamHeader* header);
+
+struct ProgramConfig {
+  uint32_t object_type = 0;
+  int rate_index = 0;
+  int channels = 0;
+  bool coupling = false;
+};
+ProgramConfig ReadProgramConfig(BitWindow& bits);
+
+}  // namespace tessel::aac

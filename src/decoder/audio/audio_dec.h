@@ -1,0 +1,44 @@
+// The records that every audio codec library shares with its caller. A library works in memory that the caller
+// supplies: ask for the size, allocate, create, then decode a unit call by call until all of it is consumed.
+#pragma once
+
+#include <cstdint>
+
+namespace tessel {
+
+// Results of the audio codec libraries. Everything but AUDIO_DEC_OK is a failure; codes beyond these belong to single
+// libraries and are named there.
+using AudioDecResult = uint32_t;
+inline constexpr AudioDecResult AUDIO_DEC_OK = 1;
+inline constexpr AudioDecResult AUDIO_DEC_MORE_DATA = 2;          // the input holds less than one frame
+inline constexpr AudioDecResult AUDIO_DEC_ERR_NULL = 0x80000000;  // a record, input or output is missing
+
+// Describes an instance to be sized and created. All zero asks for a library's defaults.
+struct AudioDecParam {
+  uint32_t bit_rate = 0;          // bit/s; G.722.1 and G.726
+  uint32_t samples_per_call = 0;  // G.726
+  bool one_frame_a_call = false;  // G.722.1: one frame a decode call in place of two
+};
+
+// The memory of an instance. The size query writes size and alignment, the caller sets the base for create.
+struct AudioMemTab {
+  uint8_t* base = nullptr;
+  uint32_t size = 0;
+  uint32_t alignment = 0;  // a power of two, 0 when no memory is needed
+};
+
+// One decode call.
+struct AudioDecIo {
+  const uint8_t* input = nullptr;
+  int16_t* output = nullptr;  // interleaved PCM; each library names the room that one call needs
+  uint32_t input_length = 0;
+  uint32_t consumed = 0;     // written: bytes of input
+  uint32_t produced = 0;     // written: bytes of PCM
+  uint32_t channels = 0;     // written by AAC and MPEG audio
+  uint32_t sample_rate = 0;  // written by AAC and MPEG audio
+  uint32_t object_type = 0;  // written by AAC
+  bool reset = false;        // G.726: start anew before this call
+  uint32_t law = 0;          // G.711: 0 mu-law, anything else A-law
+};
+
+}  // namespace tessel

@@ -1,0 +1,15 @@
+// G.711: one byte a sample, mu-law or A-law, without any state.
+#pragma once
+
+#include "decoder/audio/audio_dec.h"
+
+namespace tessel {
+
+inline constexpr AudioDecResult G711_ERR_NO_INPUT = 0x8000000A;
+
+AudioDecResult G711_GetMemSize(const AudioDecParam* param, AudioMemTab* memory);  // no memory is needed
+AudioDecResult G711_Create(const AudioDecParam* param, const AudioMemTab* memory, void** handle);
+// Expands the whole input in one call. Writes two bytes of output for each byte of input.
+AudioDecResult G711_Decode(void* handle, AudioDecIo* io);
+
+}  // namespace tessel

@@ -1,0 +1,63 @@
+// Decodes the units of one sound channel to PCM and hands them to the decode callback and the sound renderer.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <deque>
+#include <vector>
+
+#include "core/media/decoder.h"
+#include "core/media/stage_owner.h"
+#include "core/os/memory.h"
+#include "decoder/audio/audio_dec.h"
+
+namespace tessel {
+
+class CZOADecoder final : public IDecoder {
+ public:
+  CZOADecoder(IStageOwner& owner, uint32_t channel, CodecId codec);
+
+  ResultCode Decode(const uint8_t* data, uint32_t length, const UnitInfo& info) override;
+  ResultCode Reset() override;
+  ResultCode Release() override;
+  ResultCode SetDecodeType(uint32_t flags) override;
+
+ private:
+  static constexpr uint32_t kMostInput = 3584;   // of codecs without frames; doubled by G.711
+  static constexpr uint32_t kMostOutput = 8192;  // AAC stereo with two blocks needs it
+  static constexpr uint32_t kDefaultFlags = kDecodeVideo | kDecodeAudio;
+
+  struct Library {
+    AudioDecResult (*get_mem_size)(const AudioDecParam*, AudioMemTab*);
+    AudioDecResult (*create)(const AudioDecParam*, const AudioMemTab*, void**);
+    AudioDecResult (*decode)(void*, AudioDecIo*);
+  };
+  struct Waiting {
+    std::vector<uint8_t> unit;
+    AudioFrameInfo info;
+  };
+
+  ResultCode DecodeUnit(ByteSpan unit, AudioFrameInfo info);
+  ResultCode CreateAudioCodec();
+  ResultCode DecodeBlock(ByteSpan* unit, const AudioFrameInfo& info);
+  void RunDecodeCallback(const AudioFrameInfo& info);
+  ResultCode DeliverBlock();
+
+  IStageOwner& owner_;
+  const uint32_t channel_;
+  const CodecId codec_;
+  std::atomic<uint32_t> flags_{kDefaultFlags};
+
+  // The rest belongs to the pump's step.
+  bool created_ = false;
+  const Library* library_ = nullptr;  // null: the codec needs none
+  AlignedBytes library_memory_;
+  void* handle_ = nullptr;
+  bool connected_ = false;
+  bool held_ = false;  // the renderer had no room for the block
+  std::deque<Waiting> waiting_;
+  AudioBlockFormat format_;
+  int16_t pcm_[kMostOutput / sizeof(int16_t)];
+};
+
+}  // namespace tessel

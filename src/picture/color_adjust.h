@@ -1,0 +1,19 @@
+// Brightness, contrast, hue and saturation of a picture.
+#pragma once
+
+#include <cstdint>
+
+namespace tessel {
+
+// Each from 0 to 1; 0.5 is neutral.
+struct ColorSettings {
+  float brightness = 0.5f;
+  float contrast = 0.5f;
+  float hue = 0.5f;
+  float saturation = 0.5f;
+};
+
+// Changes a packed YV12 picture in place. False, with nothing changed, when a setting lies outside 0 to 1.
+bool IMG_AdjustColor(const ColorSettings& settings, uint8_t* picture, uint32_t width, uint32_t height);
+
+}  // namespace tessel

@@ -1,0 +1,57 @@
+// Turns an interlaced 4:2:0 picture into a progressive one: the top field is kept, the lines of the bottom field are
+// rebuilt from it, from the top field and from the previous picture's bottom field.
+#pragma once
+
+#include <cstdint>
+
+#include "core/os/memory.h"
+#include "core/os/result_code.h"
+
+namespace tessel {
+
+// One for each stream and picture size.
+struct Deinterlacer {
+  uint32_t width = 0;
+  uint32_t height = 0;
+  bool has_previous = false;
+  AlignedBytes previous_bottom;  // luma of the last picture's bottom field
+};
+
+enum class DeinterlaceMode { kFiltered = 0, kWeave = 1 };
+
+struct DeinterlaceIo {
+  struct Field {
+    const uint8_t* y = nullptr;
+    const uint8_t* chroma1 = nullptr;
+    const uint8_t* chroma2 = nullptr;
+  };
+  Field top;
+  Field bottom;
+  uint8_t* out_y = nullptr;
+  uint8_t* out_chroma1 = nullptr;
+  uint8_t* out_chroma2 = nullptr;
+  uint32_t luma_pitch = 0;  // from a line of a field to that field's next line
+  uint32_t chroma_pitch = 0;
+  uint32_t out_luma_pitch = 0;
+  uint32_t out_chroma_pitch = 0;
+  DeinterlaceMode mode = DeinterlaceMode::kFiltered;
+  uint32_t strength = 3;  // 2 to 6; the filtered mode only
+};
+
+// Where the lines of the two fields lie in a packed picture.
+enum class FieldLayout {
+  kSeparate,     // in each plane the top field, then the bottom field
+  kInterleaved,  // the lines take turns
+};
+
+// The description of a packed picture that goes to a packed picture of the same size and plane order.
+DeinterlaceIo PackedDeinterlaceIo(const uint8_t* source, uint8_t* target, uint32_t width, uint32_t height,
+                                  FieldLayout layout);
+
+// TQ_ERR_NOT_SUPPORTED below 704x480, for a width that is no multiple of 16 and for an odd height.
+ResultCode DEINTERLACE_Create(uint32_t width, uint32_t height, Deinterlacer* deinterlacer);
+
+// The output stays untouched unless the answer is TQ_OK.
+ResultCode DEINTERLACE_Process(Deinterlacer* deinterlacer, const DeinterlaceIo& io);
+
+}  // namespace tessel

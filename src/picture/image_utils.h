@@ -1,0 +1,37 @@
+// Plain passes over 8-bit 4:2:0 pictures. Rows lie without gaps; nothing here allocates or keeps state.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+namespace tessel {
+
+// Byte positions inside a packed YV12 picture: luma at 0, then Cr, then Cb. Chroma rows are width / 2 bytes.
+struct Yv12Layout {
+  constexpr Yv12Layout(uint32_t width, uint32_t height)
+      : luma_size(size_t{width} * height), cr(luma_size), cb(luma_size * 5 / 4), size(luma_size * 3 / 2) {}
+
+  size_t luma_size;
+  size_t cr;
+  size_t cb;
+  size_t size;
+};
+
+// Makes a picture of width x height from one of half that height by interpolating lines. False, with nothing written,
+// unless the width is a multiple of 16.
+bool IMG_LineDouble(const uint8_t* source, uint8_t* target, uint32_t width, uint32_t height);
+
+// Makes a picture of width / 2 x height / 2; the width must be a multiple of 16.
+bool IMG_HalfScale(const uint8_t* source, uint8_t* target, uint32_t width, uint32_t height);
+
+// Writes pixels of the bytes B, G, R, 255, the bottom row first. `stride` is the distance of two output rows in bytes.
+void IMG_YV12ToRGB32(const uint8_t* y, const uint8_t* cb, const uint8_t* cr, uint8_t* out, size_t stride,
+                     uint32_t width, uint32_t height);
+
+// Sharpens one plane along its rows, in place. Level 1 is the weakest, 6 the strongest; 0 changes nothing.
+void IMG_Sharpen(uint8_t* plane, uint32_t width, uint32_t height, int32_t level);
+
+// Stretches a picture from studio range (luma 16 to 235) to full range, in place.
+void IMG_ExpandRange(uint8_t* picture, uint32_t width, uint32_t height);
+
+}  // namespace tessel

@@ -1,0 +1,48 @@
+// Baseline JPEG (ISO/IEC 10918-1) from planar 4:2:0 pictures of any size.
+#pragma once
+
+#include <cstdint>
+
+#include "core/os/result_code.h"
+
+namespace tessel {
+
+// The tables of one quality. Made once, it can encode any number of pictures, on several threads at a time.
+struct JpegEncoder {
+  struct Quantiser {
+    uint8_t step[64];    // as the stream states them, in rows
+    float factor[8][8];  // for the transform's output: its scale and the step, horizontal frequency first
+  };
+  Quantiser luma;
+  Quantiser chroma;
+};
+
+// Rows lie without gaps: width bytes of luma, width / 2 of chroma.
+struct JpegPlanes {
+  const uint8_t* y = nullptr;
+  const uint8_t* cb = nullptr;
+  const uint8_t* cr = nullptr;
+};
+
+struct JpegPictureInfo {
+  uint32_t width = 0;  // up to 65535, as the height
+  uint32_t height = 0;
+  const uint8_t* payload = nullptr;  // bytes to hide in the picture, one a macroblock; null for none
+  uint32_t payload_size = 0;
+};
+
+struct JpegEncIo {
+  JpegPlanes planes;
+  JpegPictureInfo info;
+  uint8_t* out = nullptr;
+  uint32_t capacity = 0;  // must be above 1024
+  uint32_t length = 0;    // written: the bytes of the stream, 0 after a failure
+};
+
+// Quality 1 (worst) to 100 (best); values outside count as the nearest.
+JpegEncoder JPGENC_Create(int32_t quality);
+
+// TQ_ERR_NO_ROOM when the stream does not fit into the capacity.
+ResultCode JPGENC_Encode(const JpegEncoder& encoder, JpegEncIo* io);
+
+}  // namespace tessel

@@ -1,0 +1,53 @@
+// Snapshots of a decoded picture as BMP or JPEG, and the effects that a display applies to its pictures.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "core/os/result_code.h"
+#include "picture/color_adjust.h"
+
+namespace tessel {
+
+enum PictureType : uint32_t {
+  kPicturePacked422 = 1,    // U, Y0, V, Y1 for each pair of pixels
+  kPictureYv12 = 3,         // the kind of a decoded picture in memory
+  kPictureUnconverted = 7,  // only the headers of a BMP are written; the caller fills in the pixels
+};
+
+// A picture to take a snapshot of. One of exactly 704x240 or 704x288 is a single field: its snapshot has twice the
+// height.
+struct SnapshotPicture {
+  uint32_t type = kPictureYv12;  // a PictureType; every other value is refused
+  const uint8_t* data = nullptr;
+  size_t length = 0;
+  uint32_t width = 0;
+  uint32_t height = 0;
+};
+
+class CPictureTools {
+ public:
+  void SetJpegQuality(int32_t quality);  // above 100: back to 80
+
+  // The bytes that EncodeBmp writes for a picture of this size.
+  static uint64_t BmpSize(uint32_t width, uint32_t height);
+
+  // `length` holds the capacity of `out` and receives the bytes written. TQ_ERR_NO_ROOM when they do not fit.
+  ResultCode EncodeJpeg(const SnapshotPicture& picture, uint8_t* out, uint32_t* length) const;
+  ResultCode EncodeBmp(const SnapshotPicture& picture, uint8_t* out, uint32_t* length) const;
+
+  // YV12 pictures of 32 to 6000 pixels a side. An existing file is replaced only once the snapshot is ready.
+  ResultCode SaveJpegFile(const SnapshotPicture& picture, const char* path) const;
+  ResultCode SaveBmpFile(const SnapshotPicture& picture, const char* path) const;
+
+  // Over packed YV12 pictures, the first three in place. Each answers TQ_ERR_PARAM for what it cannot process.
+  static ResultCode AdjustColor(const ColorSettings& settings, uint8_t* picture, uint32_t width, uint32_t height);
+  static ResultCode Sharpen(uint8_t* picture, uint32_t width, uint32_t height, int32_t level);
+  static ResultCode ExpandRange(uint8_t* picture, uint32_t width, uint32_t height);
+  static ResultCode HalfScale(const uint8_t* source, uint8_t* target, uint32_t width, uint32_t height);
+
+ private:
+  int32_t quality_ = 80;
+};
+
+}  // namespace tessel

@@ -1,0 +1,285 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+
+#include "picture/convert.h"
+#include "picture/jpeg_reader.h"
+#include "picture/picture_tools.h"
+#include "picture/pictures.h"
+
+namespace tessel {
+namespace {
+
+using testing::Each;
+
+class Snapshot : public testing::Test {
+ protected:
+  void SetUp() override { std::filesystem::create_directories(folder_); }
+  void TearDown() override { std::filesystem::remove_all(folder_); }
+
+  std::string Path(const char* name) const { return folder_ / name; }
+  static std::vector<uint8_t> Read(const std::string& path) {
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+  }
+
+  const std::filesystem::path folder_ =
+      std::filesystem::temp_directory_path() / ("tessel_snapshot_" + std::to_string(getpid()));
+  CPictureTools tools_;
+};
+
+SnapshotPicture Describe(const std::vector<uint8_t>& picture, uint32_t width, uint32_t height,
+                         uint32_t type = kPictureYv12) {
+  return {type, picture.data(), picture.size(), width, height};
+}
+
+uint32_t Le32(const std::vector<uint8_t>& bytes, size_t at) {
+  return bytes[at] | bytes[at + 1] << 8 | bytes[at + 2] << 16 | static_cast<uint32_t>(bytes[at + 3]) << 24;
+}
+
+TEST_F(Snapshot, BmpFile) {
+  const std::vector<uint8_t> picture = SmoothPicture(50, 34);
+  ASSERT_EQ(tools_.SaveBmpFile(Describe(picture, 50, 34), Path("a.bmp").c_str()), TQ_OK);
+  const std::vector<uint8_t> bmp = Read(Path("a.bmp"));
+  ASSERT_EQ(bmp.size(), 54u + 50 * 34 * 4);
+  EXPECT_EQ(bmp[0], 'B');
+  EXPECT_EQ(bmp[1], 'M');
+  EXPECT_EQ(Le32(bmp, 2), bmp.size());
+  EXPECT_EQ(Le32(bmp, 10), 54u);
+  EXPECT_EQ(Le32(bmp, 14), 40u);
+  EXPECT_EQ(Le32(bmp, 18), 50u);
+  EXPECT_EQ(Le32(bmp, 22), 34u);
+  EXPECT_EQ(Le32(bmp, 26), 1u | 32u << 16);
+  std::vector<uint8_t> pixels(50 * 34 * 4);
+  const Yv12Layout layout(50, 34);
+  IMG_YV12ToRGB32(picture.data(), picture.data() + layout.cb, picture.data() + layout.cr, pixels.data(), 200, 50, 34);
+  EXPECT_TRUE(std::equal(pixels.begin(), pixels.end(), bmp.begin() + 54));
+}
+
+TEST_F(Snapshot, JpegFileKeepsQualityAndColours) {
+  const std::vector<uint8_t> picture = SmoothPicture(100, 50);
+  for (const auto& [quality, step] : {std::pair{100, 1u}, {50, 16u}, {101, 6u}, {-5, 255u}}) {
+    tools_.SetJpegQuality(quality);
+    ASSERT_EQ(tools_.SaveJpegFile(Describe(picture, 100, 50), Path("a.jpg").c_str()), TQ_OK);
+    const std::vector<uint8_t> jpeg = Read(Path("a.jpg"));
+    EXPECT_EQ(JpegReader(jpeg.data(), jpeg.size()).Step(0, 0), step);
+  }
+  tools_.SetJpegQuality(100);
+  ASSERT_EQ(tools_.SaveJpegFile(Describe(picture, 100, 50), Path("a.jpg").c_str()), TQ_OK);
+  const std::vector<uint8_t> jpeg = Read(Path("a.jpg"));
+  const auto planes = JpegReader(jpeg.data(), jpeg.size()).ReadPlanes();
+  const Yv12Layout layout(100, 50);
+  EXPECT_NEAR(planes[1].samples[5], picture[layout.cb + 5], 2);
+  EXPECT_NEAR(planes[2].samples[5], picture[layout.cr + 5], 2);
+}
+
+// A file has room for whatever the picture needs.
+TEST_F(Snapshot, JpegFileOfNoiseAtBestQuality) {
+  tools_.SetJpegQuality(100);
+  for (const auto& [width, height] : {std::pair{32u, 32u}, {49u, 33u}, {704u, 288u}}) {
+    std::vector<uint8_t> picture = RandomPicture(width, height);
+    for (uint8_t& sample : picture) sample = sample & 1 ? 255 : 0;
+    ASSERT_EQ(tools_.SaveJpegFile(Describe(picture, width, height), Path("a.jpg").c_str()), TQ_OK);
+  }
+}
+
+TEST_F(Snapshot, SingleFieldsComeOutAtTwiceTheHeight) {
+  for (const uint32_t height : {240u, 288u, 286u}) {
+    const uint32_t full = height == 286 ? 286 : 2 * height;
+    const std::vector<uint8_t> picture = SmoothPicture(704, height);
+    std::vector<uint8_t> out(54 + 704 * full * 4);
+    uint32_t length = static_cast<uint32_t>(out.size());
+    ASSERT_EQ(tools_.EncodeBmp(Describe(picture, 704, height), out.data(), &length), TQ_OK);
+    EXPECT_EQ(length, out.size());
+    EXPECT_EQ(Le32(out, 22), full);
+    ASSERT_EQ(tools_.EncodeJpeg(Describe(picture, 704, height), out.data(), &length), TQ_OK);
+    EXPECT_EQ(JpegReader(out.data(), length).height(), full);
+
+    // Too short for its size: nothing behind it may be read.
+    const std::vector<uint8_t> half(picture.begin(), picture.begin() + picture.size() / 2);
+    length = static_cast<uint32_t>(out.size());
+    EXPECT_EQ(tools_.EncodeBmp(Describe(half, 704, height), out.data(), &length), TQ_ERR_ALLOC);
+  }
+}
+
+TEST_F(Snapshot, PackedPicturesUseTheChromaOfEvenRows) {
+  constexpr uint32_t kWidth = 96, kHeight = 64;
+  std::vector<uint8_t> packed;
+  for (uint32_t y = 0; y < kHeight; ++y) {
+    for (uint32_t x = 0; x < kWidth; x += 2) {
+      const uint8_t odd = y % 2 ? 90 : 0;
+      packed.insert(packed.end(), {uint8_t(110 + odd), uint8_t(x + y), uint8_t(140 + odd), uint8_t(x + y + 1)});
+    }
+  }
+  const Yv12Layout layout(kWidth, kHeight);
+  std::vector<uint8_t> planar(layout.size);
+  for (uint32_t i = 0; i < layout.luma_size; ++i) planar[i] = static_cast<uint8_t>(i % kWidth + i / kWidth);
+  std::fill(planar.begin() + layout.cr, planar.begin() + layout.cb, 140);
+  std::fill(planar.begin() + layout.cb, planar.end(), 110);
+
+  std::vector<uint8_t> from_packed(CPictureTools::BmpSize(kWidth, kHeight)), from_planar(from_packed.size());
+  uint32_t length = static_cast<uint32_t>(from_packed.size());
+  ASSERT_EQ(tools_.EncodeBmp(Describe(packed, kWidth, kHeight, kPicturePacked422), from_packed.data(), &length), TQ_OK);
+  ASSERT_EQ(tools_.EncodeBmp(Describe(planar, kWidth, kHeight), from_planar.data(), &length), TQ_OK);
+  EXPECT_EQ(from_packed, from_planar);
+}
+
+TEST_F(Snapshot, EncodeRefusals) {
+  const std::vector<uint8_t> picture = SmoothPicture(64, 64);
+  const SnapshotPicture good = Describe(picture, 64, 64);
+  const uint32_t bmp_size = 54 + 64 * 64 * 4;
+  std::vector<uint8_t> out(bmp_size, 99);
+  uint32_t length = bmp_size - 1;
+  EXPECT_EQ(tools_.EncodeBmp(good, out.data(), &length), TQ_ERR_NO_ROOM);
+  EXPECT_THAT(out, Each(99));
+  length = 1024;
+  EXPECT_EQ(tools_.EncodeJpeg(good, out.data(), &length), TQ_ERR_NO_ROOM);
+  length = bmp_size;
+
+  struct {
+    const char* name;
+    SnapshotPicture picture;
+    ResultCode bmp, jpeg;
+  } const cases[] = {
+      {"a picture in a surface", Describe(picture, 64, 64, 10), TQ_ERR_ALLOC, TQ_ERR_PARAM},
+      {"another length", Describe(picture, 64, 62), TQ_ERR_ALLOC, TQ_ERR_PARAM},
+      {"packed, with the length of a planar one", Describe(picture, 64, 64, kPicturePacked422), TQ_ERR_ALLOC,
+       TQ_ERR_PARAM},
+      {"narrow", Describe(picture, 31, 64), TQ_ERR_PARAM, TQ_ERR_PARAM},
+      {"none", {.width = 64, .height = 64}, TQ_ERR_PARAM, TQ_ERR_PARAM},
+      // 2^32 pixels: 32-bit sizes would come out as 0.
+      {"huge", {kPictureUnconverted, picture.data(), 0, 65536, 65536}, TQ_ERR_PARAM, TQ_ERR_PARAM},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    EXPECT_EQ(tools_.EncodeBmp(c.picture, out.data(), &length), c.bmp);
+    EXPECT_EQ(tools_.EncodeJpeg(c.picture, out.data(), &length), c.jpeg);
+    EXPECT_EQ(length, bmp_size);
+  }
+}
+
+TEST_F(Snapshot, FilesThatCannotBeWritten) {
+  const std::vector<uint8_t> picture = SmoothPicture(64, 64);
+  const SnapshotPicture good = Describe(picture, 64, 64);
+  EXPECT_EQ(tools_.SaveBmpFile(good, Path("missing/a").c_str()), TQ_ERR_ORDER);
+  EXPECT_EQ(tools_.SaveJpegFile(good, Path("missing/a").c_str()), TQ_ERR_PARAM);
+  EXPECT_EQ(tools_.SaveBmpFile(good, "/dev/full"), TQ_ERR_NO_OBJECT);
+  EXPECT_EQ(tools_.SaveJpegFile(good, "/dev/full"), TQ_ERR_NO_OBJECT);
+  const uint32_t size = static_cast<uint32_t>(picture.size());
+  EXPECT_FALSE(ConvertToBmpFile(picture.data(), size, 64, 64, kPictureYv12, "/dev/full"));
+  EXPECT_FALSE(ConvertToJpegFile(picture.data(), size, 64, 64, kPictureYv12, "/dev/full"));
+}
+
+// A disk that fills up takes the first part of a file.
+TEST_F(Snapshot, FilesWrittenInPart) {
+  rlimit before;
+  ASSERT_EQ(getrlimit(RLIMIT_FSIZE, &before), 0);
+  const rlimit small = {1000, before.rlim_max};
+  const auto handler = signal(SIGXFSZ, SIG_IGN);
+  setrlimit(RLIMIT_FSIZE, &small);
+  const std::vector<uint8_t> picture = RandomPicture(64, 64);
+  const ResultCode bmp = tools_.SaveBmpFile(Describe(picture, 64, 64), Path("a.bmp").c_str());
+  const ResultCode jpeg = tools_.SaveJpegFile(Describe(picture, 64, 64), Path("a.jpg").c_str());
+  setrlimit(RLIMIT_FSIZE, &before);
+  signal(SIGXFSZ, handler);
+  EXPECT_EQ(bmp, TQ_ERR_NO_OBJECT);
+  EXPECT_EQ(jpeg, TQ_ERR_NO_OBJECT);
+  EXPECT_EQ(Read(Path("a.bmp")).size(), 1000u);
+}
+
+TEST_F(Snapshot, ConvertToFiles) {
+  const std::vector<uint8_t> picture = SmoothPicture(704, 288);
+  const uint32_t size = static_cast<uint32_t>(picture.size());
+  const std::string path = Path("a");
+  ASSERT_TRUE(ConvertToBmpFile(picture.data(), size, 704, 288, kPictureYv12, path.c_str()));
+  const std::vector<uint8_t> bmp = Read(path);
+  EXPECT_EQ(bmp.size(), 1622070u);
+
+  // What fails leaves the file of before.
+  EXPECT_FALSE(ConvertToBmpFile(picture.data(), size - 1, 704, 288, kPictureYv12, path.c_str()));
+  EXPECT_FALSE(ConvertToBmpFile(picture.data(), size, 704, 288, kPictureUnconverted, path.c_str()));
+  EXPECT_FALSE(ConvertToJpegFile(picture.data(), size, 704, 288, kPicturePacked422, path.c_str()));
+  EXPECT_EQ(Read(path), bmp);
+
+  ASSERT_TRUE(ConvertToJpegFile(picture.data(), size, 704, 288, kPictureYv12, path.c_str()));
+  const std::vector<uint8_t> jpeg = Read(path);
+  JpegReader reader(jpeg.data(), jpeg.size());
+  EXPECT_EQ(reader.height(), 576u);
+  EXPECT_EQ(reader.Step(0, 0), 6u);
+}
+
+TEST(Convert, BmpLimits) {
+  const std::vector<uint8_t> input(6001 * 100 * 2, 128);
+  std::vector<uint8_t> out(2500000);
+  struct {
+    const char* name;
+    int32_t width, height, type;
+    size_t length;
+    int32_t capacity;
+    bool success;
+  } const cases[] = {
+      {"exact room", 704, 288, kPictureYv12, 704 * 288 * 3 / 2, 1622070, true},
+      {"a byte short", 704, 288, kPictureYv12, 704 * 288 * 3 / 2, 1622069, false},
+      {"negative room", 64, 64, kPictureYv12, 64 * 64 * 3 / 2, -1, false},
+      {"narrow", 31, 100, kPictureYv12, 31 * 100 * 3 / 2, 1000000, false},
+      {"wide", 6001, 100, kPictureYv12, 6001 * 100 * 3 / 2, 2500000, false},
+      {"negative width", -64, 64, kPictureYv12, 64 * 64 * 3 / 2, 1000000, false},
+      {"packed", 96, 64, kPicturePacked422, 96 * 64 * 2, 1000000, true},
+      {"packed, narrow", 94, 64, kPicturePacked422, 94 * 64 * 2, 1000000, false},
+      {"packed, wide", 3842, 64, kPicturePacked422, 3842 * 64 * 2, 2000000, false},
+      {"packed, odd", 101, 64, kPicturePacked422, 101 * 64 * 2, 1000000, false},
+      {"packed field", 704, 288, kPicturePacked422, 704 * 288 * 2, 2000000, false},
+      {"unknown type", 64, 64, 2, 64 * 64 * 3 / 2, 1000000, false},
+  };
+  for (const auto& c : cases) {
+    uint32_t size = 7;
+    EXPECT_EQ(ConvertToBmp(input.data(), static_cast<uint32_t>(c.length), c.width, c.height, c.type, out.data(),
+                           c.capacity, &size),
+              c.success)
+        << c.name;
+    EXPECT_EQ(size != 7, c.success) << c.name;
+  }
+
+  std::fill(out.begin(), out.end(), 99);
+  uint32_t size = 0;
+  ASSERT_TRUE(ConvertToBmp(input.data(), 1, 64, 64, kPictureUnconverted, out.data(), 20000, &size));
+  EXPECT_EQ(size, 54u + 64 * 64 * 4);
+  EXPECT_EQ(Le32(out, 18), 64u);
+  EXPECT_THAT(std::vector(out.begin() + 54, out.begin() + size), Each(99));
+}
+
+TEST(Convert, JpegSizeOut) {
+  const std::vector<uint8_t> picture = SmoothPicture(100, 100);
+  std::vector<uint8_t> out(picture.size());
+  const auto convert = [&](size_t length, int32_t type, uint32_t capacity, uint32_t* size) {
+    return ConvertToJpeg(picture.data(), static_cast<uint32_t>(length), 100, 100, type, out.data(), capacity, size);
+  };
+  uint32_t size = 7;
+  EXPECT_FALSE(convert(picture.size(), kPicturePacked422, 15000, &size));
+  EXPECT_FALSE(convert(picture.size() - 1, kPictureYv12, 15000, &size));
+  EXPECT_EQ(size, 7u);
+  EXPECT_FALSE(convert(picture.size(), kPictureYv12, 1100, &size));
+  EXPECT_EQ(size, 0u);
+  ASSERT_TRUE(convert(picture.size(), kPictureYv12, 15000, &size));
+  EXPECT_EQ(JpegReader(out.data(), size).width(), 100u);
+}
+
+TEST(PictureTools, EffectsReportWhatTheyCannotProcess) {
+  std::vector<uint8_t> picture(Yv12Layout(360, 64).size, 20), target(picture.size());
+  EXPECT_EQ(CPictureTools::ExpandRange(picture.data(), 360, 64), TQ_ERR_PARAM);
+  EXPECT_EQ(picture[0], 20);
+  EXPECT_EQ(CPictureTools::ExpandRange(picture.data(), 352, 64), TQ_OK);
+  EXPECT_NE(picture[0], 20);
+  EXPECT_EQ(CPictureTools::HalfScale(picture.data(), target.data(), 360, 64), TQ_ERR_PARAM);
+  EXPECT_EQ(CPictureTools::AdjustColor({.hue = 2}, picture.data(), 352, 64), TQ_ERR_PARAM);
+  EXPECT_EQ(CPictureTools::Sharpen(nullptr, 352, 64, 3), TQ_ERR_PARAM);
+}
+
+}  // namespace
+}  // namespace tessel

@@ -1,0 +1,148 @@
+#include "support/damage.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <chrono>
+#include <condition_variable>
+#include <cstdio>
+#include <cstdlib>
+#include <fstream>
+#include <memory>
+#include <mutex>
+#include <random>
+#include <thread>
+#include <vector>
+
+#include "support/media_files.h"
+
+namespace tessel::test {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+std::vector<uint8_t> Damage(ByteSpan good, std::mt19937& random) {
+  std::vector<uint8_t> bytes(good.begin(), good.end());
+  const auto below = [&](size_t limit) { return limit == 0 ? 0 : random() % limit; };
+  for (size_t hits = 1 + below(4); hits > 0 && !bytes.empty(); --hits) {
+    // Headers are worth more hits than pictures.
+    const size_t at = below(below(2) ? bytes.size() : std::min<size_t>(bytes.size(), 256));
+    const size_t some = 1 + below(std::min<size_t>(bytes.size() - at, 64));
+    const auto here = bytes.begin() + static_cast<ptrdiff_t>(at);
+    switch (below(7)) {
+      case 0:
+        bytes[at] ^= static_cast<uint8_t>(1u << below(8));
+        break;
+      case 1:
+        bytes[at] = static_cast<uint8_t>(random());
+        break;
+      case 2:
+        std::fill_n(here, std::min<size_t>(some, 4), below(2) ? 0xFF : 0x00);
+        break;
+      case 3:
+        std::fill_n(here, some, static_cast<uint8_t>(random()));
+        break;
+      case 4:
+        bytes.erase(here, here + static_cast<ptrdiff_t>(some));
+        break;
+      case 5: {
+        const std::vector<uint8_t> again(here, here + static_cast<ptrdiff_t>(some));
+        bytes.insert(here, again.begin(), again.end());
+        break;
+      }
+      default:
+        bytes.resize(at + some);
+    }
+  }
+  return bytes;
+}
+
+// The input of the call under way, in a file that outlives a crash.
+class LastInput {
+ public:
+  LastInput() : name_(StreamFolder() / ("damaged-" + std::to_string(getpid()))) {
+    descriptor_ = open(name_.c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0666);
+  }
+  ~LastInput() {
+    close(descriptor_);
+    unlink(name_.c_str());
+  }
+  void Keep(const std::vector<uint8_t>& bytes) {
+    const auto size = static_cast<ssize_t>(bytes.size());
+    if (pwrite(descriptor_, bytes.data(), bytes.size(), 0) != size || ftruncate(descriptor_, size) != 0) abort();
+  }
+
+ private:
+  const std::filesystem::path name_;
+  int descriptor_;
+};
+
+// Ends the program when a call does not come back.
+class Watchdog {
+ public:
+  explicit Watchdog(double seconds) : limit_(seconds), thread_([this] { Run(); }) {}
+  ~Watchdog() {
+    {
+      std::lock_guard lock(mutex_);
+      done_ = true;
+    }
+    changed_.notify_one();
+    thread_.join();
+  }
+  void Step() {
+    std::lock_guard lock(mutex_);
+    ++steps_;
+  }
+
+ private:
+  void Run() {
+    std::unique_lock lock(mutex_);
+    while (!done_) {
+      const size_t seen = steps_;
+      if (changed_.wait_for(lock, std::chrono::duration<double>(limit_), [&] { return done_; }) || steps_ != seen)
+        continue;
+      fprintf(stderr, "a call with damaged input takes more than %.0f s\n", limit_);
+      abort();
+    }
+  }
+
+  const double limit_;
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  size_t steps_ = 0;
+  bool done_ = false;
+  std::thread thread_;
+};
+
+long PeakMemoryMb() {
+  std::ifstream status("/proc/self/status");
+  for (std::string word; status >> word;) {
+    if (long kilobytes; word == "VmHWM:" && status >> kilobytes) return kilobytes / 1024;
+  }
+  return 0;
+}
+
+}  // namespace
+
+std::string TryDamaged(ByteSpan good, const std::function<void(ByteSpan)>& parse, const DamageLimits& limits) {
+  const char* more_time = getenv("TESSEL_DAMAGE_SECONDS");
+  const auto end = Clock::now() + std::chrono::duration<double>(more_time ? atof(more_time) : limits.seconds);
+  std::mt19937 random(limits.seed);
+  LastInput last;
+  Watchdog watchdog(limits.slowest_call);
+  std::ofstream("/proc/self/clear_refs") << "5";  // the peak counts from here
+  const long memory_before = PeakMemoryMb();
+  while (Clock::now() < end) {
+    const std::vector<uint8_t> damaged = Damage(good, random);
+    last.Keep(damaged);
+    const std::unique_ptr<uint8_t[]> exact(new uint8_t[damaged.size()]);
+    std::copy(damaged.begin(), damaged.end(), exact.get());
+    parse({exact.get(), damaged.size()});
+    watchdog.Step();
+  }
+  const long memory = PeakMemoryMb() - memory_before;
+  return memory <= limits.memory_mb ? "" : "needed " + std::to_string(memory) + " MB";
+}
+
+}  // namespace tessel::test

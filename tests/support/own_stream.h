@@ -1,0 +1,39 @@
+// Writes Tessel's own stream format: a 40-byte header, then groups of blocks with wall-clock times.
+#pragma once
+
+#include "core/media/ids.h"
+#include "core/media/system_time.h"
+#include "support/byte_writer.h"
+
+namespace tessel::test {
+
+class OwnStream {
+ public:
+  struct Settings {
+    CodecId video = kCodecH264;
+    CodecId audio = kCodecG711Mu;
+    uint32_t width = 352;
+    uint32_t height = 288;
+    uint32_t rate = 25;
+    _TQ_SYSTEM_TIME_ start{2024, 5, 0, 17, 10, 20, 30, 0};  // within one day
+  };
+  explicit OwnStream(const Settings& settings);
+
+  // One picture as a group of its own. `type` is kFrameI, kFrameP or kFrameB; numbers and times follow the rate.
+  void Video(ByteSpan frame, FrameType type);
+  void Audio(ByteSpan samples);                         // at the time of the last picture
+  void Private(ByteSpan data, uint16_t type = 0x3001);  // the same
+
+  static constexpr size_t kHeaderSize = 40;
+  const std::vector<uint8_t>& bytes() const { return out_.bytes; }
+
+ private:
+  void Group(uint32_t kind, uint32_t type, uint32_t frame);
+  void Block(uint16_t type, ByteSpan payload);
+
+  const Settings settings_;
+  ByteWriter out_;
+  uint32_t frames_ = 0;
+};
+
+}  // namespace tessel::test
