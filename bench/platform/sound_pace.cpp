@@ -1,0 +1,37 @@
+// How long one second of sound takes to be taken, in blocks of 40 ms. The last blocks are taken while 100 ms wait:
+// about 900 ms, on the sound device of this machine as well as without one (ALSA_CONFIG_PATH=/dev/null).
+#include <benchmark/benchmark.h>
+
+#include <chrono>
+#include <cstdint>
+#include <thread>
+#include <vector>
+
+#include "platform/audio_output.h"
+
+namespace {
+
+void OneSecond(benchmark::State& state) {
+  const uint32_t rate = static_cast<uint32_t>(state.range(0));
+  const tessel::WaveFormat format = {
+      .channels = 1, .samples_per_second = rate, .bytes_per_second = rate * 2, .block_align = 2, .bits_per_sample = 16};
+  const std::vector<uint8_t> block(rate / 25 * 2);
+  for (auto _ : state) {
+    tessel::SoundOutput* output = nullptr;
+    tessel::DN_CreateHandle(&output, 0, 0);
+    tessel::DN_SetParam(output, &format, 0);
+    tessel::DN_Play(output);
+    for (int i = 0; i < 25; ++i) {
+      while (tessel::DN_InputData(output, block.data(), static_cast<uint32_t>(block.size())) != 0) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+      }
+    }
+    tessel::DN_DestroyHandle(&output);
+  }
+}
+BENCHMARK(OneSecond)->Arg(8000)->Arg(48000)->Iterations(3)->MeasureProcessCPUTime()->UseRealTime()->Unit(
+    benchmark::kMillisecond);
+
+}  // namespace
+
+BENCHMARK_MAIN();

@@ -1,0 +1,24 @@
+#include "platform/window.h"
+
+#include "platform/x_server.h"
+
+namespace tessel {
+
+bool IsWindow(uintptr_t window) {
+  WindowState state;
+  return XServer::Find(window, &state) != nullptr;
+}
+
+bool IsWindowVisible(uintptr_t window) {
+  WindowState state;
+  return XServer::Find(window, &state) && state.viewable;
+}
+
+bool GetClientRect(uintptr_t window, ClientRect* rect) {
+  WindowState state;
+  if (!rect || !XServer::Find(window, &state)) return false;
+  *rect = {.left = 0, .top = 0, .right = state.width, .bottom = state.height};
+  return true;
+}
+
+}  // namespace tessel

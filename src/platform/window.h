@@ -1,0 +1,21 @@
+// The application's windows, named by their X11 ids. 0 is no window.
+#pragma once
+
+#include <cstdint>
+
+namespace tessel {
+
+struct ClientRect {
+  int32_t left = 0;
+  int32_t top = 0;
+  int32_t right = 0;
+  int32_t bottom = 0;
+};
+
+// Each asks the display server, so the answer is true now and costs a round trip of some ten microseconds. Without a
+// server there is no window.
+bool IsWindow(uintptr_t window);
+bool IsWindowVisible(uintptr_t window);                  // false as well when a window around it is hidden
+bool GetClientRect(uintptr_t window, ClientRect* rect);  // left and top are 0; false when the window is gone
+
+}  // namespace tessel

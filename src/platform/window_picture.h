@@ -1,0 +1,43 @@
+// The picture that fills a window, in memory that the display server reads as well. Only .cpp files of this folder
+// include this header.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+
+#include "platform/x_server.h"
+
+namespace tessel {
+
+class WindowPicture {
+ public:
+  WindowPicture() = default;
+  ~WindowPicture() { Release(); }
+  WindowPicture(const WindowPicture&) = delete;
+  WindowPicture& operator=(const WindowPicture&) = delete;
+
+  // Makes room for a picture of this size; what was in it is lost. False when memory runs out. The server may still be
+  // reading the last picture until it has answered a question.
+  bool Prepare(const std::shared_ptr<XServer>& server, int width, int height);
+
+  // Blue, green, red and an unused byte a pixel. Rows and their number are padded: at least 16 pixels, 2 rows.
+  uint8_t* pixels() const { return pixels_; }
+  int row_pixels() const { return row_pixels_; }
+
+  // Sends the picture to a window of the prepared size. Afterwards its pixels may have changed.
+  void Show(uintptr_t window, const WindowState& state);
+
+ private:
+  bool Map(size_t size);
+  void Release();
+
+  std::shared_ptr<XServer> server_;
+  xcb_gcontext_t context_ = 0;
+  uint32_t segment_ = 0;  // the server's name for our memory, 0 when it cannot read it
+  uint8_t* pixels_ = nullptr;
+  size_t capacity_ = 0;
+  int row_pixels_ = 0;
+};
+
+}  // namespace tessel

@@ -1,0 +1,122 @@
+#include "platform/x_server.h"
+
+#include <pthread.h>
+#include <sys/socket.h>
+#include <xcb/shm.h>
+
+#include <chrono>
+#include <mutex>
+
+namespace tessel {
+namespace {
+
+bool IsLocalSocket(int fd) {
+  sockaddr_storage address = {};
+  socklen_t size = sizeof(address);
+  return getsockname(fd, reinterpret_cast<sockaddr*>(&address), &size) == 0 && address.ss_family == AF_UNIX;
+}
+
+}  // namespace
+
+std::shared_ptr<XServer> XServer::Find(uintptr_t window, WindowState* state) {
+  if (window == 0 || window > UINT32_MAX) return nullptr;  // a player without a window needs no server
+  while (std::shared_ptr<XServer> server = Get()) {
+    if (const std::optional<WindowState> answer = server->Ask(static_cast<xcb_window_t>(window))) {
+      *state = *answer;
+      return server;
+    }
+    if (server->Alive()) return nullptr;
+  }
+  return nullptr;
+}
+
+// The connection in use or a new one. Null without a server, which is then looked for again after a second.
+std::shared_ptr<XServer> XServer::Get() {
+  using Clock = std::chrono::steady_clock;
+  struct Current {
+    std::mutex mutex;  // guards the others; held while connecting
+    std::shared_ptr<XServer> server;
+    Clock::time_point next_try;
+  };
+  // Never destroyed: threads of the application may still show pictures while the process ends.
+  static Current& current = *new Current;
+
+  const std::lock_guard lock(current.mutex);
+  if (current.server && current.server->Alive()) return current.server;
+  current.server.reset();
+  if (Clock::now() < current.next_try) return nullptr;
+  auto server = std::make_shared<XServer>();
+  if (server->Alive()) {
+    current.server = std::move(server);
+  } else {
+    current.next_try = Clock::now() + std::chrono::seconds(1);
+  }
+  return current.server;
+}
+
+XServer::XServer() : connection_(xcb_connect(nullptr, nullptr)) {
+  if (!Alive() || !IsLocalSocket(xcb_get_file_descriptor(connection_))) return;
+  const xcb_query_extension_reply_t* shm = xcb_get_extension_data(connection_, &xcb_shm_id);
+  if (!shm || !shm->present) return;
+  const XReply<xcb_shm_query_version_reply_t> version(
+      xcb_shm_query_version_reply(connection_, xcb_shm_query_version(connection_), nullptr));
+  // From 1.2 on it takes memory as an open file, which works between containers too and leaves nothing behind.
+  shares_memory_ = version && (version->major_version > 1 || version->minor_version >= 2);
+}
+
+XServer::~XServer() { xcb_disconnect(connection_); }
+
+std::optional<WindowState> XServer::Ask(xcb_window_t window) {
+  const NoBrokenPipe guard;
+  const auto attributes_asked = xcb_get_window_attributes(connection_, window);
+  const auto geometry_asked = xcb_get_geometry(connection_, window);
+  xcb_generic_error_t* error = nullptr;
+  const XReply<xcb_get_window_attributes_reply_t> attributes(
+      xcb_get_window_attributes_reply(connection_, attributes_asked, &error));
+  std::free(error);
+  error = nullptr;
+  const XReply<xcb_get_geometry_reply_t> geometry(xcb_get_geometry_reply(connection_, geometry_asked, &error));
+  std::free(error);
+
+  // A server tells every client when the keyboard changes; unread, that would pile up for weeks.
+  while (xcb_generic_event_t* event = xcb_poll_for_queued_event(connection_)) std::free(event);
+
+  if (!attributes || !geometry) return std::nullopt;
+  return WindowState{.width = geometry->width,
+                     .height = geometry->height,
+                     .viewable = attributes->map_state == XCB_MAP_STATE_VIEWABLE,
+                     .depth = geometry->depth,
+                     .pixels = PixelsOf(attributes->visual)};
+}
+
+WindowPixels XServer::PixelsOf(xcb_visualid_t visual) const {
+  for (auto screen = xcb_setup_roots_iterator(xcb_get_setup(connection_)); screen.rem; xcb_screen_next(&screen)) {
+    for (auto depth = xcb_screen_allowed_depths_iterator(screen.data); depth.rem; xcb_depth_next(&depth)) {
+      for (auto type = xcb_depth_visuals_iterator(depth.data); type.rem; xcb_visualtype_next(&type)) {
+        if (type.data->visual_id != visual) continue;
+        if (type.data->red_mask == 0xFF0000 && type.data->blue_mask == 0xFF) return WindowPixels::kRgb24;
+        if (type.data->red_mask == 0x3FF00000 && type.data->blue_mask == 0x3FF) return WindowPixels::kRgb30;
+        if (type.data->red_mask == 0xF800 && type.data->blue_mask == 0x1F) return WindowPixels::kRgb565;
+        return WindowPixels::kUnknown;
+      }
+    }
+  }
+  return WindowPixels::kUnknown;
+}
+
+NoBrokenPipe::NoBrokenPipe() {
+  sigemptyset(&pipe_);
+  sigaddset(&pipe_, SIGPIPE);
+  sigset_t pending;
+  sigpending(&pending);
+  was_pending_ = sigismember(&pending, SIGPIPE) != 0;
+  pthread_sigmask(SIG_BLOCK, &pipe_, &before_);
+}
+
+NoBrokenPipe::~NoBrokenPipe() {
+  const timespec now = {};
+  if (!was_pending_) sigtimedwait(&pipe_, nullptr, &now);
+  pthread_sigmask(SIG_SETMASK, &before_, nullptr);
+}
+
+}  // namespace tessel

@@ -1,0 +1,76 @@
+// The connection to the display server. Only .cpp files of this folder include this header.
+#pragma once
+
+#include <signal.h>
+#include <xcb/xcb.h>
+
+#include <cstdint>
+#include <cstdlib>
+#include <memory>
+#include <optional>
+
+namespace tessel {
+
+// How a window wants its pixels, as words of this machine.
+enum class WindowPixels { kUnknown, kRgb24, kRgb30, kRgb565 };
+
+struct WindowState {
+  int width = 0;
+  int height = 0;
+  bool viewable = false;
+  uint8_t depth = 0;
+  WindowPixels pixels = WindowPixels::kUnknown;
+};
+
+// One connection serves all windows of the process: a server takes only 255. It is our own, so an error on it never
+// reaches the handlers that the application has set for its connection. Any thread may call.
+class XServer {
+ public:
+  // The connection through which a window can be reached, opened with the first window and again when the server went
+  // away. Null when there is no such window. The server answers in order: with this answer it has also finished
+  // everything that was asked before, such as reading a shared picture.
+  static std::shared_ptr<XServer> Find(uintptr_t window, WindowState* state);
+
+  XServer();
+  ~XServer();
+  XServer(const XServer&) = delete;
+  XServer& operator=(const XServer&) = delete;
+
+  xcb_connection_t* connection() const { return connection_; }
+  bool shares_memory() const { return shares_memory_; }  // false for a server on another machine
+
+  // Sends a request whose failure is of no interest: a window may vanish or change at any moment.
+  void Ignore(xcb_void_cookie_t checked_request) { xcb_discard_reply(connection_, checked_request.sequence); }
+
+ private:
+  static std::shared_ptr<XServer> Get();
+  std::optional<WindowState> Ask(xcb_window_t window);
+  bool Alive() const { return xcb_connection_has_error(connection_) == 0; }
+  WindowPixels PixelsOf(xcb_visualid_t visual) const;
+
+  xcb_connection_t* connection_;
+  bool shares_memory_ = false;
+};
+
+struct FreeReply {
+  void operator()(void* reply) const { std::free(reply); }
+};
+template <class T>
+using XReply = std::unique_ptr<T, FreeReply>;
+
+// Stands around everything that writes to the server: one that has just died raises SIGPIPE, which would end the
+// process. Other threads, and a SIGPIPE that was already on its way, keep theirs.
+class NoBrokenPipe {
+ public:
+  NoBrokenPipe();
+  ~NoBrokenPipe();
+  NoBrokenPipe(const NoBrokenPipe&) = delete;
+  NoBrokenPipe& operator=(const NoBrokenPipe&) = delete;
+
+ private:
+  sigset_t pipe_;
+  sigset_t before_;
+  bool was_pending_;
+};
+
+}  // namespace tessel

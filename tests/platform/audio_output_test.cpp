@@ -1,0 +1,170 @@
+#include "platform/audio_output.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstdlib>
+#include <thread>
+#include <vector>
+
+#include "platform/fake_sound_card.h"
+
+namespace tessel {
+namespace {
+
+using test::CardState;
+using test::FakeSoundCard;
+using Clock = std::chrono::steady_clock;
+using std::chrono::milliseconds;
+
+constexpr WaveFormat kTelephone = {
+    .channels = 1, .samples_per_second = 8000, .bytes_per_second = 16000, .block_align = 2, .bits_per_sample = 16};
+constexpr int kBlockFrames = 320;  // 40 ms
+
+struct Output {
+  explicit Output(const WaveFormat& format = kTelephone) {
+    EXPECT_EQ(DN_CreateHandle(&handle, 0, 0), 0u);
+    uint32_t first = 0, second = 0;
+    EXPECT_EQ(DN_QueryDevice(&handle, &first, &second), 0u);
+    EXPECT_NE(second, 0u);
+    EXPECT_EQ(DN_SetParam(handle, &format, 0), 0u);
+    EXPECT_EQ(DN_Play(handle), 0u);
+  }
+  ~Output() { DN_DestroyHandle(&handle); }
+
+  SoundOutput* handle = nullptr;
+};
+
+// The samples 1, 2, 3 and so on, so that a gap shows.
+std::vector<int16_t> Ramp(int frames) {
+  std::vector<int16_t> ramp(static_cast<size_t>(frames));
+  for (size_t i = 0; i < ramp.size(); ++i) ramp[i] = static_cast<int16_t>(i + 1);
+  return ramp;
+}
+
+// Brings sound in blocks, each as often as it takes.
+void Play(SoundOutput* output, const std::vector<int16_t>& samples) {
+  const auto* bytes = reinterpret_cast<const uint8_t*>(samples.data());
+  for (size_t i = 0; i < samples.size(); i += kBlockFrames) {
+    while (DN_InputData(output, bytes + 2 * i, 2 * kBlockFrames) != 0) std::this_thread::sleep_for(milliseconds(2));
+  }
+}
+
+void WaitUntilPlayed(int16_t last) {
+  const Clock::time_point deadline = Clock::now() + std::chrono::seconds(30);
+  for (std::vector<int16_t> played; Clock::now() < deadline; std::this_thread::sleep_for(milliseconds(5))) {
+    played = FakeSoundCard::Played();
+    if (std::find(played.rbegin(), played.rend(), last) != played.rend()) return;
+  }
+  FAIL() << "the end of the sound was not played";
+}
+
+class AudioOutput : public testing::TestWithParam<CardState> {};
+
+// Ten blocks of 40 ms: the last is taken when less than 100 ms are waiting.
+TEST_P(AudioOutput, TakesSoundAsFastAsItPlays) {
+  FakeSoundCard::Set(GetParam());
+  std::vector<int16_t> captured;
+  DN_SetCapture([&](const WaveFormat& format, const uint8_t* pcm, uint32_t length) {
+    EXPECT_EQ(format.samples_per_second, 8000u);
+    const auto* samples = reinterpret_cast<const int16_t*>(pcm);
+    captured.insert(captured.end(), samples, samples + length / 2);
+  });
+  const std::vector<int16_t> sound = Ramp(10 * kBlockFrames);
+  const Output output;
+  const Clock::time_point start = Clock::now();
+  Play(output.handle, sound);
+  EXPECT_GE(Clock::now() - start, milliseconds(9 * 40 - 100));
+  DN_SetCapture({});
+  EXPECT_EQ(captured, sound);
+}
+INSTANTIATE_TEST_SUITE_P(WithAndWithoutDevice, AudioOutput, testing::Values(CardState::kReady, CardState::kBusy));
+
+TEST(AudioOutput, GoesOnAfterAPauseWhereItWasSilenced) {
+  FakeSoundCard::Set(CardState::kReady);
+  const Output output;
+  const std::vector<int16_t> sound = Ramp(10 * kBlockFrames);
+  const auto middle = sound.begin() + 2 * kBlockFrames;
+  Play(output.handle, {sound.begin(), middle});
+  EXPECT_EQ(DN_Stop(output.handle), 0u);
+  Play(output.handle, {middle, middle + kBlockFrames});  // taken, since less than 100 ms wait, but not played
+  std::this_thread::sleep_for(milliseconds(200));
+  for (const int16_t sample : FakeSoundCard::Played()) ASSERT_LE(sample, 2 * kBlockFrames);
+
+  EXPECT_EQ(DN_Play(output.handle), 0u);
+  Play(output.handle, {middle + kBlockFrames, sound.end()});
+  WaitUntilPlayed(sound.back());
+  // Silence may stand between, and a few samples may be heard twice, but none is lost.
+  int16_t last = 0;
+  for (const int16_t sample : FakeSoundCard::Played()) {
+    if (sample == 0) continue;
+    ASSERT_LE(sample, last + 1);
+    last = sample;
+  }
+}
+
+TEST(AudioOutput, GoesOnSilentlyWithoutItsCard) {
+  FakeSoundCard::Set(CardState::kReady);
+  const Output output;
+  Play(output.handle, Ramp(4 * kBlockFrames));
+  FakeSoundCard::Set(CardState::kUnplugged);
+  Play(output.handle, Ramp(10 * kBlockFrames));
+}
+
+TEST(AudioOutputDeathTest, LooksForACardOnce) {
+  const auto open_twice = [] {
+    FakeSoundCard::Set(CardState::kMissing);
+    for (int i = 0; i < 2; ++i) {
+      const Output output;
+      Play(output.handle, Ramp(4 * kBlockFrames));
+    }
+    std::_Exit(FakeSoundCard::Opens());
+  };
+  EXPECT_EXIT(open_twice(), testing::ExitedWithCode(1), "");  // in a process of its own: this one has a card
+}
+
+struct LoudnessCase {
+  const char* name;
+  uint32_t volume;
+  int32_t level;
+  int16_t sample, played;
+};
+TEST(AudioOutput, AppliesVolumeAndAdjustment) {
+  for (const LoudnessCase& c :
+       {LoudnessCase{"unchanged", 0x7FFF, 0, 1000, 1000}, LoudnessCase{"louder", 0xFFFF, 0, 1000, 2000},
+        LoudnessCase{"half", 0x7FFF, -50, 1000, 500}, LoudnessCase{"cut off", 0xFFFF, 100, -20000, -32768}}) {
+    FakeSoundCard::Set(CardState::kReady);
+    const Output output;
+    EXPECT_EQ(DN_SetVolume(output.handle, c.volume), 0u);
+    EXPECT_EQ(DN_AdjustWaveAudio(output.handle, c.level), 0u);
+    uint16_t volume = 0;
+    EXPECT_EQ(DN_GetVolume(output.handle, &volume), 0u);
+    EXPECT_EQ(volume, c.volume);
+    Play(output.handle, std::vector<int16_t>(kBlockFrames, c.sample));
+    SCOPED_TRACE(c.name);
+    WaitUntilPlayed(c.played);
+  }
+}
+
+TEST(AudioOutput, TellsFormatsThatCanNeverBePlayed) {
+  SoundOutput* output = nullptr;
+  ASSERT_EQ(DN_CreateHandle(&output, 0, 0), 0u);
+  const auto with = [](auto change) {
+    WaveFormat format = kTelephone;
+    change(format);
+    return format;
+  };
+  for (const WaveFormat& format :
+       {with([](WaveFormat& f) { f.format_tag = 7; }), with([](WaveFormat& f) { f.channels = 0; }),
+        with([](WaveFormat& f) { f.samples_per_second = 0; }), with([](WaveFormat& f) { f.bits_per_sample = 12; })}) {
+    EXPECT_EQ(DN_SetParam(output, &format, 0), DN_ERR_FORMAT);
+  }
+  const uint8_t pcm[2] = {};
+  EXPECT_NE(DN_InputData(output, pcm, sizeof(pcm)), 0u) << "no format yet";
+  DN_DestroyHandle(&output);
+  EXPECT_EQ(output, nullptr);
+}
+
+}  // namespace
+}  // namespace tessel

@@ -1,0 +1,60 @@
+#include "platform/glyphs.h"
+
+#include <gtest/gtest.h>
+#include <pango/pangocairo.h>
+
+#include <algorithm>
+#include <memory>
+
+namespace tessel {
+namespace {
+
+int InkOf(const Glyph& glyph) {
+  return static_cast<int>(std::count_if(glyph.ink.begin(), glyph.ink.end(), [](uint8_t ink) { return ink >= 128; }));
+}
+
+// A font may list a character and still leave it blank, so the ink counts too.
+TEST(Glyphs, AreThereForEveryTextThatIsDrawn) {
+  std::u32string texts = U"最高℃℉距离";
+  for (char32_t code = '!'; code <= '~'; ++code) texts += code;
+  for (const char32_t code : texts) {
+    const int width = code < kFirstWideCharacter ? 16 : 32;
+    const std::shared_ptr<const Glyph> glyph = GetGlyph(code, width, 32);
+    ASSERT_TRUE(glyph);
+    EXPECT_EQ(glyph->width, width);
+    EXPECT_GT(InkOf(*glyph), 5) << "U+" << std::hex << static_cast<uint32_t>(code);
+  }
+
+  PangoContext* fonts = pango_font_map_create_context(pango_cairo_font_map_get_default());
+  PangoLayout* layout = pango_layout_new(fonts);
+  pango_layout_set_text(layout, "最高℃℉距离", -1);
+  EXPECT_EQ(pango_layout_get_unknown_glyphs_count(layout), 0) << "Is the Chinese font installed?";
+  g_object_unref(layout);
+  g_object_unref(fonts);
+}
+
+TEST(Glyphs, RefuseCellsWithoutASensibleSize) {
+  EXPECT_FALSE(GetGlyph('A', 0, 16));
+  EXPECT_FALSE(GetGlyph('A', 8, -1));
+  EXPECT_FALSE(GetGlyph('A', 8, 100'000));
+  EXPECT_TRUE(GetGlyph('A', 1, 1));
+  EXPECT_TRUE(GetGlyph(0x110000, 8, 16)) << "no such character: a question mark";
+}
+
+struct GbkCase {
+  const char* bytes;
+  const char32_t* codes;
+};
+TEST(Glyphs, DecodeGbk) {
+  for (const GbkCase& text :
+       {GbkCase{"\xD7\xEE\xB8\xDF 36.5\xA1\xE6\n", U"最高 36.5℃\n"}, GbkCase{"\xA8\x48", U"℉"}, GbkCase{"", U""},
+        GbkCase{"a\xFF"
+                "b",
+                U"a?b"},
+        GbkCase{"cut short \xD7", U"cut short ?"}}) {
+    EXPECT_EQ(DecodeGbk(text.bytes), text.codes);
+  }
+}
+
+}  // namespace
+}  // namespace tessel

@@ -1,0 +1,295 @@
+#include "platform/video_output.h"
+
+#include <cairo.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+#include <memory>
+#include <thread>
+#include <vector>
+
+#include "platform/window.h"
+#include "support/xvfb.h"
+
+namespace tessel {
+namespace {
+
+using test::Screenshot;
+using test::Xvfb;
+
+constexpr uint32_t kRed = 0xE02020, kGreen = 0x20C040, kBlue = 0x3050E0, kYellow = 0xE0E040;
+constexpr uint32_t kWhite = 0xFFFFFF, kMagenta = 0xFF00FF;
+constexpr int kWidth = 640, kHeight = 480;
+
+struct DestroyOutput {
+  void operator()(VideoOutput* output) const { OV_DestroyHandle(output); }
+};
+using Output = std::unique_ptr<VideoOutput, DestroyOutput>;
+
+// Fills the rectangle of a picture with planes Y, Cr, Cb (ITU-R BT.601, 16 to 235).
+void Fill(std::vector<uint8_t>* picture, int left, int top, int right, int bottom, uint32_t rgb) {
+  const double r = rgb >> 16 & 255, g = rgb >> 8 & 255, b = rgb & 255;
+  const auto luma = static_cast<uint8_t>(16.5 + 0.257 * r + 0.504 * g + 0.098 * b);
+  const auto cb = static_cast<uint8_t>(128.5 - 0.148 * r - 0.291 * g + 0.439 * b);
+  const auto cr = static_cast<uint8_t>(128.5 + 0.439 * r - 0.368 * g - 0.071 * b);
+  uint8_t* const cr_plane = picture->data() + kWidth * kHeight;
+  uint8_t* const cb_plane = cr_plane + kWidth * kHeight / 4;
+  for (int y = top; y < bottom; ++y) {
+    std::fill(picture->data() + y * kWidth + left, picture->data() + y * kWidth + right, luma);
+    std::fill(cr_plane + (y / 2 * kWidth + left) / 2, cr_plane + (y / 2 * kWidth + right) / 2, cr);
+    std::fill(cb_plane + (y / 2 * kWidth + left) / 2, cb_plane + (y / 2 * kWidth + right) / 2, cb);
+  }
+}
+
+// White with a coloured square of 160 x 120 in each corner.
+std::vector<uint8_t> FourCorners() {
+  std::vector<uint8_t> picture(kWidth * kHeight * 3 / 2);
+  Fill(&picture, 0, 0, kWidth, kHeight, kWhite);
+  Fill(&picture, 0, 0, 160, 120, kRed);
+  Fill(&picture, 480, 0, 640, 120, kGreen);
+  Fill(&picture, 0, 360, 160, 480, kBlue);
+  Fill(&picture, 480, 360, 640, 480, kYellow);
+  return picture;
+}
+
+Output OutputWithFourCorners() {
+  Output output(OV_CreateHandle());
+  EXPECT_TRUE(OV_UpdateFrameDataEx(output.get(), FourCorners().data(), kWidth, kHeight, nullptr, 0));
+  return output;
+}
+
+void ExpectCorners(const Screenshot& shot, uint32_t left_top, uint32_t right_top, uint32_t left_bottom,
+                   uint32_t right_bottom) {
+  const int right = shot.width - 3, bottom = shot.height - 3;
+  EXPECT_TRUE(shot.Shows(2, 2, left_top)) << std::hex << shot.At(2, 2);
+  EXPECT_TRUE(shot.Shows(right, 2, right_top)) << std::hex << shot.At(right, 2);
+  EXPECT_TRUE(shot.Shows(2, bottom, left_bottom)) << std::hex << shot.At(2, bottom);
+  EXPECT_TRUE(shot.Shows(right, bottom, right_bottom)) << std::hex << shot.At(right, bottom);
+}
+
+// How many pixels of a colour an area has.
+int Count(const Screenshot& shot, int left, int top, int right, int bottom, uint32_t colour) {
+  int count = 0;
+  for (int y = top; y < bottom; ++y) {
+    for (int x = left; x < right; ++x) count += shot.Shows(x, y, colour);
+  }
+  return count;
+}
+
+struct WindowCase {
+  const char* name;
+  int depth, width, height;
+  bool remote = false;
+};
+class Windows : public testing::TestWithParam<WindowCase> {};
+
+TEST_P(Windows, ShowThePictureInItsColours) {
+  Xvfb display(GetParam().depth, GetParam().remote);
+  const uintptr_t window = display.OpenWindow(GetParam().width, GetParam().height);
+  const Output output = OutputWithFourCorners();
+  OV_Display(output.get(), 0, window);
+  ASSERT_TRUE(IsWindowVisible(window));  // with this answer the picture is there
+  const Screenshot shot = display.Look(window);
+  shot.Keep(GetParam().name);
+  ExpectCorners(shot, kRed, kGreen, kBlue, kYellow);
+  EXPECT_TRUE(shot.Shows(shot.width / 2, shot.height / 2, kWhite));
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    All, Windows,
+    testing::ValuesIn({WindowCase{"SameSize", 24, 640, 480}, WindowCase{"OddSize", 24, 333, 251},
+                       WindowCase{"Larger", 24, 1201, 903}, WindowCase{"Small", 24, 120, 100},
+                       WindowCase{"Remote", 24, 1201, 903, true}, WindowCase{"Depth16", 16, 321, 240},
+                       WindowCase{"RemoteDepth16", 16, 1201, 903, true}, WindowCase{"Depth30", 30, 321, 240}}),
+    [](const auto& info) { return info.param.name; });
+
+// What the callback draws: a line, a square and a text of the kind that measuring cameras send.
+void DrawOnPicture(void* user, int, int, _cairo* context, int width, int height) {
+  auto* output = static_cast<VideoOutput*>(user);
+  const float magenta[4] = {1, 0, 1, 1}, black[4] = {0, 0, 0, 1};
+  const float from[2] = {100, 200}, to[2] = {200, 200};
+  const float* const line[] = {from, to};
+  OV_DrawLines(output, line, 2, 0, magenta, 4);
+
+  const float a[2] = {300, 190}, b[2] = {310, 190}, c[2] = {310, 200}, d[2] = {300, 200};
+  const float* const square[] = {a, b, c, d};
+  OV_DrawPolygon(output, square, 4, 1, magenta, 1);
+
+  const float place[4] = {0.27f, 1, 0.25f, 1};
+  OV_DrawFont(output, place,
+              "1: \xD7\xEE\xB8\xDF"
+              "36\xA1\xE6\n\xBE\xE0\xC0\xEB: 12m\n",
+              32, 32, black, 0);
+
+  cairo_set_source_rgb(context, 1, 0, 1);  // the application's own drawing
+  cairo_rectangle(context, width - 20, height / 2.0, 20, 20);
+  cairo_fill(context);
+}
+
+TEST(VideoOutput, ShowsACutOfThePictureWithEverythingDrawnOverIt) {
+  Xvfb display;
+  const uintptr_t window = display.OpenWindow(400, 300);
+  const Output output = OutputWithFourCorners();
+  OV_SetCallBack(output.get(), 0, 0, DrawOnPicture, output.get());
+
+  // An overlay picture of 40 x 40, magenta with a transparent left half, at a quarter of the picture's width.
+  std::vector<uint8_t> overlay_pixels;
+  for (int i = 0; i < 40 * 40; ++i) {
+    overlay_pixels.push_back(i % 40 < 20 ? 0x00 : 0x1F);
+    overlay_pixels.push_back(i % 40 < 20 ? 0x00 : 0xFC);
+  }
+  const float overlay_place[4] = {0.5f, 0, 0.25f, 0};
+  OverlayPictureParam overlay = {.enable = 1,
+                                 .rect = overlay_place,
+                                 .data = overlay_pixels.data(),
+                                 .width = 40,
+                                 .height = 40,
+                                 .size = static_cast<uint32_t>(overlay_pixels.size())};
+  ASSERT_TRUE(OV_UpdateFrameDataEx(output.get(), FourCorners().data(), kWidth, kHeight, &overlay, 0));
+
+  // The left half of the picture: its right corners are white.
+  const float left_half[4] = {0, 1, 0, 0.5f};
+  ASSERT_TRUE(OV_SetDisplayRect(output.get(), 0, left_half, 0));
+  OV_Display(output.get(), 0, window);
+  ASSERT_TRUE(IsWindow(window));
+  const Screenshot shot = display.Look(window);
+  shot.Keep("Drawn");
+  ExpectCorners(shot, kRed, kWhite, kBlue, kWhite);
+
+  EXPECT_EQ(Count(shot, 100, 190, 200, 210, kMagenta), 100 * 4);  // the line
+  EXPECT_EQ(Count(shot, 290, 180, 320, 210, kMagenta), 10 * 10);  // the square
+  EXPECT_TRUE(shot.Shows(390, 160, kMagenta));                    // drawn by the application
+  // 最高 stands behind "1: ", which takes three half cells; both characters have many strokes.
+  EXPECT_GT(Count(shot, 148, 81, 180, 113, 0x000000), 60);
+  EXPECT_GT(Count(shot, 180, 81, 212, 113, 0x000000), 60);
+  // The overlay's left edge is the middle of the window. It is twice as wide there, since half a picture is shown.
+  EXPECT_TRUE(shot.Shows(210, 155, kWhite));
+  EXPECT_TRUE(shot.Shows(235, 170, kMagenta));
+
+  overlay.size -= 1;  // a picture that its data does not fill is left out
+  ASSERT_TRUE(OV_UpdateFrameDataEx(output.get(), FourCorners().data(), kWidth, kHeight, &overlay, 0));
+  OV_Display(output.get(), 0, window);
+  ASSERT_TRUE(IsWindow(window));
+  EXPECT_TRUE(display.Look(window).Shows(235, 170, kWhite));
+}
+
+TEST(VideoOutput, ServesManyWindowsAtOnce) {
+  Xvfb display;
+  std::vector<uintptr_t> windows;
+  std::vector<std::thread> cameras;
+  for (int i = 0; i < 8; ++i) {
+    const uintptr_t window = windows.emplace_back(display.OpenWindow(300, 200, i % 4 * 300, i / 4 * 200));
+    cameras.emplace_back([window] {
+      const Output output = OutputWithFourCorners();
+      OV_SetCallBack(output.get(), 0, 0, DrawOnPicture, output.get());
+      for (int picture = 0; picture < 20; ++picture) OV_Display(output.get(), 0, window);
+      EXPECT_TRUE(IsWindowVisible(window));
+    });
+  }
+  for (std::thread& camera : cameras) camera.join();
+  for (const uintptr_t window : windows) ExpectCorners(display.Look(window), kRed, kGreen, kBlue, kYellow);
+}
+
+// A picture as a graphics card holds it: rows longer than the picture, chroma interleaved.
+class FakeSurface : public VideoSurface {
+ public:
+  FakeSurface() : bits_(kPitch * kHeight * 3 / 2) {
+    const std::vector<uint8_t> picture = FourCorners();
+    const uint8_t* const cr = picture.data() + kWidth * kHeight;
+    const uint8_t* const cb = cr + kWidth * kHeight / 4;
+    for (int y = 0; y < kHeight; ++y) std::copy_n(&picture[y * kWidth], kWidth, &bits_[y * kPitch]);
+    for (int i = 0; i < kWidth * kHeight / 4; ++i) {
+      uint8_t* const pair = &bits_[(kHeight + i / (kWidth / 2)) * kPitch + i % (kWidth / 2) * 2];
+      pair[0] = cb[i];
+      pair[1] = cr[i];
+    }
+  }
+  bool GetDesc(uint32_t* width, uint32_t* height) override {
+    *width = kWidth;
+    *height = kHeight;
+    return true;
+  }
+  bool LockRect(const uint8_t** bits, uint32_t* pitch) override {
+    *bits = bits_.data();
+    *pitch = kPitch;
+    ++locks;
+    return true;
+  }
+  void UnlockRect() override { --locks; }
+
+  int locks = 0;
+
+ private:
+  static constexpr int kPitch = 704;
+  std::vector<uint8_t> bits_;
+};
+
+TEST(VideoOutput, ShowsSurfaces) {
+  Xvfb display;
+  const uintptr_t window = display.OpenWindow(300, 200);
+  const Output output(OV_CreateHandle());
+  FakeSurface surface;
+  OV_DisplaySurface(output.get(), 0, window, &surface);
+  ASSERT_TRUE(IsWindow(window));
+  ExpectCorners(display.Look(window), kRed, kGreen, kBlue, kYellow);
+  EXPECT_EQ(surface.locks, 0);
+}
+
+TEST(VideoOutput, RefusesWhatItCannotShow) {
+  const Output output = OutputWithFourCorners();
+  const std::vector<uint8_t> picture = FourCorners();
+  EXPECT_FALSE(OV_UpdateFrameDataEx(output.get(), nullptr, kWidth, kHeight, nullptr, 0));
+  EXPECT_FALSE(OV_UpdateFrameDataEx(output.get(), picture.data(), 0, kHeight, nullptr, 0));
+  EXPECT_FALSE(OV_UpdateFrameDataEx(output.get(), picture.data(), 1 << 20, 1 << 20, nullptr, 0));
+  for (const std::vector<float>& rect : std::vector<std::vector<float>>{
+           {0, 0, 0, 1}, {0, 1, 0.5f, 0.25f}, {-0.5f, 1, 0, 1}, {0, 1, 0, 2}, {0, NAN, 0, 1}}) {
+    EXPECT_FALSE(OV_SetDisplayRect(output.get(), 0, rect.data(), 0));
+  }
+}
+
+TEST(VideoOutput, OutlivesWindowsAndServers) {
+  auto display = std::make_unique<Xvfb>();
+  uintptr_t window = display->OpenWindow(320, 240);
+  const Output output = OutputWithFourCorners();
+  const auto show = [&] { OV_Display(output.get(), 0, window); };
+  show();
+
+  ClientRect rect;
+  display->ResizeWindow(window, 1, 1);
+  show();
+  display->ResizeWindow(window, 500, 400);
+  show();
+  ASSERT_TRUE(GetClientRect(window, &rect));
+  EXPECT_EQ(rect.right - rect.left, 500);
+  EXPECT_EQ(rect.bottom - rect.top, 400);
+  ExpectCorners(display->Look(window), kRed, kGreen, kBlue, kYellow);
+
+  display->HideWindow(window);
+  show();
+  EXPECT_TRUE(IsWindow(window));
+  EXPECT_FALSE(IsWindowVisible(window));
+  display->CloseWindow(window);
+  show();
+  EXPECT_FALSE(IsWindow(window));
+  EXPECT_FALSE(GetClientRect(window, &rect));
+
+  display.reset();
+  show();
+  EXPECT_FALSE(IsWindow(window));
+
+  // A new server: the connection notices within a second.
+  display = std::make_unique<Xvfb>();
+  window = display->OpenWindow(320, 240);
+  const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(30);
+  while (!IsWindow(window) && std::chrono::steady_clock::now() < deadline) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  }
+  show();
+  ASSERT_TRUE(IsWindowVisible(window));
+  ExpectCorners(display->Look(window), kRed, kGreen, kBlue, kYellow);
+}
+
+}  // namespace
+}  // namespace tessel
