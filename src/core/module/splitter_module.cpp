@@ -64,9 +64,12 @@ ResultCode CSplitter::SetDecryptKey(uint32_t type, int32_t bits, const uint8_t* 
 }
 
 ResultCode CSplitter::SetPreRecordFlag(bool on, const _TQ_MEDIA_INFO_& info) {
-  std::lock_guard lock(mutex_);
-  settings_.pre_record = on;
-  settings_.pre_record_info = info;
+  {
+    std::lock_guard lock(mutex_);
+    settings_.pre_record = on;
+    settings_.pre_record_info = info;
+  }
+  // Switching off waits for the thread that calls the application.
   return Call(0, TQ_OK, &ISplitter::SetPreRecordFlag, on, info);
 }
 

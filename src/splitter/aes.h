@@ -1,0 +1,24 @@
+// AES decryption (FIPS-197) with a 128-bit key, in ECB mode and with a choice of rounds, as cameras use it.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+namespace tessel {
+
+inline constexpr size_t kAesBlock = 16;
+// No more than this much of a region is encrypted: it bounds the work on a large frame.
+inline constexpr size_t kAesRegion = 4096;
+
+// Ten rounds are the standard's; three use the first four round keys of the same schedule.
+struct AesSchedule {
+  int rounds = 0;
+  uint32_t words[44];
+};
+
+AesSchedule AES_ExpandKey(const uint8_t* key, int rounds);
+
+// Decrypts the whole blocks within the first 4096 bytes in place; what is left over stays as it is.
+void AES_DecryptBlocks(uint8_t* data, size_t length, const AesSchedule& schedule);
+
+}  // namespace tessel

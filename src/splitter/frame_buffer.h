@@ -1,0 +1,63 @@
+// The bytes of one frame while it is put together.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <cstring>
+#include <memory>
+#include <new>
+#include <span>
+
+#include "core/bytes/byte_reader.h"
+#include "core/media/frame_info.h"
+
+namespace tessel {
+
+// In front of the payload there is room for the header of a video frame, so that a unit is never moved. The memory
+// stays for the next frame. Nothing that a stream says makes a frame larger than the cap.
+class FrameBuffer {
+ public:
+  static constexpr uint32_t kMaxPayload = 32u << 20;
+
+  // False when the frame would pass the cap or memory ran out. The frame stays as it was; it is of no use any more.
+  bool Append(ByteSpan bytes) {
+    if (bytes.size() > kMaxPayload - size_ || !Reserve(size_ + static_cast<uint32_t>(bytes.size()))) return false;
+    if (!bytes.empty()) std::memcpy(payload() + size_, bytes.data(), bytes.size());
+    size_ += static_cast<uint32_t>(bytes.size());
+    return true;
+  }
+  void Clear() { size_ = 0; }
+  void DropFront(uint32_t count) {
+    count = std::min(count, size_);
+    size_ -= count;
+    if (size_ > 0) std::memmove(payload(), payload() + count, size_);
+  }
+
+  bool empty() const { return size_ == 0; }
+  uint32_t size() const { return size_; }  // of the payload
+  uint8_t* payload() { return bytes_.get() + kVideoFrameHeaderSize; }
+  std::span<uint8_t> bytes() const {
+    return size_ == 0 ? std::span<uint8_t>() : std::span(bytes_.get() + kVideoFrameHeaderSize, size_);
+  }
+
+  uint8_t* unit() { return bytes_.get(); }  // as SetVideoReady takes it
+  uint32_t unit_size() const { return size_ + kVideoFrameHeaderSize; }
+
+ private:
+  bool Reserve(uint32_t size) {
+    if (size <= capacity_ && bytes_) return true;
+    const uint32_t capacity = std::min(kMaxPayload, std::max({size, capacity_ * 2, 64u << 10}));
+    std::unique_ptr<uint8_t[]> larger(new (std::nothrow) uint8_t[kVideoFrameHeaderSize + capacity]);
+    if (!larger) return false;
+    if (size_ > 0) std::memcpy(larger.get() + kVideoFrameHeaderSize, payload(), size_);
+    bytes_ = std::move(larger);
+    capacity_ = capacity;
+    return true;
+  }
+
+  std::unique_ptr<uint8_t[]> bytes_;
+  uint32_t capacity_ = 0;  // for payload
+  uint32_t size_ = 0;
+};
+
+}  // namespace tessel

@@ -1,0 +1,96 @@
+// Wraps elementary frames into an MPEG-2 program stream (ISO/IEC 13818-1) with the maker's descriptors and frame marks.
+// Any player reads it; the project's own demultiplexer finds times and frame numbers in it as well.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <vector>
+
+#include "core/bytes/byte_reader.h"
+#include "core/media/system_time.h"
+#include "core/os/result_code.h"
+
+namespace tessel {
+
+enum PsMuxDescriptor : uint32_t {
+  kWriteTime = 0x01,      // 0x40
+  kWriteStreamId = 0x02,  // 0x41
+  kWriteVideo = 0x04,     // 0x42
+  kWriteAudio = 0x08,     // 0x43
+  kWriteRegion = 0x10,    // 0x44
+  kWriteTiming = 0x20,    // 0x2A, the standard's own
+};
+
+struct PsMuxParam {
+  uint32_t mux_rate = 0;           // bytes a second
+  uint32_t largest_packet = 5120;  // of one PES packet; 128 to 65496
+  // stream_type of each stream; 0: the program has none of the kind
+  uint8_t video_type = 0;
+  uint8_t audio_type = 0;
+  uint8_t private_type = 0;
+  uint32_t descriptors = 0;       // PsMuxDescriptor bits
+  bool pack_every_frame = false;  // B pictures too get a pack header
+  bool frame_marks = true;        // frame marks in PES stuffing, frame numbers in pack stuffing
+
+  uint8_t time_value = 0;  // 3 bits of descriptor 0x40
+  std::array<uint8_t, 16> stream_id{};
+  struct {
+    uint16_t mark = 0;
+    _TQ_SYSTEM_TIME_ date;
+    uint32_t width = 0;
+    uint32_t height = 0;
+    bool interlaced = false;
+    uint32_t b_pictures = 0;  // behind each P picture; 2 bits
+    uint32_t flags = 0x02;    // the 5 bits behind them, as recorders write them
+    uint32_t frame_period_90k = 3600;
+  } video{};
+  struct {
+    uint32_t x = 0, y = 0, width = 0, height = 0;
+  } region{};
+  struct {
+    uint16_t mark = 0;
+    uint32_t channels = 1;
+    uint32_t sample_rate = 0;
+    uint32_t bit_rate = 0;
+  } audio{};
+};
+
+enum class PsMuxKind : uint8_t { kVideoB, kVideoP, kVideo, kVideoKey, kAudio, kPrivate };
+
+// One piece of a frame; the NAL units of a picture are a piece each.
+struct PsMuxFrame {
+  PsMuxKind kind = PsMuxKind::kVideo;
+  bool first_piece = true;
+  bool last_piece = true;
+  bool system_header = false;  // and stream map, in front of a key frame
+  uint32_t clock_45k = 0;
+  uint32_t stamp_45k = 0;
+  uint32_t frame_number = 0;
+  ByteSpan data;
+  uint8_t scrambling = 0;
+  // Descriptor 0x40:
+  uint16_t mark = 0;
+  uint8_t mark_value = 0;
+  _TQ_SYSTEM_TIME_ time;
+};
+
+class ProgramStreamPacker {
+ public:
+  ProgramStreamPacker() { SetParam({}); }
+
+  // TQ_ERR_PARAM when the packets would be too small for their headers.
+  ResultCode SetParam(const PsMuxParam& param);
+  // Appends the piece to `out`.
+  void PackFrame(const PsMuxFrame& frame, std::vector<uint8_t>* out);
+
+ private:
+  void WritePackHeader(const PsMuxFrame& frame, std::vector<uint8_t>* out) const;
+  void WriteStreamMap(const PsMuxFrame& frame, std::vector<uint8_t>* out);
+  void WritePackets(const PsMuxFrame& frame, std::vector<uint8_t>* out) const;
+
+  PsMuxParam param_;
+  uint32_t packet_size_ = 0;
+  uint8_t map_version_ = 0;
+};
+
+}  // namespace tessel

@@ -1,0 +1,72 @@
+#include "splitter/payload_decryption.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "core/bytes/annex_b.h"
+#include "splitter/aes.h"
+#include "splitter/jpeg_scan.h"
+
+namespace tessel {
+namespace {
+
+using Bytes = std::span<uint8_t>;
+
+Bytes From(Bytes bytes, size_t offset) { return bytes.subspan(std::min(offset, bytes.size())); }
+
+void Decrypt(Bytes region, const AesSchedule& schedule) { AES_DecryptBlocks(region.data(), region.size(), schedule); }
+
+// Three rounds protect the first block of a region only.
+void DecryptRegion(Bytes region, const AesSchedule& schedule) {
+  Decrypt(schedule.rounds == 3 ? region.first(std::min(region.size(), kAesBlock)) : region, schedule);
+}
+
+void DecryptAvcNal(Bytes nal, const AesSchedule& schedule) {
+  DecryptRegion(nal, schedule);
+  // The header was encrypted too. Whatever is no slice, parameter sets above all, is encrypted to its end.
+  if (schedule.rounds == 3 && nal.size() > kAesBlock && !IsAvcSlice(AvcNalType(nal[0]))) {
+    Decrypt(nal.subspan(kAesBlock), schedule);
+  }
+}
+
+// A unit shorter than a block is clear, or its end would not be found: the search for the next start code runs over
+// bytes that are still encrypted.
+template <class DecryptNal>
+void ForEachNal(Bytes frame, DecryptNal decrypt) {
+  if (frame.size() < 4) return;
+  for (size_t start = 4; start != kNoStartCode;) {
+    const size_t next = FindNal4(frame, start);
+    const size_t end = next == kNoStartCode ? frame.size() : next - 4;
+    decrypt(frame.subspan(start, end - start));
+    start = next;
+  }
+}
+
+}  // namespace
+
+void DecryptVideo(CodecId codec, Bytes frame, uint32_t encryption, const DecryptKey& key) {
+  const AesSchedule schedule = AES_ExpandKey(key.data(), codec == kCodecOwnH264 ? 3 : RoundsOf(encryption));
+  switch (codec) {
+    case kCodecOwnH264:
+      return Decrypt(From(frame, 20), schedule);
+    case kCodecH264:
+      return ForEachNal(frame, [&](Bytes nal) { DecryptAvcNal(nal, schedule); });
+    case kCodecH265:
+      return ForEachNal(frame, [&](Bytes nal) { DecryptRegion(From(nal, 2), schedule); });
+    case kCodecMpeg4:
+      return DecryptRegion(From(frame, 3), schedule);
+    case kCodecMjpeg:
+      if (const std::optional<size_t> scan = FindJpegScan(frame)) DecryptRegion(From(frame, *scan), schedule);
+      return;
+    default:
+      return;  // MPEG-2 and SVAC travel clear
+  }
+}
+
+void DecryptAudio(CodecId codec, Bytes frame, uint32_t encryption, const DecryptKey& key, bool first_block_only) {
+  const AesSchedule schedule = AES_ExpandKey(key.data(), RoundsOf(encryption));
+  const Bytes region = From(frame, codec == kCodecAac ? 7 : 0);  // the ADTS header is clear
+  first_block_only ? DecryptRegion(region, schedule) : Decrypt(region, schedule);
+}
+
+}  // namespace tessel

@@ -1,0 +1,194 @@
+#include "splitter/private_data.h"
+
+#include <algorithm>
+
+#include "splitter/aes.h"
+#include "splitter/private_keys.h"
+
+namespace tessel {
+namespace {
+
+constexpr size_t kMaxGathered = 1u << 20;
+constexpr uint32_t kNoValue = 0xFFFFFFFF;
+
+// The 8 bytes that both headers end with: mode, a marker, the upper half of a value, a marker, its lower half.
+uint32_t ModeOf(const uint8_t* fields) { return LoadBe16(fields); }
+uint32_t ValueOf(const uint8_t* fields) { return uint32_t{LoadBe16(fields + 3)} << 16 | LoadBe16(fields + 6); }
+
+void DecryptOemText(std::span<uint8_t> text, uint32_t mode) {
+  if (mode != 1 && mode != 2) return;
+  const PrivateKeys keys = GetPrivateKeys();
+  AES_DecryptBlocks(text.data(), text.size(), AES_ExpandKey(keys.oem_text.data(), mode == 1 ? 10 : 3));
+}
+
+}  // namespace
+
+ResultCode PrivateData::Take(const PrivatePacket& packet, ByteSpan* unit, PrivateFrameInfo* info) {
+  *unit = {};
+  const uint32_t type = packet.sub_type;
+  // These two have no fields of their own.
+  if (type == kPrivateBitmap || type == kPrivateRecord13) {
+    if (packet.bytes.size() < header_ - 8) return TQ_ERR_PARAM;
+    *unit = packet.bytes.subspan(header_ - 8);
+    *info = {type, 0, 0, packet.stamp_ms};
+    return TQ_OK;
+  }
+  if (packet.bytes.size() < header_) return TQ_ERR_PARAM;
+
+  const uint32_t mode = ModeOf(Fields(packet));
+  const std::span<uint8_t> data = DataOf(packet);
+  PrivateFrameInfo described{type, 0, 0, packet.stamp_ms};
+  switch (type) {
+    case kPrivateWatermark:
+      return OnWatermarkData(packet, unit, info);
+    case kPrivateVehicle:
+      TakeVehicleData(packet);
+      return TQ_OK;
+    case kPrivateAddition9:
+      if (IsWanted(type)) SendAddition(type, packet.stamp_ms, data);
+      return TQ_OK;
+    case kPrivateAddition259:
+      if (IsWanted(type)) SendAddition(type, 0, data);
+      return TQ_OK;
+    case kPrivateSegments:
+      if (const ResultCode result = TakeSegment(packet, unit); result != TQ_OK || unit->empty()) return result;
+      described.value = kNoValue;
+      *info = described;
+      return TQ_OK;
+    case kPrivateAnalysis3:
+    case kPrivateAnalysis4:
+    case kPrivateAnalysis5:
+      described.qualifier = mode;
+      described.value = ValueOf(Fields(packet));
+      break;
+    case kPrivateOemText:
+      DecryptOemText(data, mode);
+      described.qualifier = mode <= 2 ? mode : 0;
+      described.value = kNoValue;
+      break;
+    case kPrivateRecord11:
+      described.qualifier = mode <= 1 ? mode : 0;
+      described.value = kNoValue;
+      break;
+    case kPrivateBlock12:
+      described.value = kNoValue;
+      break;
+    case kPrivateBlock14:
+    case kPrivateBlock258:
+    case kPrivateBlock260:
+    case kPrivateBlock2049:
+      break;
+    default:
+      return TQ_ERR_NOT_SUPPORTED;
+  }
+  *unit = data;
+  *info = described;
+  return TQ_OK;
+}
+
+ResultCode PrivateData::OnWatermarkData(const PrivatePacket& packet, ByteSpan* unit, PrivateFrameInfo* info) {
+  const uint32_t mode = ModeOf(Fields(packet));
+  const PrivateFrameInfo described{packet.sub_type, mode, 0, packet.stamp_ms};
+  // Another kind of watermark: it travels with the picture as it is.
+  const auto hand_on = [&]() -> ResultCode {
+    if (IsRtp()) return TQ_ERR_PARAM;
+    *unit = packet.bytes;
+    *info = described;
+    return TQ_OK;
+  };
+  if (mode != 1 && mode != 2) return hand_on();
+  CallbackSlot<WatermarkCB>& callback = owner_.Callbacks().watermark;
+  const std::optional<bool> fits = watermark_.BelongsTo(packet.stamp_ms);
+  if (!callback.IsSet() || !fits) return TQ_OK;
+  if (!*fits) return TQ_ERR_PARAM;
+
+  std::span<uint8_t> encrypted = DataOf(packet);
+  if (!IsRtp()) {  // the length stands in front of it
+    if (encrypted.size() < 4) return hand_on();
+    const size_t length = (encrypted[2] & 0x0F) * 16 + encrypted[3];
+    if (length > encrypted.size() - 4) return hand_on();
+    encrypted = encrypted.subspan(4, length);
+  }
+  if (!Watermark::IsEncrypted(encrypted.size())) return hand_on();
+  const ByteSpan watermark = watermark_.DecryptWatermark(encrypted, mode == 1 ? 3 : 10);
+  if (watermark.empty()) return TQ_ERR_PARAM;
+
+  _TQ_FRAME_INFO_ frame;
+  frame.extra = watermark;
+  frame.extra_kind = 1;
+  callback.Call(owner_.Handle(),
+                [&](WatermarkCB function, void* user) { function(owner_.Handle(), &frame, user, channel_); });
+  *unit = watermark;
+  *info = described;
+  return TQ_OK;
+}
+
+bool PrivateData::IsWanted(uint32_t sub_type) {
+  PlayerCallbacks& callbacks = owner_.Callbacks();
+  return callbacks.addition_data_type == sub_type && callbacks.addition_data.IsSet();
+}
+
+void PrivateData::SendAddition(uint32_t type, uint32_t stamp_ms, ByteSpan data) {
+  const TQ_ADDITION_DATA addition{type, 0, stamp_ms, static_cast<uint32_t>(data.size()), data.data()};
+  owner_.Callbacks().addition_data.Call(owner_.Handle(), [&](AdditionDataCB function, void* user) {
+    function(owner_.Handle(), &addition, user, channel_);
+  });
+}
+
+void PrivateData::TakeVehicleData(const PrivatePacket& packet) {
+  if (!IsWanted(kPrivateVehicle)) return;
+  const ByteSpan data = DataOf(packet);
+  {
+    std::lock_guard lock(vehicle_mutex_);
+    if (vehicle_count_ != 0 && vehicle_count_ < vehicle_level_) {
+      ++vehicle_count_;
+      return;
+    }
+    vehicle_count_ = 1;
+    constexpr size_t kExtraInfo = 184;
+    if (data.size() >= kExtraInfo + extra_info_.size()) {
+      std::copy_n(&data[kExtraInfo], extra_info_.size(), extra_info_.begin());
+    } else {
+      extra_info_.fill(0);
+    }
+  }
+  SendAddition(ModeOf(Fields(packet)), packet.stamp_ms, data);
+}
+
+// Long addition data comes in numbered segments. A missing one costs the data, not what follows.
+ResultCode PrivateData::TakeSegment(const PrivatePacket& packet, ByteSpan* unit) {
+  if (!IsWanted(kPrivateSegments)) return TQ_OK;
+  const uint8_t* fields = Fields(packet);
+  const uint32_t mode = ModeOf(fields), count = fields[3], index = fields[4];
+  const ByteSpan data = DataOf(packet);
+  if ((mode != 1 && mode != 2) || index >= count) return TQ_OK;
+  if (index == 0) {
+    segments_.Clear();
+    next_segment_ = 0;
+  }
+  if (index != next_segment_ || segments_.size() + data.size() > kMaxGathered || !segments_.Append(data)) {
+    next_segment_ = kNoValue;
+    return TQ_ERR_PARAM;
+  }
+  ++next_segment_;
+  if (index + 1 != count) return TQ_OK;
+  if (mode == 1) {
+    SendAddition(1, 0, segments_.bytes());
+  } else {
+    *unit = segments_.bytes();
+  }
+  return TQ_OK;
+}
+
+void PrivateData::SetVehicleLevel(uint32_t level) {
+  std::lock_guard lock(vehicle_mutex_);
+  vehicle_level_ = level;
+  vehicle_count_ = 0;
+}
+
+void PrivateData::GetExtraInfo(uint8_t* twelve_bytes) const {
+  std::lock_guard lock(vehicle_mutex_);
+  std::copy(extra_info_.begin(), extra_info_.end(), twelve_bytes);
+}
+
+}  // namespace tessel

@@ -1,0 +1,86 @@
+// The private packets of the maker's streams: units for the private-data decoder, data for the application, protected
+// texts and watermarks. Program streams and RTP carry the same packets behind headers of different size.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <mutex>
+#include <span>
+
+#include "core/media/frame_info.h"
+#include "core/media/stage_owner.h"
+#include "splitter/frame_buffer.h"
+#include "splitter/watermark.h"
+
+namespace tessel {
+
+enum PrivateType : uint32_t {
+  kPrivateWatermark = 2,
+  kPrivateAnalysis3 = 3,  // 3 to 5: analysis data, whose kind the qualifier tells
+  kPrivateAnalysis4 = 4,
+  kPrivateAnalysis5 = 5,
+  kPrivateVehicle = 6,
+  kPrivateOemText = 7,
+  kPrivateBitmap = 8,
+  kPrivateAddition9 = 9,
+  kPrivateRecord11 = 11,
+  kPrivateBlock12 = 12,
+  kPrivateRecord13 = 13,
+  kPrivateBlock14 = 14,
+  kPrivateSegments = 0x0101,
+  kPrivateBlock258 = 0x0102,
+  kPrivateAddition259 = 0x0103,
+  kPrivateBlock260 = 0x0104,
+  kPrivateBlock2049 = 0x0801,
+};
+
+// What a packet begins with. Program streams put sub-type and length, 4 bytes, in front of the 8 that RTP has.
+enum class PrivateHeader : uint32_t { kRtp = 8, kProgramStream = 12 };
+
+struct PrivatePacket {
+  uint32_t sub_type = 0;
+  std::span<uint8_t> bytes;  // the whole packet; protected data is decrypted in place
+  uint32_t stamp_ms = 0;     // since the first video frame
+};
+
+class PrivateData {
+ public:
+  PrivateData(IStageOwner& owner, uint32_t channel, PrivateHeader header)
+      : owner_(owner), channel_(static_cast<int32_t>(channel)), header_(static_cast<uint32_t>(header)) {}
+
+  // Handles one packet. What the decoder gets is left in `unit` and described in `info`; it lies in the packet or in
+  // this object and is valid until the next call. `unit` is empty when the packet was for the application alone.
+  ResultCode Take(const PrivatePacket& packet, ByteSpan* unit, PrivateFrameInfo* info);
+
+  Watermark& watermark() { return watermark_; }
+
+  // Any thread. Of the vehicle data only every n-th packet reaches the application.
+  void SetVehicleLevel(uint32_t level);
+  void GetExtraInfo(uint8_t* twelve_bytes) const;
+
+ private:
+  ResultCode OnWatermarkData(const PrivatePacket& packet, ByteSpan* unit, PrivateFrameInfo* info);
+  void TakeVehicleData(const PrivatePacket& packet);
+  ResultCode TakeSegment(const PrivatePacket& packet, ByteSpan* unit);
+  bool IsWanted(uint32_t sub_type);
+  void SendAddition(uint32_t type, uint32_t stamp_ms, ByteSpan data);
+
+  bool IsRtp() const { return header_ == static_cast<uint32_t>(PrivateHeader::kRtp); }
+  const uint8_t* Fields(const PrivatePacket& packet) const { return &packet.bytes[header_ - 8]; }
+  std::span<uint8_t> DataOf(const PrivatePacket& packet) const { return packet.bytes.subspan(header_); }
+
+  IStageOwner& owner_;
+  const int32_t channel_;
+  const uint32_t header_;
+  Watermark watermark_;
+
+  FrameBuffer segments_;
+  uint32_t next_segment_ = 0;
+
+  mutable std::mutex vehicle_mutex_;  // a leaf; guards what follows
+  uint32_t vehicle_level_ = 0;
+  uint32_t vehicle_count_ = 0;
+  std::array<uint8_t, 12> extra_info_{};
+};
+
+}  // namespace tessel

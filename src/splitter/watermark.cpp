@@ -1,0 +1,63 @@
+#include "splitter/watermark.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "core/bytes/annex_b.h"
+#include "splitter/aes.h"
+#include "splitter/crc32.h"
+#include "splitter/jpeg_scan.h"
+#include "splitter/private_keys.h"
+
+namespace tessel {
+namespace {
+
+constexpr size_t kHalf = 32;  // of the captured block
+
+std::optional<size_t> FindSlice(CodecId codec, ByteSpan frame) {
+  for (size_t nal = FindNal4(frame); nal < frame.size(); nal = FindNal4(frame, nal)) {
+    const uint8_t header = frame[nal];
+    if (codec == kCodecH264 ? IsAvcSlice(AvcNalType(header)) : IsHevcSlice(HevcNalType(header))) return nal;
+  }
+  return {};
+}
+
+}  // namespace
+
+bool Watermark::Capture(CodecId codec, ByteSpan frame, uint32_t stamp_ms) {
+  std::optional<size_t> start;
+  if (codec == kCodecMjpeg) {
+    start = FindJpegScan(frame);
+    if (!start) return false;
+  } else if ((codec == kCodecH264 || codec == kCodecH265) && frame.size() >= 20) {
+    start = FindSlice(codec, frame);
+  }
+  if (!start) return true;
+
+  const ByteSpan data = frame.subspan(*start);
+  if (data.size() >= kHalf) {
+    std::copy_n(data.begin(), kHalf, block_.begin());
+    std::copy_n(frame.end() - kHalf, kHalf, block_.begin() + kHalf);
+  } else {
+    block_.fill(0);
+    std::copy(data.begin(), data.end(), block_.begin());
+    std::copy(data.begin(), data.end(), block_.begin() + kHalf);
+  }
+  stamp_ms_ = stamp_ms;
+  return true;
+}
+
+ByteSpan Watermark::DecryptWatermark(std::span<uint8_t> watermark, int rounds) const {
+  uint8_t key[16];
+  const PrivateKeys keys = GetPrivateKeys();
+  std::copy(keys.watermark.begin(), keys.watermark.end(), key);
+  StoreLe32(key + 12, Crc32Mpeg(block_));
+  AES_DecryptBlocks(watermark.data(), watermark.size(), AES_ExpandKey(key, rounds));
+
+  constexpr size_t kHead = 6;  // "ZWMI" or "NWMI" and the length of what follows
+  const bool known = std::memcmp(watermark.data(), "ZWMI", 4) == 0 || std::memcmp(watermark.data(), "NWMI", 4) == 0;
+  if (!known || LoadLe16(&watermark[4]) != watermark.size() - kHead) return {};
+  return watermark.subspan(kHead);
+}
+
+}  // namespace tessel

@@ -1,0 +1,35 @@
+// A watermark proves that a frame is the one the camera made: it decrypts only with a key that is made of the frame.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <span>
+
+#include "core/bytes/byte_reader.h"
+#include "core/media/ids.h"
+
+namespace tessel {
+
+class Watermark {
+ public:
+  // Keeps the bytes of a frame that its watermark's key is made of. False: a JPEG picture without a scan, which cannot
+  // be shown either.
+  bool Capture(CodecId codec, ByteSpan frame, uint32_t stamp_ms);
+  void Forget() { stamp_ms_.reset(); }
+
+  // Whether the last frame captured has this stamp; empty when there is none.
+  std::optional<bool> BelongsTo(uint32_t stamp_ms) const {
+    return stamp_ms_ ? std::optional(*stamp_ms_ == stamp_ms) : std::nullopt;
+  }
+
+  static bool IsEncrypted(size_t length) { return length >= 16 && length <= 256 && length % 4 == 0; }
+  // Decrypts in place, IsEncrypted bytes, and gives the data without its head. Empty when it doesn't fit the frame.
+  ByteSpan DecryptWatermark(std::span<uint8_t> watermark, int rounds) const;
+
+ private:
+  std::array<uint8_t, 64> block_{};
+  std::optional<uint32_t> stamp_ms_;
+};
+
+}  // namespace tessel

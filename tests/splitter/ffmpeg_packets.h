@@ -1,0 +1,56 @@
+// What ffmpeg reads from a file, to compare a splitter with.
+#pragma once
+
+#include <filesystem>
+#include <sstream>
+#include <string>
+#include <vector>
+
+#include "core/bytes/byte_reader.h"
+#include "support/media_files.h"
+
+namespace tessel::test {
+
+struct FfmpegPacket {
+  int64_t stamp = 0;  // in the container's units
+  bool key = false;
+  std::vector<uint8_t> bytes;
+};
+
+// `stream` as ffmpeg names it: v:0, a:0. `options` stand in front of the file, to force its format for example.
+inline std::vector<FfmpegPacket> FfmpegPackets(const std::filesystem::path& file, const std::string& stream,
+                                               const std::string& options = "") {
+  const std::string input = options + " -i '" + file.string() + "' ";
+  // The second file is named by the first one's path, so that each gets its own.
+  const std::vector<uint8_t> bytes =
+      ReadAll(MakeFile("ffmpeg -nostdin -y -v error " + input + "-map 0:" + stream + " -c copy -f data {out}", "data"));
+  std::istringstream lines(Output("ffprobe -v error -select_streams " + stream +
+                                  " -show_entries packet=pts,size,flags -of csv=p=0 " + input));
+  std::vector<FfmpegPacket> packets;
+  size_t at = 0, told = 0;
+  for (std::string line; std::getline(lines, line);) {
+    if (line.empty()) continue;  // side data
+    std::istringstream fields(line);
+    std::string stamp, size, flags;
+    std::getline(fields, stamp, ',');
+    std::getline(fields, size, ',');
+    std::getline(fields, flags, ',');
+    FfmpegPacket packet{stamp == "N/A" ? 0 : std::stoll(stamp), flags.find('K') != std::string::npos, {}};
+    told = std::min(bytes.size(), told + std::stoul(size));
+    size_t end = told;
+    // The H.265 parser leaves the first byte of the next frame's start code here; a delimiter (46) follows it.
+    if (end + 4 < bytes.size() && LoadBe32(&bytes[end - 1]) == 1 && LoadBe32(&bytes[end]) == 0x00000146) --end;
+    packet.bytes.assign(bytes.begin() + static_cast<ptrdiff_t>(at), bytes.begin() + static_cast<ptrdiff_t>(end));
+    at = end;
+    packets.push_back(std::move(packet));
+  }
+  return packets;
+}
+
+inline std::vector<uint8_t> Joined(const std::vector<FfmpegPacket>& packets) {
+  std::vector<uint8_t> bytes;
+  for (const FfmpegPacket& packet : packets) bytes.insert(bytes.end(), packet.bytes.begin(), packet.bytes.end());
+  return bytes;
+}
+
+}  // namespace tessel::test

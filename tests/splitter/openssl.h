@@ -1,0 +1,27 @@
+// Encrypts with a tool that is not ours.
+#pragma once
+
+#include <cstdio>
+#include <string>
+#include <vector>
+
+#include "core/bytes/byte_reader.h"
+#include "support/media_files.h"
+
+namespace tessel::test {
+
+// AES-128 in ECB mode over whole blocks.
+inline std::vector<uint8_t> EncryptAes(const std::vector<uint8_t>& clear, ByteSpan key) {
+  std::string digits;
+  for (const uint8_t byte : key) {
+    char two[3];
+    snprintf(two, sizeof two, "%02x", byte);
+    digits += two;
+  }
+  const auto in = StreamFolder() / "clear.bin", out = StreamFolder() / "encrypted.bin";
+  WriteAll(in, clear);
+  Output("openssl enc -aes-128-ecb -nopad -K " + digits + " -in '" + in.string() + "' -out '" + out.string() + "'");
+  return ReadAll(out);
+}
+
+}  // namespace tessel::test

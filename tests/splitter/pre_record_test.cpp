@@ -1,0 +1,240 @@
+// What pre-record hands out must play anywhere and read back here.
+#include <gtest/gtest.h>
+
+#include "core/media/media_header.h"
+#include "splitter/mpeg2_splitter_fixture.h"
+#include "support/media_files.h"
+#include "support/recorder.h"
+
+namespace tessel::test {
+namespace {
+
+struct Piece {
+  uint32_t kind;
+  uint32_t stamp_45k;
+  uint32_t frame_number;
+  std::vector<uint8_t> bytes;
+};
+
+void Keep(PlayerHandle, const TQ_RECORD_DATA_INFO* info, void* pieces, int32_t) {
+  static_cast<Recorder<Piece>*>(pieces)->Add(
+      {info->kind, info->stamp_45k, info->frame_number, {info->data, info->data + info->data_size}});
+}
+
+std::vector<uint8_t> Joined(const std::vector<Piece>& pieces) {
+  std::vector<uint8_t> bytes;
+  for (const Piece& piece : pieces) bytes.insert(bytes.end(), piece.bytes.begin(), piece.bytes.end());
+  return bytes;
+}
+
+std::string FrameHashes(const std::filesystem::path& file) {
+  return Output("ffmpeg -nostdin -v error -i '" + file.string() +
+                "' -map 0:v -fps_mode passthrough -f framemd5 - | grep -v '^#' | sed 's/.*, //'");
+}
+
+struct Case {
+  const char* name;
+  TestVideo video;
+  size_t key_frame_above = 0;  // bytes
+};
+const Case kCases[] = {
+    {"H264InSlices", {.frames = 30, .key_distance = 10, .more = "-slices 4 -bf 2"}},
+    {"LargeKeyFrames",
+     {.width = 1280, .height = 720, .frames = 4, .key_distance = 2, .more = "-vf noise=alls=100 -qp 2 -bf 0"},
+     1 << 20},
+    {"H265", {.codec = "libx265", .frames = 30, .key_distance = 10}},
+    {"Mpeg4", {.codec = "mpeg4", .frames = 30, .key_distance = 10}},
+};
+void PrintTo(const Case& c, std::ostream* out) { *out << c.name; }
+
+class SavedStreamTest : public testing::TestWithParam<Case> {};
+
+TEST_P(SavedStreamTest, PlaysAndReadsBack) {
+  const TestVideo& video = GetParam().video;
+  const auto file = MakeFile(VideoCommand(video) + "-f mpegts {out}", "ts");
+
+  UnitCollector owner;
+  Recorder<Piece> recorder;
+  owner.Callbacks().pre_record.Set(&Keep, &recorder);
+  CMPEG2Splitter splitter(owner, 0, kFormatTransportStream);
+  ASSERT_EQ(splitter.SetPreRecordFlag(true, {}), TQ_OK);
+  ASSERT_EQ(splitter.StartPreRecord(0), TQ_OK);
+  Feed(&splitter, ReadAll(file), 100000);
+  const auto delivered = owner.Of(kPinVideo);
+  ASSERT_TRUE(recorder.WaitFor(delivered.size() + 1));
+  EXPECT_GT(delivered[0].bytes.size(), GetParam().key_frame_above);
+  EXPECT_EQ(splitter.SetPreRecordFlag(false, {}), TQ_OK);
+
+  const std::vector<Piece> pieces = recorder.Entries();
+  EXPECT_EQ(pieces[0].kind, 1u);
+  EXPECT_EQ(pieces[0].bytes.size(), kMediaHeaderSize);
+  EXPECT_EQ(pieces[1].stamp_45k, delivered[0].video.absolute_stamp_ms * 45);
+
+  const auto saved = StreamFolder() / (std::string("saved_") + GetParam().name + ".mpg");
+  WriteAll(saved, Joined(pieces));
+  const std::string expected = FrameHashes(file), hashes = FrameHashes(saved);
+  const auto frames = std::count(hashes.begin(), hashes.end(), '\n');
+  EXPECT_GE(frames + 1, video.frames);  // the last frame ends with the file
+  EXPECT_EQ(hashes, expected.substr(0, hashes.size()));
+
+  UnitCollector reader;
+  CMPEG2Splitter again(reader, 0, kFormatProgramStream);
+  Feed(&again, Joined(pieces), kRandomChunks);
+  again.EndOfData();
+  const auto read = reader.Of(kPinVideo);
+  ASSERT_EQ(read.size(), delivered.size());
+  for (size_t i = 0; i < read.size(); ++i) {
+    EXPECT_EQ(read[i].bytes, delivered[i].bytes) << i;
+    EXPECT_EQ(read[i].video.absolute_stamp_ms, delivered[i].video.absolute_stamp_ms) << i;
+    EXPECT_EQ(read[i].video.frame_number, i);
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(Made, SavedStreamTest, testing::ValuesIn(kCases),
+                         [](const auto& info) { return info.param.name; });
+
+class KeptFramesTest : public RefreshStreamTest {
+ protected:
+  void TearDown() override { splitter_.SetPreRecordFlag(false, {}); }
+  // The last frame has no end yet when the others are kept.
+  void PlayLive() {
+    Refresh(kStep, 0);
+    Feed(&splitter_, stream_, kRandomChunks);
+  }
+  void Register() {
+    owner_.Callbacks().pre_record.Set(&Keep, &pieces_);
+    ASSERT_EQ(splitter_.StartPreRecord(start_), TQ_OK);
+  }
+  // The first NAL header of each picture that came out.
+  std::vector<uint8_t> Recorded() {
+    UnitCollector reader;
+    CMPEG2Splitter splitter(reader, 0, kFormatProgramStream);
+    Feed(&splitter, Joined(pieces_.Entries()), kRandomChunks);
+    splitter.EndOfData();
+    std::vector<uint8_t> nals;
+    for (const DeliveredUnit& unit : reader.units) nals.push_back(unit.Payload()[4]);
+    return nals;
+  }
+
+  Recorder<Piece> pieces_;
+  uint32_t start_ = 0;
+};
+
+TEST_F(KeptFramesTest, BeginWithTheKeyFrameAskedFor) {
+  ASSERT_EQ(splitter_.SetPreRecordFlag(true, {}), TQ_OK);
+  uint32_t stamp = 0;
+  for (const uint8_t nal : {kKey, kStep, kKey, kStep, kStep}) Refresh(nal, stamp += 40);
+  PlayLive();
+  EXPECT_EQ(pieces_.size(), 0u);  // kept until somebody asks
+  start_ = 60;
+  Register();
+  ASSERT_TRUE(pieces_.WaitFor(4));
+  EXPECT_EQ(Recorded(), (std::vector<uint8_t>{kKey, kStep, kStep}));
+}
+
+TEST_F(KeptFramesTest, BeginWithARefreshAndItsKeyFrame) {
+  ASSERT_EQ(splitter_.SetPreRecordFlag(true, {}), TQ_OK);
+  uint32_t stamp = 0;
+  for (const uint8_t nal : {kKey, kStep, kOnKeyFrame, kStep}) Refresh(nal, stamp += 40);
+  PlayLive();
+  start_ = 60;
+  Register();
+  ASSERT_TRUE(pieces_.WaitFor(4));
+  EXPECT_EQ(Recorded(), (std::vector<uint8_t>{kKey, kOnKeyFrame, kStep}));
+}
+
+TEST_F(KeptFramesTest, AreTheLastTwoHundred) {
+  ASSERT_EQ(splitter_.SetPreRecordFlag(true, {}), TQ_OK);
+  for (uint32_t i = 0; i < 300; ++i) Refresh(kKey, i * 40);
+  PlayLive();
+  Register();
+  ASSERT_TRUE(pieces_.WaitFor(201));
+  EXPECT_EQ(pieces_.Entries()[1].stamp_45k, 100u * 40 * 45);
+}
+
+// Turning off waits for the callback, so the callback can't do it.
+TEST_F(KeptFramesTest, AreNotTurnedOffFromInside) {
+  struct Call {
+    CMPEG2Splitter* splitter;
+    Recorder<ResultCode> results;
+  } call{&splitter_, {}};
+  ASSERT_EQ(splitter_.SetPreRecordFlag(true, {}), TQ_OK);
+  owner_.Callbacks().pre_record.Set(
+      [](PlayerHandle, const TQ_RECORD_DATA_INFO*, void* user, int32_t) {
+        auto* inside = static_cast<Call*>(user);
+        inside->results.Add(inside->splitter->SetPreRecordFlag(false, {}));
+      },
+      &call);
+  ASSERT_EQ(splitter_.StartPreRecord(0), TQ_OK);
+  Refresh(kKey, 0);
+  PlayLive();
+  ASSERT_TRUE(call.results.WaitFor(1));
+  EXPECT_EQ(call.results.Entries()[0], TQ_ERR_ORDER);
+  EXPECT_EQ(splitter_.SetPreRecordFlag(false, {}), TQ_OK);
+}
+
+TEST_F(Mpeg2SplitterTest, RecordsSoundAndPrivateDataToo) {
+  Recorder<Piece> pieces;
+  _TQ_MEDIA_INFO_ info;
+  info.audio[0] = {.codec = kCodecG711A, .channels = 1, .bits_per_sample = 16, .sample_rate = 8000, .bit_rate = 64000};
+  owner_.Callbacks().pre_record.Set(&Keep, &pieces);
+  ASSERT_EQ(splitter_.SetPreRecordFlag(true, info), TQ_OK);
+
+  Video(kFrameI, 1000);
+  Audio(1000);
+  ByteWriter analysis, text, bitmap;
+  analysis.U16(3).U16(4).U16(1).U8(0x80).U16(0x1234).U8(0xFF).U16(0x5678).Text("analysis");
+  text.U16(7).U16(3).U16(0).U8(0x80).U16(0).U8(0xFF).U16(0).Text("text");
+  bitmap.U16(8).U16(2).Text("a bitmap");
+  for (const ByteWriter& packet : {analysis, text, bitmap}) {
+    Add(PsMuxKind::kPrivate, packet.bytes, 1000);
+    Audio(1000);  // or one packet would go on in the next
+  }
+  Video(kFrameP, 1040);
+  Video(kFrameP, 1080);
+  Feed(&splitter_, stream_, kRandomChunks);
+  ASSERT_TRUE(pieces.WaitFor(1 + owner_.units.size()));
+  EXPECT_EQ(splitter_.SetPreRecordFlag(false, info), TQ_OK);
+
+  UnitCollector reader;
+  CMPEG2Splitter again(reader, 0, kFormatProgramStream);
+  Feed(&again, Joined(pieces.Entries()), kRandomChunks);
+  again.EndOfData();
+  ASSERT_EQ(reader.units.size(), owner_.units.size());
+  for (size_t i = 0; i < reader.units.size(); ++i) {
+    SCOPED_TRACE(i);
+    const DeliveredUnit &read = reader.units[i], &original = owner_.units[i];
+    EXPECT_EQ(read.pin, original.pin);
+    EXPECT_EQ(read.codec, original.codec);
+    EXPECT_EQ(read.bytes, original.bytes);
+    EXPECT_EQ(read.private_data.qualifier, original.private_data.qualifier);
+    EXPECT_EQ(read.private_data.value, original.private_data.value);
+    EXPECT_EQ(read.audio.sample_rate, read.pin == kPinAudio ? 8000 : 0);
+  }
+}
+
+TEST_F(OwnCodecTest, RecordsJoinedPicturesOneByOne) {
+  Recorder<Piece> pieces;
+  owner_.Callbacks().pre_record.Set(&Keep, &pieces);
+  ASSERT_EQ(splitter_.SetPreRecordFlag(true, {}), TQ_OK);
+  OwnPicture(kFrameI, 1000);
+  OwnPicture(kFrameP, 1120);
+  OwnPicture(kFrameB, 1040);
+  OwnPicture(kFrameB, 1080);
+  OwnPicture(kFrameI, 1160);
+  Feed(&splitter_, stream_, kRandomChunks);
+  ASSERT_TRUE(pieces.WaitFor(6));  // the header and five pictures
+  EXPECT_EQ(splitter_.SetPreRecordFlag(false, {}), TQ_OK);
+
+  const std::vector<Piece> all = pieces.Entries();
+  Numbers stamps, numbers;
+  for (size_t i = 2; i < 5; ++i) {
+    stamps.push_back(all[i].stamp_45k / 45);
+    numbers.push_back(all[i].frame_number - all[2].frame_number);
+  }
+  EXPECT_EQ(stamps, (Numbers{1120, 1040, 1080}));
+  EXPECT_EQ(numbers, (Numbers{0, 1, 2}));
+}
+
+}  // namespace
+}  // namespace tessel::test

@@ -1,0 +1,89 @@
+// Stands in for a splitter's module and for the pump: keeps what would go to the decoders, and feeds bytes as a source
+// does.
+#pragma once
+
+#include <algorithm>
+#include <random>
+#include <vector>
+
+#include "core/media/splitter.h"
+#include "core/media/stage_owner.h"
+
+namespace tessel::test {
+
+struct DeliveredUnit {
+  Pin pin = kPinVideo;
+  CodecId codec = kCodecNone;
+  std::vector<uint8_t> bytes;  // as delivered: video with its 20-byte header
+  ParsedFrameInfo video;       // the record of its pin is filled
+  AudioFrameInfo audio;
+  PrivateFrameInfo private_data;
+
+  ByteSpan Payload() const {
+    return ByteSpan(bytes).subspan(pin == kPinVideo && codec != kCodecOwnH264 ? kVideoFrameHeaderSize : 0);
+  }
+};
+
+class UnitCollector : public IStageOwner {
+ public:
+  ResultCode Deliver(uint32_t pin, const uint8_t* data, uint32_t length, const UnitInfo& info) override {
+    if (length == 0) {  // the end-of-frame signal of private data
+      ++frame_ends;
+      return TQ_ERR_ORDER;
+    }
+    DeliveredUnit unit;
+    unit.pin = static_cast<Pin>(pin);
+    unit.codec = codecs_[pin];
+    unit.bytes.assign(data, data + length);
+    if (const auto* video = InfoAs<ParsedFrameInfo>(info)) unit.video = *video;
+    if (const auto* audio = InfoAs<AudioFrameInfo>(info)) unit.audio = *audio;
+    if (const auto* private_data = InfoAs<PrivateFrameInfo>(info)) unit.private_data = *private_data;
+    units.push_back(std::move(unit));
+    return TQ_OK;
+  }
+  ResultCode ConnectPin(uint32_t pin, uint32_t media_type) override {
+    codecs_[pin] = static_cast<CodecId>(media_type);
+    return TQ_OK;
+  }
+  uint32_t InputMediaType(uint32_t) override { return 0; }
+  PlayerHandle Handle() override { return this; }
+  PlayerCallbacks& Callbacks() override { return callbacks_; }
+  Bell& PlayerBell() override { return bell_; }
+
+  std::vector<DeliveredUnit> Of(Pin pin) const {
+    std::vector<DeliveredUnit> found;
+    std::copy_if(units.begin(), units.end(), std::back_inserter(found), [&](const auto& u) { return u.pin == pin; });
+    return found;
+  }
+
+  std::vector<DeliveredUnit> units;
+  int frame_ends = 0;
+
+ private:
+  CodecId codecs_[3] = {};
+  PlayerCallbacks callbacks_;
+  Bell bell_;
+};
+
+inline constexpr size_t kRandomChunks = 0;
+
+// Steps as the pump does: the splitter sees all unread bytes, `chunk` more of them each time.
+inline void Feed(ISplitter* splitter, ByteSpan stream, size_t chunk) {
+  std::mt19937 random(1);
+  size_t read = 0;
+  for (size_t end = 0; end < stream.size();) {
+    end = std::min(stream.size(), end + (chunk == kRandomChunks ? 1 + random() % 5000 : chunk));
+    for (ResultCode result = TQ_OK; result != TQ_ERR_NEED_DATA && read < end;) {
+      SourceChunk left;
+      result = splitter->InputData(&stream[read], static_cast<uint32_t>(end - read), &left);
+      if (result != TQ_OK && left.left == end - read) break;  // a lost unit is consumed
+      read = end - left.left;
+      if (result == TQ_OK) {
+        splitter->StorePreRecordFrame();
+        splitter->DeliverFrame();
+      }
+    }
+  }
+}
+
+}  // namespace tessel::test
