@@ -15,7 +15,6 @@ struct VideoTrackInfo {
   uint64_t last_frame = 0;
   uint64_t first_time_ms = 0;
   uint64_t last_time_ms = 0;
-  bool needs_reference_frame = false;  // key frames may depend on an earlier frame
   _TQ_SYSTEM_TIME_ first_time;
   _TQ_SYSTEM_TIME_ last_time;
 };

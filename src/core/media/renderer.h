@@ -11,8 +11,6 @@
 
 namespace tessel {
 
-class CDataQueue;
-
 using WindowHandle = uintptr_t;  // an X11 window id, 0 = none
 
 struct PictureRequest {
@@ -58,7 +56,6 @@ class IRenderer {
   virtual ResultCode GetLastFlaggedStamp(uint32_t* /*stamp_ms*/) { return kNo; }
   virtual ResultCode EnableReverseCache(bool) { return kNo; }
   virtual ResultCode SetStreamTimeMode(uint32_t /*mode*/) { return kNo; }
-  virtual CDataQueue* GetDisplayQueue() { return nullptr; }
 
   // Windows and effects.
   virtual ResultCode SetRegionWindow(WindowHandle, uint32_t /*region*/) { return kNo; }

@@ -44,12 +44,12 @@ class ISource {
   virtual ResultCode ResetSourceBufFlag() { return TQ_ERR_NOT_SUPPORTED; }  // arms the low-buffer callback again
 
   virtual ResultCode FetchData(SourceFetchRequest* request) = 0;
-  virtual ResultCode SetSeekMode(bool /*on*/) { return TQ_OK; }
 
   virtual ResultCode SetVideoTrackCnt(int32_t track) = 0;  // selects a track; the name is the exports'
   virtual ResultCode SetAudioTrackCnt(int32_t track) = 0;
 
   // Files only, from here on.
+  virtual void StartIndex() {}  // once the player counts as open: the application may ask it in the index callback
   virtual bool IsFileSource() const { return false; }
   virtual bool HasKeyFrameIndex() { return false; }
   virtual ResultCode SetPosition(_TQ_POS_TYPE_ /*kind*/, const _TQ_POS_INFO_& /*place*/) { return TQ_OK; }
@@ -61,11 +61,6 @@ class ISource {
   virtual ResultCode GetNextKeyFramePos(_TQ_POS_TYPE_ /*kind*/, uint32_t /*value*/, TQ_FRAME_POS* /*found*/) {
     return TQ_ERR_NOT_SUPPORTED;
   }
-  virtual bool NeedsReferenceFrame() { return false; }  // key frames may depend on an earlier frame
-  virtual ResultCode LoadReferenceFrame(_TQ_POS_TYPE_ /*kind*/, const _TQ_POS_INFO_& /*place*/) {
-    return TQ_ERR_NOT_SUPPORTED;
-  }
-  virtual ResultCode DeliverReferenceFrame() { return TQ_ERR_NOT_SUPPORTED; }
   virtual ResultCode SetBackPlayParams(_TQ_POS_TYPE_ /*kind*/, uint32_t /*value*/) { return TQ_ERR_NOT_SUPPORTED; }
   // Stored index data, as applications keep it. A null buffer asks for the length.
   virtual ResultCode GetRefValue(uint8_t* /*buffer*/, uint32_t* /*length*/) { return TQ_ERR_NOT_SUPPORTED; }

@@ -50,8 +50,9 @@ class ISplitter {
     return TQ_ERR_NOT_SUPPORTED;
   }
   virtual ResultCode ClearStreamValues() = 0;
-  // After a jump: the number of the next video frame, for streams that carry none of their own.
-  virtual void SetNextFrameNumber(uint32_t /*number*/) {}
+  // After a jump: number and stamp of the next video frame, counted from the first one of the stream. Streams without
+  // numbers need the number, and both are needed where the jump comes before the first frame was seen.
+  virtual void SetNextFrame(uint32_t /*number*/, uint32_t /*stamp_ms*/) {}
 
   virtual ResultCode StorePreRecordFrame() { return TQ_OK; }
   virtual ResultCode SetPreRecordFlag(bool /*on*/, const _TQ_MEDIA_INFO_& /*info*/) { return TQ_OK; }

@@ -1,30 +1,81 @@
 #include "core/module/factories.h"
 
+#include "decoder/audio_decoder.h"
+#include "decoder/video_decoder.h"
+#include "render/audio_play.h"
+#include "render/video_display.h"
+#include "source/file_source.h"
+#include "source/stream_buffer.h"
+#include "source/stream_source.h"
+#include "splitter/mp4/mp4_splitter.h"
+#include "splitter/mpeg2/mpeg2_splitter.h"
+#include "splitter/own/own_splitter.h"
+
 namespace tessel {
 
-std::shared_ptr<CStreamBuffer> MakeStreamBuffer(uint32_t) { return nullptr; }
+std::shared_ptr<CStreamBuffer> MakeStreamBuffer(uint32_t capacity) {
+  try {
+    return std::make_shared<CStreamBuffer>(capacity);
+  } catch (const std::bad_alloc&) {
+    return nullptr;
+  }
+}
 
-std::shared_ptr<ISource> MakeFileSource(IStageOwner&) { return nullptr; }
-std::shared_ptr<ISource> MakeStreamSource(IStageOwner&) { return nullptr; }
+std::shared_ptr<ISource> MakeFileSource(IStageOwner& owner) { return std::make_shared<CFileSource>(owner); }
+std::shared_ptr<ISource> MakeStreamSource(IStageOwner& owner) { return std::make_shared<CStreamSource>(owner); }
 
-std::shared_ptr<ISplitter> MakeSplitter(uint32_t system_format, IStageOwner&, uint32_t) {
+std::shared_ptr<ISplitter> MakeSplitter(uint32_t system_format, IStageOwner& owner, uint32_t channel) {
   switch (system_format) {
+    case kFormatOwn:
+      return std::make_shared<CZorSplitter>(owner, channel);
+    case kFormatProgramStream:
+    case kFormatTransportStream:
+      return std::make_shared<CMPEG2Splitter>(owner, channel, static_cast<SystemFormat>(system_format));
+    case kFormatMp4:
+      return std::make_shared<CMPEG4Splitter>(owner, channel);
     default:
       return nullptr;
   }
 }
 
-bool IsVideoCodec(uint32_t codec) { return (codec >= kCodecOwnH264 && codec <= kCodecSvac) || codec == kCodecH264; }
-
-std::shared_ptr<IDecoder> MakeDecoder(uint32_t codec, IStageOwner&, uint32_t) {
+std::shared_ptr<IDecoder> MakeDecoder(uint32_t codec, IStageOwner& owner, uint32_t channel) {
   switch (codec) {
+    case kCodecOwnH264:
+    case kCodecMpeg2:
+    case kCodecMpeg4:
+    case kCodecMjpeg:
+    case kCodecH265:
+    case kCodecSvac:
+    case kCodecH264:
+      return std::make_shared<CZOVDecoder>(owner, channel, static_cast<CodecId>(codec));
+    case kCodecG7221Old1:
+    case kCodecG7221Old2:
+    case kCodecG7221Old3:
+    case kCodecMpegAudio:
+    case kCodecAac:
+    case kCodecPcm:
+    case kCodecPcm2:
+    case kCodecG711Mu:
+    case kCodecG711A:
+    case kCodecG7221:
+    case kCodecG726:
+    case kCodecG726b:
+    case kCodecG726At16k:
+    case kCodecSilent1:
+    case kCodecSilent2:
+    case kCodecSilent3:
+      return std::make_shared<CZOADecoder>(owner, channel, static_cast<CodecId>(codec));
     default:
       return nullptr;
   }
 }
 
-std::shared_ptr<IRenderer> MakeRenderer(uint32_t kind, IStageOwner&, uint32_t) {
+std::shared_ptr<IRenderer> MakeRenderer(uint32_t kind, IStageOwner& owner, uint32_t channel) {
   switch (kind) {
+    case kRendererAudio:
+      return std::make_shared<CAudioPlay>(owner, channel);
+    case kRendererVideo:
+      return std::make_shared<CVideoDisplay>(owner, channel);
     default:
       return nullptr;
   }

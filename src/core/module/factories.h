@@ -12,13 +12,11 @@
 
 namespace tessel {
 
-std::shared_ptr<CStreamBuffer> MakeStreamBuffer(uint32_t capacity);
+std::shared_ptr<CStreamBuffer> MakeStreamBuffer(uint32_t capacity);  // null when memory runs out
 std::shared_ptr<ISource> MakeFileSource(IStageOwner& owner);
 std::shared_ptr<ISource> MakeStreamSource(IStageOwner& owner);
 std::shared_ptr<ISplitter> MakeSplitter(uint32_t system_format, IStageOwner& owner, uint32_t channel);
 std::shared_ptr<IDecoder> MakeDecoder(uint32_t codec, IStageOwner& owner, uint32_t channel);
 std::shared_ptr<IRenderer> MakeRenderer(uint32_t kind, IStageOwner& owner, uint32_t channel);
-
-bool IsVideoCodec(uint32_t codec);
 
 }  // namespace tessel

@@ -1,0 +1,102 @@
+// The H.264 decoder (codec 0x100). It lives in memory that the caller supplies and decodes access units on threads of
+// its own; pictures come back through a callback, one for each unit, in the order in which the units were given.
+//
+//   GetMemSize -> the caller allocates each block of non-zero size, aligned to 64 bytes -> Create -> SetOutputCallback
+//   -> Decode for every unit ... -> Flush to wait for the pictures -> Destroy -> the caller frees the blocks.
+//
+// 8-bit 4:2:0 streams of frames or of field pairs: no macroblock-adaptive frame/field coding, no frames in interlaced
+// sequences, no slice groups, no arbitrary slice order, no data partitions.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "codec/common/video_dec.h"
+
+namespace tessel {
+
+struct AvcDecoder;
+
+inline constexpr int kAvcMemBlocks = 50;
+
+struct AvcDecParams {
+  int32_t width = 0;  // luma samples, rounded up to whole macroblocks; other sizes in the stream are refused
+  int32_t height = 0;
+  int32_t ref_count = 0;  // the stream's max_num_ref_frames, 0 to 32
+  int32_t threads = 1;    // 1 to 8 pictures at once
+  // False: the first picture that is not whole stops the decoder. True: damaged pictures are reported and decoding goes
+  // on.
+  bool tolerate_errors = false;
+  size_t mem_sizes[kAvcMemBlocks] = {};  // written by GetMemSize; 0: block not needed
+  uint8_t* mem_blocks[kAvcMemBlocks] = {};
+};
+
+// AVCDEC_Create: the threads could not be started.
+inline constexpr CodecResult kAvcNoThreads = 0x80000008;
+
+// What VideoDecIo::frame_record points to; written before the callback.
+struct AvcPictureReport {
+  bool field_picture = false;  // each plane holds the top field's rows, then the bottom field's
+  uint8_t missing_field = 0;   // 1 top, 2 bottom
+  bool order_restart = false;  // picture_order counts anew from here (IDR and the like)
+};
+
+// Result of a picture, in the callback.
+//   CODEC_OK                the picture is in the planes
+//   kAvcNoPicture           the unit held no slice, parameter sets for example; the planes are untouched
+//   CODEC_ERR_BITSTREAM     the picture is in the planes, but parts of it are damaged (only with tolerate_errors)
+//   kAvcStopped             the picture failed and the decoder has stopped: Decode takes nothing more, units that were
+//                           waiting are dropped without a callback; destroy it and start anew at a key frame
+inline constexpr CodecResult kAvcNoPicture = 0;
+inline constexpr CodecResult kAvcStopped = CODEC_ERR_NO_PICTURE;
+
+// Runs on a thread of the decoder. It may call GetWatermark, but not Flush or Destroy, which wait for it.
+using AvcOutputCallback = void (*)(CodecResult result, VideoDecIo* io, AvcDecoder* decoder, int32_t context_index,
+                                   void* user);
+
+struct AvcSpsInfo {
+  int32_t width = 0;  // coded size in luma samples
+  int32_t height = 0;
+  bool interlaced = false;
+  uint32_t profile_idc = 0;
+  uint32_t level_idc = 0;
+  uint32_t log2_max_frame_num = 0;
+  uint32_t max_num_ref_frames = 0;
+  uint32_t crop_left = 0;  // luma samples
+  uint32_t crop_right = 0;
+  uint32_t crop_top = 0;
+  uint32_t crop_bottom = 0;
+  bool video_full_range_flag = false;
+};
+
+enum class AvcFrameType : uint8_t { kI = 0, kP = 1, kB = 2 };
+
+CodecResult AVCDEC_GetMemSize(AvcDecParams* params);
+CodecResult AVCDEC_Create(const AvcDecParams* params, AvcDecoder** decoder);
+CodecResult AVCDEC_Destroy(AvcDecoder* decoder);
+
+// Before the first Decode.
+CodecResult AVCDEC_SetOutputCallback(AvcDecoder* decoder, AvcOutputCallback callback, void* user);
+// Both take effect with the next picture that starts.
+CodecResult AVCDEC_EnableWatermark(AvcDecoder* decoder, bool on);
+// Off: B pictures that no other picture refers to are not deblocked, which is faster.
+CodecResult AVCDEC_SetBSliceDeblocking(AvcDecoder* decoder, bool on);
+
+// One access unit (for field pairs both fields) as a byte stream with start codes. `io` with its input, planes and
+// frame_record belongs to the decoder until the callback, and the input is changed. CODEC_BUSY: nothing was taken, try
+// again when a picture has come back; that never happens after kAvcStopped.
+CodecResult AVCDEC_Decode(AvcDecoder* decoder, VideoDecIo* io);
+// Waits until every unit has been called back.
+CodecResult AVCDEC_Flush(AvcDecoder* decoder);
+
+// Inside the callback, with its context index: the hidden block of the picture, `block` points to it. Returns its size,
+// 0 for none.
+uint32_t AVCDEC_GetWatermark(AvcDecoder* decoder, int32_t context_index, const uint8_t** block);
+
+// Of one SPS unit, from its header byte on. Anything but CODEC_OK: this decoder cannot decode the stream.
+CodecResult AVCDEC_GetSpsInfo(const uint8_t* unit, size_t size, AvcSpsInfo* info);
+// Of the first slice of an access unit; IDR pictures are kI.
+CodecResult AVCDEC_GetFrameType(const uint8_t* stream, size_t size, AvcFrameType* type);
+uint32_t AVCDEC_GetVersion();
+
+}  // namespace tessel

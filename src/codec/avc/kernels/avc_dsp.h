@@ -1,0 +1,218 @@
+// The pixel kernels of the H.264 decoder: what the decoder calls, one macroblock, partition or block at a time.
+//
+// 8-bit 4:2:0. A picture has a luma plane and one chroma plane of interleaved Cb/Cr pairs (a macroblock's chroma is 8
+// rows of 16 bytes); both have the same row step. Kernels keep no state, allocate nothing, check nothing and need no
+// alignment; several pictures' threads run them at once.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+
+namespace tessel {
+
+// Quarter luma samples, which are eighth chroma samples.
+struct AvcMv {
+  int16_t x = 0;
+  int16_t y = 0;
+  bool operator==(const AvcMv&) const = default;
+};
+
+// Availability of neighbours, of a macroblock or of a block inside it.
+enum AvcAvail : uint32_t { AVC_LEFT = 1, AVC_TOP = 2, AVC_TOP_RIGHT = 4, AVC_TOP_LEFT = 8 };
+
+// --- Residual
+// --------------------------------------------------------------------------------------------------------- Levels are
+// raw and lie column by column: row i, column j of a 4x4 block at 4j + i, of an 8x8 block at 8j + i. Every kernel adds
+// to the prediction in dst and leaves the levels it consumed at zero.
+//   flat    a row of AvcFlatDequant4x4 or AvcFlatDequant8x8 for the QP (no scaling matrices)
+//   scale   LevelScale (16 or 64 factors, in the order of the levels) for QP % 6, with the QP itself
+
+// normAdjust << (QP / 6) of clause 8.5.9, so normAdjust itself for QP 0 to 5. Position k of a 4x4 block is entry k & 7,
+// of an 8x8 block entry k & 31.
+struct AvcFlatDequantTables {
+  int16_t for4x4[52][8];
+  int16_t for8x8[52][32];
+};
+extern const AvcFlatDequantTables kAvcFlatDequant;
+inline constexpr const auto& AvcFlatDequant4x4 = kAvcFlatDequant.for4x4;
+inline constexpr const auto& AvcFlatDequant8x8 = kAvcFlatDequant.for8x8;
+
+using AvcResidualFn = void (*)(uint8_t* dst, ptrdiff_t step, int16_t* coef, const int16_t* flat);
+using AvcResidualScaledFn = void (*)(uint8_t* dst, ptrdiff_t step, int16_t* coef, const int32_t* scale, int qp);
+
+// --- Inter prediction
+// ------------------------------------------------------------------------------------------------- src is the block's
+// own position in the reference plane; the kernel applies the vector. Put writes, Avg leaves the rounded average with
+// what dst holds (list 1 after list 0). Luma reads at most 2 columns left, 3 right, 2 rows above and 3 below the block;
+// chroma one pair right and one row below.
+using AvcMcFn = void (*)(const uint8_t* src, uint8_t* dst, ptrdiff_t src_step, ptrdiff_t dst_step, AvcMv mv);
+
+// Weighted prediction reads predictions whose rows lie 16 bytes apart and writes the picture.
+inline constexpr ptrdiff_t kAvcPredictionStep = 16;
+
+// Weight and offset of a luma block ([0]) or of the Cb ([0]) and Cr ([1]) samples of a chroma block.
+struct AvcWeight {
+  int32_t weight[2];
+  int32_t offset[2];
+  int32_t log2_denom;  // 0..7
+};
+
+// weight[list][plane]; offset is (o0 + o1 + 1) >> 1, log2_denom that of the slice.
+struct AvcBiWeight {
+  int32_t weight[2][2];
+  int32_t offset[2];
+  int32_t log2_denom;  // 0..7
+};
+
+using AvcWeightFn = void (*)(uint8_t* dst, ptrdiff_t step, const uint8_t* src, const AvcWeight& weight);
+using AvcBiWeightFn = void (*)(uint8_t* dst, ptrdiff_t step, const uint8_t* src0, const uint8_t* src1,
+                               const AvcBiWeight& weight);
+
+// --- Deblocking
+// -------------------------------------------------------------------------------------------------------
+
+// What the filter must know of a macroblock. The decoder keeps one for each macroblock of the current row and the row
+// above, so an edge between two slices is no special case.
+struct AvcMbEdgeInfo {
+  AvcMv mv[2][16];      // raster order of the 4x4 blocks; zero where the block does not use the list
+  int8_t ref_id[2][4];  // reference picture of each 8x8 block: equal exactly when the picture is the same, -1 for none
+  uint16_t coded;  // bit 4 * row + column: the 4x4 block has coefficients; with the 8x8 transform, its 8x8 block has
+  uint8_t partitions;  // 0 one 16x16, 1 two 16x8, 2 two 8x16, 3 four 8x8, 4 smaller ones
+  uint8_t qp;          // QP_Y, 0 for I_PCM
+  bool intra;          // mv and ref_id are not read then
+  bool transform8x8;
+};
+
+// The first three change with every macroblock, the others with the slice.
+struct AvcDeblockInput {
+  const AvcMbEdgeInfo* mb = nullptr;
+  const AvcMbEdgeInfo* left = nullptr;  // null: this edge is not filtered
+  const AvcMbEdgeInfo* top = nullptr;
+  int list_count = 1;  // 2 when any macroblock of the picture so far may use list 1
+  bool field_picture = false;
+  int filter_offset_a = 0;           // FilterOffsetA, FilterOffsetB
+  int filter_offset_b = 0;           //
+  int chroma_qp_offset[2] = {0, 0};  // chroma_qp_index_offset, second_chroma_qp_index_offset
+};
+
+// bS of the luma edges (H.264 8.7.2.1): [0..3] vertical at x = 0, 4, 8, 12, [4..7] horizontal at y = 0, 4, 8, 12. Byte
+// k, counted from the lowest, is that of lines 4k to 4k + 3.
+struct AvcMbBoundaryStrengths {
+  uint32_t edges[8];
+};
+
+// QPc for qPI -12..63: index with qPI + 12.
+extern const uint8_t AvcChromaQpTable[76];
+inline int AvcChromaQp(int qp_plus_offset) { return AvcChromaQpTable[qp_plus_offset + 12]; }
+
+// --- The tables
+// -------------------------------------------------------------------------------------------------------
+
+struct AvcDspTable {
+  AvcResidualFn AvcIdct4x4Add;
+  AvcResidualScaledFn AvcIdct4x4AddScaled;
+  // The four 4x4 blocks of an 8x8 quadrant: coef is the top-left one's, the others lie at + 16, + 64 and + 80.
+  AvcResidualFn AvcIdct4x4AddQuad;
+  AvcResidualScaledFn AvcIdct4x4AddQuadScaled;
+  AvcResidualFn AvcIdct8x8Add;
+  AvcResidualScaledFn AvcIdct8x8AddScaled;
+  // All 16 blocks; dc holds the 16 DC levels, also column by column, and is left as it is. Bits 0 to 3 of cbp tell
+  // which quadrants have AC levels.
+  void (*AvcIntra16x16ResidualAdd)(uint8_t* dst, ptrdiff_t step, int16_t* coef, const int16_t* dc, uint32_t cbp,
+                                   const int16_t* flat);
+  void (*AvcIntra16x16ResidualAddScaled)(uint8_t* dst, ptrdiff_t step, int16_t* coef, const int16_t* dc, uint32_t cbp,
+                                         const int32_t* scale, int qp);
+  // coef: 4 Cb blocks, then 4 Cr blocks, each with its DC level at index 0. flat, scale and qp: {Cb, Cr}.
+  void (*AvcChromaResidualAdd)(uint8_t* dst, ptrdiff_t step, int16_t* coef, const int16_t* const flat[2]);
+  void (*AvcChromaResidualAddScaled)(uint8_t* dst, ptrdiff_t step, int16_t* coef, const int32_t* const scale[2],
+                                     const int qp[2]);
+
+  // Chroma sizes are those of one component.
+  AvcMcFn AvcLumaMc16x16Put, AvcLumaMc16x16Avg;
+  AvcMcFn AvcLumaMc16x8Put, AvcLumaMc16x8Avg;
+  AvcMcFn AvcLumaMc8x16Put, AvcLumaMc8x16Avg;
+  AvcMcFn AvcLumaMc8x8Put, AvcLumaMc8x8Avg;
+  AvcMcFn AvcLumaMc4x4Put, AvcLumaMc4x4Avg;
+  AvcMcFn AvcChromaMc8x8Put, AvcChromaMc8x8Avg;
+  AvcMcFn AvcChromaMc8x4Put, AvcChromaMc8x4Avg;
+  AvcMcFn AvcChromaMc4x8Put, AvcChromaMc4x8Avg;
+  AvcMcFn AvcChromaMc4x4Put, AvcChromaMc4x4Avg;
+  AvcMcFn AvcChromaMc2x2Put, AvcChromaMc2x2Avg;
+
+  AvcWeightFn AvcWeightLuma16x16, AvcWeightLuma16x8, AvcWeightLuma8x16, AvcWeightLuma8x8, AvcWeightLuma4x4;
+  AvcWeightFn AvcWeightChroma8x8, AvcWeightChroma8x4, AvcWeightChroma4x8, AvcWeightChroma4x4, AvcWeightChroma2x2;
+  AvcBiWeightFn AvcBiWeightLuma16x16, AvcBiWeightLuma16x8, AvcBiWeightLuma8x16, AvcBiWeightLuma8x8, AvcBiWeightLuma4x4;
+  AvcBiWeightFn AvcBiWeightChroma8x8, AvcBiWeightChroma8x4, AvcBiWeightChroma4x8, AvcBiWeightChroma4x4,
+      AvcBiWeightChroma2x2;
+
+  // Writes all strengths; false when they are all 0, so that there is nothing to filter.
+  bool (*AvcBoundaryStrength)(const AvcDeblockInput& in, AvcMbBoundaryStrengths& strengths);
+  // Filters the macroblock's edges; changes up to 3 columns of the left neighbour and 3 rows of the upper one.
+  void (*AvcDeblockMb)(const AvcDeblockInput& in, const AvcMbBoundaryStrengths& strengths, uint8_t* luma,
+                       uint8_t* chroma, ptrdiff_t step);
+
+  // Keeps the samples that later intra prediction needs, before they are deblocked: the bottom luma and chroma row (16
+  // bytes each), and the right column (16 luma samples, then the last Cb/Cr pair of 8 chroma rows).
+  void (*AvcSaveIntraEdges)(const uint8_t* luma, const uint8_t* chroma, ptrdiff_t step, uint8_t* luma_row,
+                            uint8_t* chroma_row, uint8_t* left_edge);
+  // Interleaved pairs to two planes without gaps.
+  void (*AvcSplitChromaPlanes)(const uint8_t* src, ptrdiff_t src_step, uint8_t* cb, uint8_t* cr, int pairs, int rows);
+};
+
+// Border extension. row is the first row to work on, from the start of its left border; width counts both borders (32
+// bytes each); step is the distance to the next row of the same frame or field.
+using AvcPadFn = void (*)(uint8_t* row, int width, ptrdiff_t step);
+
+struct AvcPadTable {
+  AvcPadFn AvcPadChromaSides;   // 8 rows
+  AvcPadFn AvcPadLumaSides;     // 16 rows
+  AvcPadFn AvcPadChromaBottom;  // 10 rows, copies of the row before the first
+  AvcPadFn AvcPadLumaBottom;    // 20 rows, likewise
+  AvcPadFn AvcPadChromaTop;     // 10 rows, copies of the row after the last
+  AvcPadFn AvcPadLumaTop;       // 20 rows, likewise
+};
+
+struct AvcKernels {
+  AvcDspTable dsp;
+  AvcPadTable pad;
+};
+
+// The fastest kernels for this machine: chosen at the first call, then only read.
+const AvcKernels& AvcGetKernels();
+
+// A kernel set fills the slots it has; the portable one has all. Sets are installed in this order over each other.
+struct AvcKernelSet {
+  const char* name;
+  bool (*usable)();
+  void (*install)(AvcKernels& kernels);
+};
+std::span<const AvcKernelSet> AvcKernelSets();
+
+// --- Intra prediction
+// ------------------------------------------------------------------------------------------------- top[x] is the
+// sample above column x (top-right ones follow), left[y * left_step] the one left of row y, corner the one above left.
+// avail holds AvcAvail bits; samples that are not available are not read, and conforming streams don't choose a mode
+// that needs them.
+using AvcIntraBlockFn = void (*)(uint8_t* dst, ptrdiff_t step, const uint8_t* top, const uint8_t* left,
+                                 ptrdiff_t left_step, uint8_t corner, uint32_t avail);
+// For whole macroblocks the left samples are contiguous and the corner is top[-1] (chroma: pairs, corner top[-2],
+// top[-1]).
+using AvcIntraMbFn = void (*)(uint8_t* dst, ptrdiff_t step, const uint8_t* top, const uint8_t* left, uint32_t avail);
+
+struct AvcIntraPredTable {
+  AvcIntraBlockFn intra4x4[9];  // by Intra4x4PredMode
+  AvcIntraBlockFn intra8x8[9];  // by Intra8x8PredMode
+  AvcIntraMbFn intra16x16[4];   // 0 DC, 1 horizontal, 2 vertical, 3 plane: not the order of Intra16x16PredMode
+  AvcIntraMbFn chroma[4];       // by intra_chroma_pred_mode, the same order
+};
+extern const AvcIntraPredTable kAvcIntraPred;
+
+// --- Motion vector prediction
+// ----------------------------------------------------------------------------------------- Median prediction
+// (H.264 8.4.1.3.1) out of caches with rows of 8 entries: ref_idx and mv point to the partition's top-left 4x4 block,
+// whose left neighbour is entry -1 and upper one entry -8. ref_idx[0] already holds the partition's index; a neighbour
+// that is unavailable, intra or without this list holds -1 and a zero vector. width counts 4x4 blocks.
+AvcMv AvcPredictMv(const int8_t* ref_idx, const AvcMv* mv, uint32_t avail, int width);
+
+}  // namespace tessel

@@ -1,0 +1,42 @@
+// libavcodec's H.265 decoder, set up to give every picture in decoding order and without a word on the terminal.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "core/bytes/byte_reader.h"
+
+struct AVCodecContext;
+struct AVFrame;
+struct AVPacket;
+
+namespace tessel {
+
+struct AvFree {
+  void operator()(AVCodecContext* context) const;
+  void operator()(AVFrame* frame) const;
+  void operator()(AVPacket* packet) const;
+};
+using AvFramePtr = std::unique_ptr<AVFrame, AvFree>;
+
+enum class CoreThreads { kFrames, kSlices };
+
+class HevcCore {
+ public:
+  bool Open(int thread_count, CoreThreads threads, int32_t log2_ctb_size);
+
+  // Decodes one access unit. Its picture carries `number` as pts; with n frame threads it comes at the latest with the
+  // packet sent n - 1 later. All pictures must be received before the next packet.
+  void Send(ByteSpan bytes, int64_t number);
+  bool Receive(AVFrame* picture);
+
+  // Whether every coding tree block was decoded. libavcodec passes a picture with a lost slice as good.
+  bool IsWhole(const AVFrame& picture) const;
+
+ private:
+  std::unique_ptr<AVCodecContext, AvFree> context_;
+  std::unique_ptr<AVPacket, AvFree> packet_;
+  int32_t log2_ctb_size_ = 0;
+};
+
+}  // namespace tessel

@@ -1,0 +1,180 @@
+#include "codec/hevc/decoder.h"
+
+extern "C" {
+#include <libavutil/frame.h>
+}
+
+#include <chrono>
+#include <new>
+#include <utility>
+
+namespace tessel {
+namespace {
+
+// How long a picture may stay held back in libavcodec while the next unit is awaited. Longer than the 2 ms after which
+// a refused caller comes again, or several threads would work like one.
+constexpr std::chrono::milliseconds kNextUnitWait{3};
+
+// An access unit delimiter without a picture: pushes a held-back one out and, unlike draining, keeps the references.
+constexpr uint8_t kFiller[] = {0, 0, 0, 1, 0x46, 0x01, 0x50};
+constexpr int64_t kFillerNumber = -1;
+
+int ThreadCount(const HevcDecParam& param) {
+  return param.thread_count > 4 ? param.thread_count & ~1 : param.thread_count;
+}
+
+}  // namespace
+
+HevcDecHandle::HevcDecHandle(const HevcDecParam& param)
+    : format_{param.width, param.height, param.stream_info->high_bit_depth != 0}, filter_(param.width, param.height) {}
+
+HevcDecHandle::~HevcDecHandle() {
+  {
+    const std::lock_guard lock(mutex_);
+    stopped_ = closing_ = true;
+  }
+  work_.notify_one();
+  if (worker_.joinable()) worker_.join();
+}
+
+bool HevcDecHandle::Start(const HevcDecParam& param) {
+  const int threads = ThreadCount(param);
+  // libavcodec has either kind, not both: many slice threads become frame threads, which serve every stream.
+  const bool frame_threads = threads > 1 && (param.thread_mode == 0 || threads > 4);
+  picture_.reset(av_frame_alloc());
+  previous_.reset(av_frame_alloc());
+  if (!picture_ || !previous_) return false;
+  if (!core_.Open(threads, frame_threads ? CoreThreads::kFrames : CoreThreads::kSlices,
+                  param.stream_info->log2_ctb_size)) {
+    return false;
+  }
+  if (frame_threads) {
+    held_back_ = threads - 1;
+    worker_ = std::thread(&HevcDecHandle::Run, this);
+  }
+  return true;
+}
+
+void HevcDecHandle::SetCallback(HevcOutputCallback callback, void* user) {
+  Flush();
+  callback_ = callback;
+  user_ = user;
+}
+
+CodecResult HevcDecHandle::Decode(VideoDecIo* io) {
+  uint64_t number;
+  {
+    const std::lock_guard lock(mutex_);
+    if (stopped_ || accepted_ - delivered_ > held_back_) return CODEC_BUSY;
+    number = accepted_;
+  }
+  Unit& unit = UnitAt(number);
+  unit.io = io;
+  try {
+    filter_.Filter({io->input, io->input_length}, unit.filtered);
+  } catch (const std::bad_alloc&) {
+    unit.filtered.bytes.clear();  // keeps its place in the order, without a picture
+  }
+  {
+    const std::lock_guard lock(mutex_);
+    if (stopped_) return CODEC_BUSY;  // meanwhile
+    ++accepted_;
+  }
+  if (worker_.joinable()) {
+    work_.notify_one();
+    return CODEC_OK;
+  }
+  SendNextUnit();
+  return last_result_ == CODEC_OK ? CODEC_OK : CODEC_BUSY;
+}
+
+void HevcDecHandle::Flush() {
+  std::unique_lock lock(mutex_);
+  flushing_ = true;
+  work_.notify_one();
+  idle_.wait(lock, [&] { return delivered_ == accepted_; });
+  flushing_ = false;
+}
+
+void HevcDecHandle::Stop() {
+  {
+    const std::lock_guard lock(mutex_);
+    stopped_ = true;
+  }
+  work_.notify_one();
+}
+
+void HevcDecHandle::Run() {
+  std::unique_lock lock(mutex_);
+  const auto more_to_do = [&] { return sent_ < accepted_ || flushing_ || stopped_; };
+  while (!closing_) {
+    if (stopped_) {
+      sent_ = delivered_ = accepted_;
+      idle_.notify_all();
+      work_.wait(lock, [&] { return closing_; });
+    } else if (sent_ < accepted_) {
+      lock.unlock();
+      SendNextUnit();
+      lock.lock();
+    } else if (delivered_ == accepted_) {
+      work_.wait(lock, [&] { return sent_ < accepted_ || stopped_; });
+    } else if (!work_.wait_for(lock, kNextUnitWait, more_to_do) || flushing_) {
+      while (sent_ == accepted_ && delivered_ < accepted_ && !stopped_) {
+        lock.unlock();
+        SendPacket(kFiller, kFillerNumber);
+        lock.lock();
+      }
+    }
+  }
+}
+
+void HevcDecHandle::SendNextUnit() {
+  const uint64_t number = sent_++;
+  Unit& unit = UnitAt(number);
+  if (unit.filtered.bytes.empty()) return DeliverAnswered();
+  unit.packet = packets_ + 1;
+  SendPacket(unit.filtered.bytes, static_cast<int64_t>(number));
+}
+
+void HevcDecHandle::SendPacket(ByteSpan bytes, int64_t number) {
+  core_.Send(bytes, number);
+  ++packets_;
+  while (core_.Receive(picture_.get())) {
+    // An SPS that could not be changed lets pictures come late: their units are gone.
+    if (picture_->pts < static_cast<int64_t>(delivered_)) continue;
+    while (static_cast<int64_t>(delivered_) < picture_->pts) Deliver(false);
+    Deliver(true);
+  }
+  DeliverAnswered();
+}
+
+// The oldest units whose answer from libavcodec was no picture, or that it never saw.
+void HevcDecHandle::DeliverAnswered() {
+  while (delivered_ < sent_) {
+    const Unit& unit = UnitAt(delivered_);
+    if (!unit.filtered.bytes.empty() && unit.packet + held_back_ > packets_) return;
+    Deliver(false);
+  }
+}
+
+// Gives the oldest unit its callback; `decoded` says that picture_ is its picture.
+void HevcDecHandle::Deliver(bool decoded) {
+  const Unit& unit = UnitAt(delivered_);
+  bool written = false;
+  if (stopped_) {
+    // Nobody waits for the picture.
+  } else if (decoded) {
+    written = core_.IsWhole(*picture_) && WritePicture(*picture_, format_, unit.io);
+    if (written) std::swap(picture_, previous_);
+  } else if (unit.filtered.undecodable_leading && previous_->buf[0]) {
+    written = WritePicture(*previous_, format_, unit.io);  // no fault of the stream: the last picture stays on
+  }
+  last_result_ = written ? CODEC_OK : CODEC_ERR_NO_PICTURE;
+  if (!stopped_ && callback_) callback_(last_result_, unit.io, this, 0, user_);
+
+  const std::lock_guard lock(mutex_);
+  ++delivered_;
+  if (delivered_ == accepted_) idle_.notify_all();
+}
+
+}  // namespace tessel

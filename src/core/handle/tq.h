@@ -1,0 +1,141 @@
+// The internal interface: every operation of a player by its handle. The public functions of tessel.h are built on it.
+// Results are ResultCodes, unless said otherwise; an unknown handle answers TQ_ERR_HANDLE.
+#pragma once
+
+#include <cstdint>
+
+#include "core/media/callbacks.h"
+#include "core/media/media_info.h"
+#include "core/media/renderer.h"
+#include "core/os/result_code.h"
+
+#define TQ_API __attribute__((visibility("default")))
+
+namespace tessel {
+
+enum _THREAD_STATUS_ : int32_t {
+  kPooledHandle = 0,  // calls of one handle are serialised here, and its player is destroyed later
+  kDirectHandle = 1,  // the caller calls one at a time
+};
+
+struct _TQ_DECRYPT_KEY_ {
+  uint32_t type = 0;             // 0 none, 1 AES
+  int32_t bits = 0;              // 128
+  const uint8_t* key = nullptr;  // copied
+};
+
+struct _TQ_STREAM_DATA_ {
+  uint32_t length = 0;
+  const uint8_t* data = nullptr;
+};
+
+// Handles.
+TQ_API ResultCode TQ_CreateHandle(PlayerHandle* handle, _THREAD_STATUS_ mode, int32_t player_id);
+TQ_API ResultCode TQ_DestroyHandle(PlayerHandle handle);
+TQ_API uint32_t TQ_GetSdkVersion();
+
+// Configuration and engines. Timer types are 1 and 2; display mode 1 is a thread, 0 a timer.
+TQ_API ResultCode TQ_SetVideoEngine(PlayerHandle handle, uint32_t engine);
+TQ_API ResultCode TQ_GetVideoEngine(PlayerHandle handle, uint32_t* engine);
+TQ_API ResultCode TQ_SetAudioEngine(PlayerHandle handle, uint32_t engine);
+TQ_API ResultCode TQ_GetAudioEngine(PlayerHandle handle, uint32_t* engine);
+TQ_API ResultCode TQ_SetTimerType(PlayerHandle handle, uint32_t type);
+TQ_API ResultCode TQ_GetTimerType(PlayerHandle handle, uint32_t* type);
+TQ_API ResultCode TQ_SetBufferValue(PlayerHandle handle, _TQ_BUFFER_ kind, uint32_t value);
+TQ_API ResultCode TQ_GetBufferValue(PlayerHandle handle, _TQ_BUFFER_ kind, uint32_t* value);
+TQ_API ResultCode TQ_ResetBuffer(PlayerHandle handle, _TQ_BUFFER_ kind);
+TQ_API ResultCode TQ_ResetSourceBufFlag(PlayerHandle handle);
+TQ_API ResultCode TQ_SetStreamMode(PlayerHandle handle, uint32_t streams, uint32_t mode);
+TQ_API ResultCode TQ_GetStreamMode(PlayerHandle handle, uint32_t* streams, uint32_t* mode);
+TQ_API ResultCode TQ_SetDecodeEngine(PlayerHandle handle, uint32_t engine);
+TQ_API ResultCode TQ_SetVehDecodeLevel(PlayerHandle handle, uint32_t level);
+TQ_API ResultCode TQ_SetDisplayMode(PlayerHandle handle, uint32_t mode);
+TQ_API ResultCode TQ_SetDisplayType(PlayerHandle handle, uint32_t bits);
+TQ_API ResultCode TQ_GetDisplayType(PlayerHandle handle, uint32_t* bits);
+TQ_API ResultCode TQ_SetRotateAngle(PlayerHandle handle, uint32_t region, int32_t code);
+
+// Opening and input.
+TQ_API ResultCode TQ_OpenURL(PlayerHandle handle, const char* url);  // not supported
+TQ_API ResultCode TQ_OpenFile(PlayerHandle handle, const char* path);
+TQ_API ResultCode TQ_OpenStream(PlayerHandle handle, const _TQ_STREAM_DATA_* header);
+TQ_API ResultCode TQ_OpenStreamAdvanced(PlayerHandle handle, int32_t kind, const char* session, uint32_t length);
+TQ_API ResultCode TQ_InputData(PlayerHandle handle, const _TQ_STREAM_DATA_* data);
+TQ_API ResultCode TQ_Close(PlayerHandle handle);
+TQ_API ResultCode TQ_GetMediaInfo(PlayerHandle handle, _TQ_MEDIA_INFO_* info);
+TQ_API ResultCode TQ_CompareMediaHeader(PlayerHandle handle, const uint8_t* header, uint32_t length, bool* same);
+TQ_API ResultCode TQ_GetPreBufSize(PlayerHandle handle, uint32_t* size);
+TQ_API ResultCode TQ_SetDecryptKey(PlayerHandle handle, const _TQ_DECRYPT_KEY_* key);
+// Copies the key into `buffer`, which holds 32 bytes; key->key points there.
+TQ_API ResultCode TQ_GetDecryptKey(PlayerHandle handle, _TQ_DECRYPT_KEY_* key, uint8_t* buffer);
+TQ_API uint32_t TQ_GetVideoTrackCnt(PlayerHandle handle);  // the count; 0 for an unknown handle
+TQ_API uint32_t TQ_GetAudioTrackCnt(PlayerHandle handle);
+TQ_API ResultCode TQ_SetVideoTrackCnt(PlayerHandle handle, int32_t track);
+TQ_API ResultCode TQ_SetAudioTrackCnt(PlayerHandle handle, int32_t track);
+
+// Play control and positions.
+TQ_API ResultCode TQ_Play(PlayerHandle handle);
+TQ_API ResultCode TQ_Stop(PlayerHandle handle);
+TQ_API ResultCode TQ_Pause(PlayerHandle handle, int32_t flag);  // 1 pauses, 0 resumes
+TQ_API ResultCode TQ_SetPlaySpeed(PlayerHandle handle, int32_t speed);
+TQ_API ResultCode TQ_GetPlaySpeed(PlayerHandle handle, int32_t* speed);
+TQ_API ResultCode TQ_FrameForward(PlayerHandle handle);
+TQ_API ResultCode TQ_FrameBackward(PlayerHandle handle);
+TQ_API ResultCode TQ_BackPlay(PlayerHandle handle);
+TQ_API ResultCode TQ_RefreshPlay(PlayerHandle handle, uint32_t region);
+TQ_API ResultCode TQ_SetPlayPosition(PlayerHandle handle, _TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place);
+TQ_API ResultCode TQ_GetPlayPosition(PlayerHandle handle, _TQ_POS_TYPE_ kind, _TQ_POS_INFO_* place);
+TQ_API ResultCode TQ_GetKeyFramePos(PlayerHandle handle, _TQ_POS_TYPE_ kind, uint32_t value, TQ_FRAME_POS* found);
+TQ_API ResultCode TQ_GetNextKeyFramePos(PlayerHandle handle, _TQ_POS_TYPE_ kind, uint32_t value, TQ_FRAME_POS* found);
+TQ_API ResultCode TQ_GetCurrentFrameInfo(PlayerHandle handle, _TQ_FRAME_INFO_* info);
+TQ_API ResultCode TQ_GetSystemTime(PlayerHandle handle, _TQ_SYSTEM_TIME_* time);
+TQ_API ResultCode TQ_GetStreamAdditionalInfo(PlayerHandle handle, uint32_t kind, uint8_t* buffer, uint32_t* length);
+// Milliseconds from start to end, 0 when the end is not behind the start.
+TQ_API uint32_t TQ_CalculateFiletimeByGolbeTime(PlayerHandle handle, const _TQ_SYSTEM_TIME_* start,
+                                                const _TQ_SYSTEM_TIME_* end);
+TQ_API ResultCode TQ_SetSyncGroup(PlayerHandle handle, uint32_t group);
+TQ_API ResultCode TQ_SetSyncStartTime(PlayerHandle handle, const _TQ_SYSTEM_TIME_* time);  // not supported
+TQ_API ResultCode TQ_SyncToAudio(PlayerHandle handle, int32_t flag);
+TQ_API ResultCode TQ_SetSkipType(PlayerHandle handle, uint32_t type, int32_t on);
+TQ_API ResultCode TQ_SetDecodeType(PlayerHandle handle, uint32_t type, uint32_t channel);
+
+// Pictures, sound and display.
+TQ_API ResultCode TQ_SetVideoWindow(PlayerHandle handle, WindowHandle window, uint32_t region);
+TQ_API ResultCode TQ_SetVideoDisplayRegion(PlayerHandle handle, const _TQ_RECT_* rect, uint32_t region);
+TQ_API ResultCode TQ_SetVideoEffect(PlayerHandle handle, uint32_t effect, int32_t value, uint32_t region);
+TQ_API ResultCode TQ_GetVideoEffect(PlayerHandle handle, uint32_t effect, int32_t* value, uint32_t region);
+TQ_API ResultCode TQ_SetVideoPostProcess(PlayerHandle handle, uint32_t which, uint32_t value);
+TQ_API ResultCode TQ_GetVideoPostProcess(PlayerHandle handle, uint32_t which, uint32_t* value);
+TQ_API ResultCode TQ_GetPictureData(PlayerHandle handle, const PictureRequest& request);
+TQ_API ResultCode TQ_GetPictureFile(PlayerHandle handle, _TQ_PICTURE_ format, int32_t quality, const char* path);
+TQ_API ResultCode TQ_GetCropPictureData(PlayerHandle handle, _TQ_PICTURE_ format, int32_t quality,
+                                        TQ_CROP_PIC_INFO* info);
+TQ_API ResultCode TQ_SetVolume(PlayerHandle handle, uint16_t volume);
+TQ_API ResultCode TQ_GetVolume(PlayerHandle handle, uint16_t* volume);
+TQ_API ResultCode TQ_AdjustWaveAudio(PlayerHandle handle, int32_t level);
+TQ_API ResultCode TQ_RenderPrivateData(PlayerHandle handle, uint32_t types, int32_t on);
+TQ_API ResultCode TQ_RenderPrivateDataEx(PlayerHandle handle, uint32_t type, int32_t on, uint32_t value);
+TQ_API ResultCode TQ_SetOverlayPriInfoFlag(PlayerHandle handle, uint32_t flags, int32_t on);
+TQ_API ResultCode TQ_MotionFlow(PlayerHandle handle, uint32_t mode);
+TQ_API ResultCode TQ_SetPreRecordFlag(PlayerHandle handle, uint32_t on);
+TQ_API ResultCode TQ_GetRefValue(PlayerHandle handle, uint8_t* buffer, uint32_t* length);
+TQ_API ResultCode TQ_GetRefValueEx(PlayerHandle handle, uint8_t* buffer, uint32_t* length);
+TQ_API ResultCode TQ_SetRefValue(PlayerHandle handle, const uint8_t* buffer, uint32_t length);
+
+// Callbacks. A null function unregisters; the call returns when no other thread is still inside the old one.
+TQ_API ResultCode TQ_RegisterFileIndexCB(PlayerHandle handle, FileIndexCB function, void* user);
+TQ_API ResultCode TQ_RegisterPlayEndCB(PlayerHandle handle, PlayEndCB function, void* user);
+TQ_API ResultCode TQ_RegisterDecodeCB(PlayerHandle handle, DecodeCB function, void* user, uint32_t channel);
+TQ_API ResultCode TQ_RegisterDisplayCB(PlayerHandle handle, DisplayCB function, void* user, uint32_t region);
+TQ_API ResultCode TQ_RegisterDisplayInnerCB(PlayerHandle handle, DisplayInnerCB function, void* user, uint32_t region);
+TQ_API ResultCode TQ_RegisterSourceBufCB(PlayerHandle handle, uint32_t threshold, SourceBufCB function, void* user);
+TQ_API ResultCode TQ_RegisterWatermarkCB(PlayerHandle handle, WatermarkCB function, void* user);
+TQ_API ResultCode TQ_RegisterEncryptTypeCB(PlayerHandle handle, uint32_t kind, EncryptTypeCB function, void* user);
+TQ_API ResultCode TQ_RegisterDrawCB(PlayerHandle handle, DrawCB function, void* user, uint32_t region);
+TQ_API ResultCode TQ_RegisterIVSDrawFunCB(PlayerHandle handle, IVSDrawCB function, void* user, uint32_t region);
+TQ_API ResultCode TQ_RegisterVideoDimensionCB(PlayerHandle handle, VideoDimensionCB function, void* user);
+TQ_API ResultCode TQ_RegisterPreRecordCB(PlayerHandle handle, PreRecordCB function, void* user);
+TQ_API ResultCode TQ_RegisterAdditionDataCB(PlayerHandle handle, uint32_t type, AdditionDataCB function, void* user);
+TQ_API ResultCode TQ_RegisterRunTimeInfoCB(PlayerHandle handle, RunTimeInfoCB function, void* user);
+TQ_API ResultCode TQ_RegisterRunTimeInfoCBEx(PlayerHandle handle, int32_t module, RunTimeInfoCB function, void* user);
+
+}  // namespace tessel

@@ -1,0 +1,47 @@
+// Hands finished pictures to the renderer and to the application's decode callback.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+
+#include "core/media/decoder.h"
+#include "core/media/stage_owner.h"
+#include "decoder/picture_cache.h"
+#include "picture/deinterlace.h"
+
+namespace tessel {
+
+class PictureOutput {
+ public:
+  PictureOutput(IStageOwner& owner, uint32_t channel) : owner_(owner), channel_(channel) {}
+
+  // TQ_ERR_NO_ROOM: the renderer is full, deliver the same picture again later. After any other answer it is done.
+  ResultCode Deliver(Picture* picture);
+  // The picture for a caller who waits for it: valid until the next call or until the picture goes.
+  DecodedUnit HandOut(const Picture& picture);
+
+  // Reverse play wants the pictures of a group up to a stamp only. Any thread.
+  enum class Limit : uint32_t { kNone, kFrom, kUpTo };
+  void SetLimit(Limit limit, uint32_t stamp_ms) { range_ = {limit, stamp_ms}; }
+
+  void Reset();  // the pictures that follow have nothing to do with those before
+
+ private:
+  struct Range {
+    Limit limit = Limit::kNone;
+    uint32_t stamp_ms = 0;
+  };
+
+  bool IsWanted(uint32_t stamp_ms) const;
+  const uint8_t* Deinterlaced(const Picture& picture);
+  void RunDecodeCallback(const Picture& picture);
+
+  IStageOwner& owner_;
+  const uint32_t channel_;
+  std::atomic<Range> range_{};
+  bool connected_ = false;
+  Deinterlacer deinterlacer_;
+  AlignedBytes deinterlaced_;  // as large as the deinterlacer's pictures
+};
+
+}  // namespace tessel

@@ -1,0 +1,69 @@
+// The renderer for sound: queues decoded blocks and hands each to the sound output at its time.
+#pragma once
+
+#include <cstdint>
+#include <mutex>
+
+#include "core/media/frame_queue.h"
+#include "core/media/renderer.h"
+#include "core/media/stage_owner.h"
+#include "platform/audio_output.h"
+
+namespace tessel {
+
+class CAudioPlay final : public IRenderer {
+ public:
+  CAudioPlay(IStageOwner& owner, uint32_t channel);
+  ~CAudioPlay() override;
+
+  ResultCode InputData(const uint8_t* data, uint32_t size, const UnitInfo& info) override;
+  ResultCode PumpOutput() override;
+  ResultCode SetBufferValue(_TQ_BUFFER_ kind, uint32_t value) override;
+  ResultCode GetBufferValue(_TQ_BUFFER_ kind, uint32_t* value) override;
+  ResultCode ResetBuffer(_TQ_BUFFER_ kind) override;
+  ResultCode Reset() override;
+
+  ResultCode DisplayFrame(uint32_t region) override;  // TQ_ERR_AUDIO_DEVICE: the output is full, wait a little
+  void PopFrame() override;
+  ResultCode GetQueueCounts(uint32_t* used, uint32_t* free) override;
+  ResultCode GetNextFrameStamp(uint32_t* stamp_ms) override;
+
+  ResultCode SetStreamTimeMode(uint32_t mode) override;  // 0: a block that the output refuses is lost
+  // Blocks are handed on as they come, instead of when DisplayFrame asks: display mode 1 or sync group 0.
+  ResultCode SetDisplayMode(uint32_t mode) override;
+  ResultCode SetSyncGroup(uint32_t group) override;
+  ResultCode SetAudioEngine(uint32_t engine) override;  // 1 to 4, while the output is closed
+
+  // Volume and level are kept for an output that opens later.
+  ResultCode SetVolume(uint16_t volume) override;
+  ResultCode GetVolume(uint16_t* volume) override;
+  ResultCode AdjustWaveAudio(int32_t level) override;
+  ResultCode EnableSound(bool on) override;        // off: the output pauses, blocks wait
+  ResultCode EnableAudioOutput(bool on) override;  // off: blocks are dropped as they come
+
+ private:
+  // These expect the lock.
+  bool IsOpenFor(const AudioBlockFormat& format) const;
+  ResultCode OpenAudioDevice(const AudioBlockFormat& format);
+  ResultCode OpenOutput(const AudioBlockFormat& format);
+  ResultCode HandOn();
+  void Pop();
+
+  IStageOwner& owner_;
+  std::mutex mutex_;  // the renderer's lock; guards everything below
+  CDataQueue blocks_;
+  SoundOutput* output_ = nullptr;
+  AudioBlockFormat open_format_;
+  bool reopen_ = false;          // before the next block
+  bool format_refused_ = false;  // for good
+  bool playing_ = true;
+  bool output_on_ = true;
+  bool keep_refused_ = true;
+  bool feed_on_input_ = false;
+  bool synced_ = true;
+  uint16_t volume_ = 0x7FFF;
+  int32_t level_ = 0;
+  uint32_t engine_ = 1;
+};
+
+}  // namespace tessel

@@ -1,0 +1,39 @@
+// What callbacks and questions learn about a picture.
+#pragma once
+
+#include "core/media/callbacks.h"
+#include "core/media/frame_queue.h"
+
+namespace tessel {
+
+// What every callback of the display says.
+inline _TQ_FRAME_INFO_ DescribePicture(const FrameNode& frame) {
+  const DecodedFrameRecord& record = frame.record;
+  _TQ_FRAME_INFO_ info;
+  info.type = record.kind;
+  info.data_size = frame.size();
+  info.frame_number = record.frame_number;
+  info.stamp_ms = record.stamp_ms;
+  info.frame_interval_ms = FrameIntervalMs(record.frame_rate);
+  info.width = record.width;
+  info.height = record.height;
+  info.data = frame.data();
+  info.time = record.time;
+  return info;
+}
+
+// What a question learns: everything but the picture itself, which may be replaced at any moment.
+inline _TQ_FRAME_INFO_ DescribeFrame(const FrameNode& frame) {
+  const DecodedFrameRecord& record = frame.record;
+  _TQ_FRAME_INFO_ info = DescribePicture(frame);
+  info.data = nullptr;
+  info.key_frame = record.key_frame;
+  info.absolute_frame_number = record.absolute_frame_number;
+  info.further_pictures = record.further_pictures;
+  info.second_stamp_ms = record.second_stamp_ms;
+  info.container_value = record.container_value;
+  info.absolute_stamp_ms = record.absolute_stamp_ms;
+  return info;
+}
+
+}  // namespace tessel

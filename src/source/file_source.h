@@ -1,0 +1,77 @@
+// A recorded file: what it is, where its key frames lie, and which place is read next.
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+
+#include "core/media/source.h"
+#include "core/media/stage_owner.h"
+#include "source/file_feed.h"
+#include "source/file_manager.h"
+
+namespace tessel {
+
+class CFileSource final : public ISource {
+ public:
+  explicit CFileSource(IStageOwner& owner) : owner_(owner) {}
+  ~CFileSource() override { Close(); }
+
+  ResultCode OpenFile(const char* path, bool* opened) override;
+  void StartIndex() override;
+  ResultCode Close() override;  // waits for the index thread
+  ResultCode Reset() override { return Close(); }
+  // Has the key frames listed, when none are known and the application wants to hear of them.
+
+  // These belong to whoever holds the pump's turn.
+  ResultCode ReadData() override;
+  ResultCode ReadDataReverse() override;
+  ResultCode FetchData(SourceFetchRequest* request) override;
+  ResultCode ResetBuffer() override;
+  ResultCode SetPosition(_TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place) override;
+  ResultCode SetBackPlayParams(_TQ_POS_TYPE_ kind, uint32_t value) override;
+
+  // Questions, from any thread.
+  bool IsFileSource() const override { return true; }
+  ResultCode GetMediaInfo(_TQ_MEDIA_INFO_* info) override;
+  ResultCode GetPictureSize(uint32_t* width, uint32_t* height) override;
+  ResultCode GetPosition(_TQ_POS_TYPE_ kind, float* value) override;
+  bool HasKeyFrameIndex() override { return KeyFrames() != nullptr; }
+  bool LocateKeyFrame(_TQ_POS_TYPE_ kind, uint32_t value, KeyFrameLocation* found) override;
+  ResultCode GetKeyFramePos(_TQ_POS_TYPE_ kind, uint32_t value, TQ_FRAME_POS* found) override;
+  ResultCode GetNextKeyFramePos(_TQ_POS_TYPE_ kind, uint32_t value, TQ_FRAME_POS* found) override;
+
+  ResultCode GetRefValue(uint8_t* buffer, uint32_t* length) override;
+  ResultCode GetRefValueEx(uint8_t* buffer, uint32_t* length) override;
+  ResultCode SetRefValue(const uint8_t* buffer, uint32_t length) override;  // TQ_ERR_ORDER when there is an index
+
+  // The buffer has the size that the container needs, whatever is set.
+  ResultCode SetBufferValue(_TQ_BUFFER_ kind, uint32_t) override {
+    return kind == kBufferSource ? TQ_OK : TQ_ERR_NOT_SUPPORTED;
+  }
+  ResultCode GetBufferValue(_TQ_BUFFER_, uint32_t*) override { return TQ_ERR_NOT_SUPPORTED; }
+
+  ResultCode SetVideoTrackCnt(int32_t track) override;  // whose stored index the next file is opened with
+  ResultCode SetAudioTrackCnt(int32_t) override { return TQ_OK; }
+
+ private:
+  ResultCode Open(const char* path);
+  SharedKeyFrames KeyFrames();
+  bool SetKeyFrames(CKeyFrameList list);
+  void TakeIndex();
+  void ReportIndex(ResultCode state);
+  std::shared_ptr<FileFeed> Feed();
+  ResultCode FindPosition(_TQ_POS_TYPE_ kind, uint32_t value, bool next, TQ_FRAME_POS* found);
+  ResultCode CopyRefValues(size_t record_size, uint8_t* buffer, uint32_t* length);
+
+  IStageOwner& owner_;
+  std::atomic<int32_t> video_track_{0};
+  CFileManager manager_;
+
+  std::mutex mutex_;  // a leaf; guards the fields below
+  _TQ_MEDIA_INFO_ info_;
+  SharedKeyFrames key_frames_;      // null: no index; never empty
+  std::shared_ptr<FileFeed> feed_;  // null: no file
+};
+
+}  // namespace tessel

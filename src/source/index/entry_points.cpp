@@ -1,0 +1,68 @@
+#include "source/index/entry_points.h"
+
+#include <algorithm>
+
+#include "core/bytes/annex_b.h"
+
+namespace tessel {
+namespace {
+
+// A recovery point (H.264 D.1.8) among the messages of an SEI unit.
+bool HasRecoveryPoint(ByteSpan unit) {
+  constexpr uint32_t kRecoveryPoint = 6;
+  const auto read_number = [](ByteReader* bytes) {
+    uint32_t number = 0;
+    uint8_t part;
+    do {
+      part = bytes->U8();
+      number += part;
+    } while (part == 0xFF);
+    return number;
+  };
+  ByteReader bytes(unit);
+  while (bytes.Left() > 2) {
+    const uint32_t type = read_number(&bytes);
+    const uint32_t size = read_number(&bytes);
+    if (type == kRecoveryPoint && bytes.Ok()) return true;
+    bytes.Skip(size);
+  }
+  return false;
+}
+
+bool IsAvcEntry(ByteSpan picture) {
+  constexpr uint32_t kIdrSlice = 5, kSei = 6;
+  for (size_t nal = FindNal(picture); nal < picture.size(); nal = FindNal(picture, nal)) {
+    const uint32_t type = AvcNalType(picture[nal]);
+    if (IsAvcSlice(type)) return type == kIdrSlice;
+    if (type != kSei) continue;
+    const size_t end = std::min(FindNal(picture, nal), picture.size());
+    if (HasRecoveryPoint(picture.subspan(nal + 1, end - nal - 1))) return true;
+  }
+  return false;
+}
+
+bool IsHevcEntry(ByteSpan picture) {
+  for (size_t nal = FindNal(picture); nal < picture.size(); nal = FindNal(picture, nal)) {
+    const uint32_t type = HevcNalType(picture[nal]);
+    if (IsHevcSlice(type)) return type >= 16;
+  }
+  return false;
+}
+
+}  // namespace
+
+bool IsEntryPoint(CodecId codec, ByteSpan picture) {
+  if (codec == kCodecH264) return IsAvcEntry(picture);
+  if (codec == kCodecH265) return IsHevcEntry(picture);
+  return true;
+}
+
+bool NeedsOnlyKeyFrame(ByteSpan picture) {
+  constexpr uint8_t kAvc[] = {0, 0, 0, 1, 0x41}, kHevc[] = {0, 0, 0, 1, 0x02, 0x02};
+  const auto begins_with = [picture](ByteSpan with) {
+    return picture.size() >= with.size() && std::equal(with.begin(), with.end(), picture.begin());
+  };
+  return begins_with(kAvc) || begins_with(kHevc);
+}
+
+}  // namespace tessel

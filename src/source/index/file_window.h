@@ -1,0 +1,40 @@
+// A file read from front to back through one buffer.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "core/bytes/byte_reader.h"
+#include "core/os/file.h"
+
+namespace tessel {
+
+class FileWindow {
+ public:
+  static constexpr size_t kLongestUnit = 8u << 20;
+
+  bool Open(const char* path);
+  // Drops what is unread. The file seems to end `length` bytes behind the offset.
+  bool Seek(uint64_t offset, uint64_t length = UINT64_MAX);
+
+  ByteSpan Unread() const { return {buffer_.get() + begin_, end_ - begin_}; }
+  void Skip(size_t count);  // of the unread bytes
+  // Reads on behind the unread bytes, whose place in memory may change. False at the end of the file. kLongestUnit
+  // unread bytes are dropped: nothing in a file is that long.
+  bool ReadMore();
+
+  uint64_t Position() const { return file_position_ - (end_ - begin_); }  // of the first unread byte in the file
+  uint64_t FileSize() const { return size_; }                             // when it was opened
+  SysFile* File() const { return file_.get(); }
+
+ private:
+  FileHandle file_;
+  std::unique_ptr<uint8_t[]> buffer_;
+  uint64_t size_ = 0;
+  uint64_t file_position_ = 0;
+  uint64_t length_left_ = 0;
+  size_t begin_ = 0;
+  size_t end_ = 0;
+};
+
+}  // namespace tessel

@@ -1,0 +1,16 @@
+// Tells from raw bytes which container they are and which codecs it carries.
+#pragma once
+
+#include "core/bytes/byte_reader.h"
+#include "core/media/media_header.h"
+#include "core/os/result_code.h"
+
+namespace tessel {
+
+// TQ_OK when the container was recognised; codecs that it does not name are 0. Otherwise TQ_ERR_NOT_SUPPORTED: with
+// more bytes of the same stream that may change. Allocates nothing.
+ResultCode MEDIAPROBE_ProbeBuffer(ByteSpan bytes, MediaHeader* found);
+// The same for a file, of which the first megabyte is searched. TQ_ERR_END_OF_DATA when it cannot be opened.
+ResultCode MEDIAPROBE_ProbeFile(const char* path, MediaHeader* found);
+
+}  // namespace tessel

@@ -1,0 +1,16 @@
+// One test for each container. True when the bytes are such a stream; `found` then holds format and codecs, else it is
+// as it was.
+#pragma once
+
+#include "core/bytes/byte_reader.h"
+#include "core/media/media_header.h"
+
+namespace tessel {
+
+bool ProbeOwnFormat(ByteSpan bytes, MediaHeader* found);
+bool ProbeTransportStream(ByteSpan bytes, MediaHeader* found);
+bool ProbeProgramStream(ByteSpan bytes, MediaHeader* found);
+bool ProbeAvi(ByteSpan bytes, MediaHeader* found);
+bool ProbeRtp(ByteSpan packet, MediaHeader* found);
+
+}  // namespace tessel

@@ -1,0 +1,32 @@
+// One step of the pump: the splitter sees all that is unread and takes what it can.
+#pragma once
+
+#include <algorithm>
+
+#include "core/media/stage_owner.h"
+#include "source/stream_buffer.h"
+
+namespace tessel {
+
+struct PumpStep {
+  ResultCode result = TQ_ERR_NEED_DATA;  // the splitter's
+  uint32_t taken = 0;
+  uint32_t left = 0;
+  bool stuck = false;  // it needs more than the buffer can hold
+};
+
+inline PumpStep HandOn(IStageOwner& owner, CStreamBuffer& buffer) {
+  const CStreamBuffer::Window window = buffer.GetReadWindow();
+  PumpStep step;
+  if (window.length > 0) {
+    SourceChunk chunk{.left = window.length};
+    step.result = owner.Deliver(kPinVideo, window.data, window.length, &chunk);
+    step.left = std::min(chunk.left, window.length);
+    step.taken = window.length - step.left;
+    step.stuck = window.full && step.taken == 0 && step.result == TQ_ERR_NEED_DATA;
+  }
+  buffer.Consume(step.taken);
+  return step;
+}
+
+}  // namespace tessel

@@ -1,0 +1,23 @@
+// Key-frame lists as applications keep them beside a file, and as some recorders put them into it. Little-endian
+// records whose layout must never change.
+#pragma once
+
+#include "core/bytes/byte_reader.h"
+#include "core/os/file.h"
+#include "source/key_frame_list.h"
+
+namespace tessel {
+
+inline constexpr size_t kRefValueSize = 48;    // RefValueRecord
+inline constexpr size_t kRefValueExSize = 64;  // RefValueRecordEx: the frame's size and whether it needs a reference
+
+// `buffer` has room for one record an entry.
+void WriteRefValues(const CKeyFrameList& list, size_t record_size, uint8_t* buffer);
+// Of RefValueRecords; a cut off one at the end is passed over.
+CKeyFrameList ReadRefValues(ByteSpan records);
+
+// The list of one track from the TrackIndexBlock behind a file's media header. Empty when there is none or it is
+// damaged.
+CKeyFrameList ReadTrackIndex(SysFile* file, uint32_t track);
+
+}  // namespace tessel

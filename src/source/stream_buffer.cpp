@@ -1,0 +1,114 @@
+#include "source/stream_buffer.h"
+
+#include <algorithm>
+#include <cstring>
+#include <new>
+#include <utility>
+
+namespace tessel {
+namespace {
+
+constexpr uint32_t kPrefixSize = 4;
+constexpr uint32_t kLongestPacket = 0xFFFF;  // the prefix has room for more, its reader does not
+
+}  // namespace
+
+CStreamBuffer::CStreamBuffer(uint32_t capacity) : block_(new uint8_t[uint64_t{2} * capacity]), capacity_(capacity) {}
+
+void CStreamBuffer::SetLengthPrefix(bool on) {
+  std::lock_guard lock(mutex_);
+  prefix_ = on ? kPrefixSize : 0;
+}
+
+ResultCode CStreamBuffer::Write(const uint8_t* data, uint32_t length) {
+  if (!data) return TQ_ERR_PARAM;
+  std::lock_guard lock(mutex_);
+  if (prefix_ != 0 && length > kLongestPacket) return TQ_ERR_PARAM;
+  if (uint64_t{write_ - read_} + prefix_ + length > capacity_) {
+    refused_ = true;
+    return TQ_ERR_NO_ROOM;
+  }
+  if (prefix_ != 0) StoreLe32(&block_[write_], length);
+  std::memcpy(&block_[write_ + prefix_], data, length);
+  write_ += prefix_ + length;
+  return TQ_OK;
+}
+
+CStreamBuffer::Window CStreamBuffer::GetReadWindow() {
+  std::lock_guard lock(mutex_);
+  lent_ = true;
+  return {&block_[read_], write_ - read_, refused_ || write_ - read_ >= capacity_};
+}
+
+void CStreamBuffer::Consume(uint32_t count) {
+  std::lock_guard lock(mutex_);
+  Drop(count);
+}
+
+void CStreamBuffer::SkipDamage() {
+  std::lock_guard lock(mutex_);
+  const bool packet = prefix_ != 0 && write_ - read_ >= kPrefixSize;
+  Drop(packet ? kPrefixSize + LoadLe32(&block_[read_]) : 1);
+}
+
+void CStreamBuffer::Drop(uint32_t count) {
+  lent_ = false;
+  lent_block_.reset();
+  if (count == 0) return;
+  refused_ = false;
+  read_ += std::min(count, write_ - read_);
+  // Few bytes are moved at once, so that a stream that is read as it comes touches only the front of the block.
+  if (write_ - read_ <= read_ / 8 || read_ >= capacity_) MoveToStart();
+}
+
+void CStreamBuffer::MoveToStart() {
+  std::memmove(&block_[0], &block_[read_], write_ - read_);
+  write_ -= read_;
+  read_ = 0;
+}
+
+void CStreamBuffer::Clear() {
+  std::lock_guard lock(mutex_);
+  read_ = write_ = 0;
+  refused_ = false;
+}
+
+std::span<uint8_t> CStreamBuffer::GetWriteWindow() {
+  std::lock_guard lock(mutex_);
+  if (write_ - read_ >= capacity_) return {};
+  MoveToStart();
+  return {&block_[write_], capacity_ - write_};
+}
+
+void CStreamBuffer::CommitWrite(uint32_t count) {
+  std::lock_guard lock(mutex_);
+  write_ += std::min(count, capacity_ - write_);
+}
+
+ResultCode CStreamBuffer::Resize(uint32_t capacity) {
+  std::lock_guard lock(mutex_);
+  if (capacity == capacity_) return TQ_OK;
+  const uint32_t unread = write_ - read_;
+  std::unique_ptr<uint8_t[]> block(new (std::nothrow) uint8_t[std::max(uint64_t{2} * capacity, uint64_t{unread})]);
+  if (!block) return TQ_ERR_ALLOC;
+  std::memcpy(&block[0], &block_[read_], unread);
+  std::swap(block, block_);
+  if (lent_ && !lent_block_) lent_block_ = std::move(block);
+  capacity_ = capacity;
+  read_ = 0;
+  write_ = unread;
+  return TQ_OK;
+}
+
+uint32_t CStreamBuffer::GetCapacity() {
+  std::lock_guard lock(mutex_);
+  return capacity_;
+}
+
+uint32_t CStreamBuffer::GetUnread(bool (*is_unit)(ByteSpan)) {
+  std::lock_guard lock(mutex_);
+  const ByteSpan unread(&block_[read_], write_ - read_);
+  return !is_unit || is_unit(unread) ? static_cast<uint32_t>(unread.size()) : 0;
+}
+
+}  // namespace tessel

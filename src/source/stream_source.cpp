@@ -1,0 +1,150 @@
+#include "source/stream_source.h"
+
+#include <algorithm>
+
+#include "source/media_description.h"
+#include "source/pump_step.h"
+#include "source/whole_unit.h"
+
+namespace tessel {
+namespace {
+
+constexpr uint32_t kSmallestBuffer = 51200;
+constexpr uint32_t kLargestBuffer = 102400000;
+constexpr uint32_t kNoMoreInput = 0xFFFFFFFF;
+
+bool IsPlausible(const MediaHeader& header) {
+  static constexpr uint32_t kSoundCodecs[] = {0,      0x1000, 0x1011, 0x1012, 0x1013, 0x2000, 0x2001, 0x3000, 0x7000,
+                                              0x7001, 0x7110, 0x7111, 0x7221, 0x7231, 0x7260, 0x7261, 0x7262, 0x7290};
+  const bool video =
+      (header.video_codec >= kCodecOwnH264 && header.video_codec <= kCodecSvac) || header.video_codec == kCodecH264;
+  return header.system_format >= kFormatOwn && header.system_format <= kFormatRtp && video &&
+         std::find(std::begin(kSoundCodecs), std::end(kSoundCodecs), header.audio_codec) != std::end(kSoundCodecs);
+}
+
+}  // namespace
+
+ResultCode CStreamSource::OpenStream(const uint8_t* header, uint32_t length, bool* opened) {
+  if (!header || !opened || length < kMediaHeaderSize) return TQ_ERR_PARAM;
+  Stream stream;
+  const bool known = ReadMediaHeader({header, length}, &stream.header);
+  if (!known || !IsPlausible(stream.header)) ReportHeader();
+  if (!known) return TQ_ERR_NOT_SUPPORTED;
+  *opened = true;
+
+  std::copy_n(header, kMediaHeaderSize, stream.header_bytes.begin());
+  stream.buffer = owner_.StreamBuffer(0);
+  if (!stream.buffer) return TQ_ERR_ALLOC;
+  stream.buffer->Clear();
+  stream.buffer->SetLengthPrefix(stream.header.system_format == kFormatRtp);
+  if (const ResultCode result = stream.buffer->Write(header, length); result != TQ_OK) return result;
+  header_delivered_ = ended_ = low_reported_ = false;
+  const SystemFormat format = stream.header.system_format;
+  {
+    std::lock_guard lock(mutex_);
+    stream_ = std::move(stream);
+  }
+  return owner_.ConnectPin(kPinVideo, format);
+}
+
+void CStreamSource::ReportHeader() {
+  constexpr TQ_RUNTIME_INFO kUnknownHeader{.module = 0, .kind = 1, .code = 2};
+  owner_.Callbacks().source_run_time.Call(
+      owner_.Handle(), [&](auto function, void* user) { function(owner_.Handle(), &kUnknownHeader, user, 0); });
+}
+
+ResultCode CStreamSource::Close() {
+  Stream closed;
+  std::lock_guard lock(mutex_);
+  std::swap(closed, stream_);
+  if (closed.buffer) closed.buffer->Clear();
+  return TQ_OK;
+}
+
+CStreamSource::Stream CStreamSource::Current() {
+  std::lock_guard lock(mutex_);
+  return stream_;
+}
+
+ResultCode CStreamSource::ReadData() {
+  const Stream stream = Current();
+  if (!stream.buffer) return TQ_ERR_ORDER;
+  if (!header_delivered_.exchange(true)) DeliverHeader(stream);
+  ReportLowBuffer(stream.buffer->GetUnread());
+
+  const bool ended = ended_;  // asked first: what comes after the mark counts again
+  const PumpStep step = HandOn(owner_, *stream.buffer);
+  if (step.result != TQ_ERR_NEED_DATA) return step.result;
+  if (ended) {
+    stream.buffer->Consume(step.left);  // the first bytes of a unit that never came whole
+    return TQ_ERR_SOURCE_END;
+  }
+  if (!step.stuck) return TQ_ERR_NEED_DATA;
+  stream.buffer->SkipDamage();
+  return TQ_ERR_DECODE;
+}
+
+// The splitter reads the media header once by itself; the stream begins with the same bytes.
+void CStreamSource::DeliverHeader(const Stream& stream) {
+  std::array<uint8_t, 4 + kMediaHeaderSize> packet;
+  StoreLe32(packet.data(), kMediaHeaderSize);
+  std::copy(stream.header_bytes.begin(), stream.header_bytes.end(), packet.begin() + 4);
+  const uint32_t prefix = stream.header.system_format == kFormatRtp ? 4 : 0;
+  SourceChunk chunk;
+  owner_.Deliver(kPinVideo, packet.data() + 4 - prefix, kMediaHeaderSize + prefix, &chunk);
+}
+
+void CStreamSource::ReportLowBuffer(uint32_t unread) {
+  PlayerCallbacks& callbacks = owner_.Callbacks();
+  if (low_reported_ || unread > callbacks.source_buffer_threshold) return;
+  if (!callbacks.source_buffer.IsSet() || low_reported_.exchange(true)) return;
+  callbacks.source_buffer.Call(owner_.Handle(),
+                               [&](auto function, void* user) { function(owner_.Handle(), unread, user); });
+}
+
+ResultCode CStreamSource::InputData(const uint8_t* data, uint32_t length) {
+  if (!data && length == kNoMoreInput) {
+    ended_ = true;
+    return TQ_OK;
+  }
+  if (!data || length == 0) return TQ_ERR_PARAM;
+  const Stream stream = Current();
+  if (!stream.buffer) return TQ_ERR_ORDER;
+  ended_ = false;
+  return stream.buffer->Write(data, length);
+}
+
+ResultCode CStreamSource::GetMediaInfo(_TQ_MEDIA_INFO_* info) {
+  if (!info) return TQ_ERR_PARAM;
+  *info = DescribeHeader(Current().header);
+  return TQ_OK;
+}
+
+ResultCode CStreamSource::SetBufferValue(_TQ_BUFFER_ kind, uint32_t value) {
+  if (kind != kBufferSource) return TQ_ERR_NOT_SUPPORTED;
+  if (value < kSmallestBuffer || value > kLargestBuffer) return TQ_ERR_PARAM;
+  const Stream stream = Current();
+  return stream.buffer ? stream.buffer->Resize(value) : TQ_OK;
+}
+
+ResultCode CStreamSource::GetBufferValue(_TQ_BUFFER_ kind, uint32_t* value) {
+  const Stream stream = Current();
+  if (!stream.buffer) return TQ_ERR_ORDER;
+  if (!value) return TQ_ERR_PARAM;
+  if (kind != kBufferSource && kind != kBufferSourceRemain) return TQ_ERR_NOT_SUPPORTED;
+  *value = kind == kBufferSource ? stream.buffer->GetCapacity()
+                                 : stream.buffer->GetUnread(WholeUnitTest(stream.header.system_format));
+  return TQ_OK;
+}
+
+ResultCode CStreamSource::ResetBuffer() {
+  if (const Stream stream = Current(); stream.buffer) stream.buffer->Clear();
+  return TQ_OK;
+}
+
+ResultCode CStreamSource::ResetSourceBufFlag() {
+  low_reported_ = false;
+  return TQ_OK;
+}
+
+}  // namespace tessel

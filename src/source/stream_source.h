@@ -1,0 +1,57 @@
+// Live input: the application pushes in what arrives, the pump hands it to the splitter.
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <memory>
+#include <mutex>
+
+#include "core/media/media_header.h"
+#include "core/media/source.h"
+#include "core/media/stage_owner.h"
+#include "source/stream_buffer.h"
+
+namespace tessel {
+
+class CStreamSource final : public ISource {
+ public:
+  explicit CStreamSource(IStageOwner& owner) : owner_(owner) {}
+
+  // An unknown or implausible header is also told to the run-time callback of sources.
+  ResultCode OpenStream(const uint8_t* header, uint32_t length, bool* opened) override;
+  ResultCode Close() override;
+  ResultCode Reset() override { return Close(); }
+
+  ResultCode ReadData() override;
+  ResultCode InputData(const uint8_t* data, uint32_t length) override;
+
+  ResultCode GetMediaInfo(_TQ_MEDIA_INFO_* info) override;
+  ResultCode SetBufferValue(_TQ_BUFFER_ kind, uint32_t value) override;
+  ResultCode GetBufferValue(_TQ_BUFFER_ kind, uint32_t* value) override;
+  ResultCode ResetBuffer() override;
+  ResultCode ResetSourceBufFlag() override;
+
+  ResultCode FetchData(SourceFetchRequest*) override { return TQ_ERR_NOT_SUPPORTED; }  // no seeks in live streams
+  ResultCode SetVideoTrackCnt(int32_t) override { return TQ_OK; }                      // the splitter selects
+  ResultCode SetAudioTrackCnt(int32_t) override { return TQ_OK; }
+
+ private:
+  struct Stream {                           // what is open
+    std::shared_ptr<CStreamBuffer> buffer;  // null: nothing
+    MediaHeader header;
+    std::array<uint8_t, kMediaHeaderSize> header_bytes{};
+  };
+  Stream Current();
+  void ReportHeader();
+  void ReportLowBuffer(uint32_t unread);
+  void DeliverHeader(const Stream& stream);
+
+  IStageOwner& owner_;
+  std::mutex mutex_;  // a leaf; guards stream_
+  Stream stream_;
+  std::atomic<bool> header_delivered_{false};
+  std::atomic<bool> ended_{false};         // the application said that no more will come
+  std::atomic<bool> low_reported_{false};  // once until the application arms the callback again
+};
+
+}  // namespace tessel

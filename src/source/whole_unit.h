@@ -1,0 +1,13 @@
+// Whether the unread bytes of a live stream begin with a whole unit of its container. What is left of an unfinished one
+// does not count as data that waits.
+#pragma once
+
+#include "core/bytes/byte_reader.h"
+#include "core/media/ids.h"
+
+namespace tessel {
+
+using UnitTest = bool (*)(ByteSpan);
+UnitTest WholeUnitTest(SystemFormat format);  // null: any bytes count
+
+}  // namespace tessel

@@ -1,0 +1,281 @@
+// Whole streams through the decoder, compared with what libavcodec gives for the same units.
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <map>
+#include <string>
+#include <tuple>
+
+#include "codec/hevc/hevc_session.h"
+#include "core/bytes/annex_b.h"
+#include "support/damage.h"
+
+namespace tessel {
+namespace {
+
+struct Stream {
+  std::vector<Bytes> units;
+  std::vector<Bytes> pictures;  // what libavcodec alone makes of each unit
+};
+
+// Made once for all tests that want it.
+const Stream& GetStream(const HevcStreamSpec& spec) {
+  static std::map<std::string, Stream> streams;
+  Stream& stream = streams[spec.name];
+  if (stream.units.empty()) {
+    stream.units = MakeHevcUnits(spec);
+    stream.pictures = DecodeWithLibavcodec(stream.units);
+  }
+  return stream;
+}
+
+constexpr HevcStreamSpec kCamera{"Camera", "bframes=0:wpp=0:keyint=10"};
+constexpr HevcStreamSpec kPyramid{"Pyramid", "bframes=4:b-adapt=0:keyint=13:open-gop=0"};
+constexpr HevcStreamSpec kOpenGop{"OpenGop", "bframes=3:b-adapt=0:keyint=8:min-keyint=8:open-gop=1"};
+constexpr HevcStreamSpec kTenBits{"TenBits", "bframes=3:keyint=13", 416, 240, "yuv420p10le"};
+constexpr HevcStreamSpec kSlices{"SlicesAndWavefronts", "bframes=2:slices=4:wpp=1:ctu=32", 416, 480};
+constexpr HevcStreamSpec kLarger{"Larger", "bframes=0", 640, 480, "yuv420p", 2};
+constexpr HevcStreamSpec kSpecs[] = {
+    kCamera,
+    kPyramid,
+    kOpenGop,
+    kTenBits,
+    kSlices,
+    {"SmallBlocks", "bframes=2:ctu=16:max-tu-size=16"},
+    {"FullRange", "bframes=0:range=full", 416, 240, "yuvj420p"},
+    {"Cropped", "bframes=2:min-cu-size=16", 404, 228},
+};
+
+struct Threads {
+  int count;
+  int mode;
+};
+
+class HevcStreamTest : public testing::TestWithParam<std::tuple<HevcStreamSpec, Threads>> {};
+
+TEST_P(HevcStreamTest, GivesThePicturesOfLibavcodecInOrderOfTheUnits) {
+  const auto& [spec, threads] = GetParam();
+  const Stream& stream = GetStream(spec);
+  ASSERT_EQ(stream.units.size(), static_cast<size_t>(spec.frames));
+  HevcSession session(stream.units[0], threads.count, threads.mode);
+  ASSERT_TRUE(session.Handle());
+  for (const Bytes& unit : stream.units) session.Decode(unit);
+  HEVCDEC_Flush(session.Handle());
+
+  const std::vector<HevcSession::Outcome> outcomes = session.Outcomes();
+  ASSERT_EQ(outcomes.size(), stream.units.size());
+  for (size_t i = 0; i < outcomes.size(); ++i) {
+    EXPECT_EQ(outcomes[i].unit, i);
+    EXPECT_EQ(outcomes[i].result, CODEC_OK) << i;
+    EXPECT_TRUE(outcomes[i].picture == stream.pictures[i]) << i;
+  }
+}
+
+std::string CaseName(const testing::TestParamInfo<HevcStreamTest::ParamType>& info) {
+  const auto& [spec, threads] = info.param;
+  return spec.name + std::to_string(threads.count) + (threads.mode == 0 ? "Threads" : "SliceThreads");
+}
+INSTANTIATE_TEST_SUITE_P(Streams, HevcStreamTest,
+                         testing::Combine(testing::ValuesIn(kSpecs),
+                                          testing::Values(Threads{1, 0}, Threads{2, 0}, Threads{4, 0}, Threads{4, 1})),
+                         CaseName);
+
+class HevcThreadsTest : public testing::TestWithParam<int> {};
+INSTANTIATE_TEST_SUITE_P(Threads, HevcThreadsTest, testing::Values(1, 2, 4), testing::PrintToStringParamName());
+
+TEST_P(HevcThreadsTest, StepsOnePictureAtATime) {
+  const Stream& stream = GetStream(kPyramid);
+  HevcSession session(stream.units[0], GetParam());
+  for (size_t i = 0; i < stream.units.size(); ++i) {
+    session.Decode(stream.units[i]);
+    EXPECT_EQ(HEVCDEC_Flush(session.Handle()), CODEC_OK);
+    ASSERT_EQ(session.Count(), i + 1);
+    EXPECT_TRUE(session.Outcomes()[i].picture == stream.pictures[i]) << i;
+  }
+}
+
+TEST_P(HevcThreadsTest, GivesTheLastPicturesWithoutMoreInput) {
+  const Stream& stream = GetStream(kPyramid);
+  HevcSession session(stream.units[0], GetParam());
+  for (const Bytes& unit : stream.units) session.Decode(unit);
+  EXPECT_TRUE(session.WaitForCount(stream.units.size()));
+}
+
+TEST_P(HevcThreadsTest, StopsForGoodWhenResetInsideTheCallback) {
+  const Stream& stream = GetStream(kPyramid);
+  for (size_t stop_at = 0; stop_at < 12; ++stop_at) {  // catches the units in flight at different points
+    HevcSession session(stream.units[0], GetParam());
+    session.stop_at = stop_at;
+    for (size_t i = 0; i < stream.units.size() && !session.stopped; ++i) session.Decode(stream.units[i]);
+    EXPECT_EQ(HEVCDEC_Flush(session.Handle()), CODEC_OK);
+    ASSERT_TRUE(session.WaitForCount(stop_at + 1));
+    session.Decode(stream.units[0]);
+    EXPECT_EQ(HEVCDEC_Flush(session.Handle()), CODEC_OK);
+    EXPECT_EQ(session.Count(), stop_at + 1);
+  }
+}
+
+TEST_P(HevcThreadsTest, AnswersEveryUnitOfADamagedStream) {
+  const Stream& stream = GetStream(kOpenGop);
+  const auto decode = [&](ByteSpan damaged) {
+    HevcSession session(stream.units[0], GetParam());
+    session.keep_pictures = false;
+    const std::vector<test::AccessUnit> units = test::CutAccessUnits(damaged, kCodecH265);
+    for (const test::AccessUnit& unit : units) session.Decode({unit.bytes.begin(), unit.bytes.end()});
+    HEVCDEC_Flush(session.Handle());
+    const std::vector<HevcSession::Outcome> outcomes = session.Outcomes();
+    ASSERT_EQ(outcomes.size(), units.size());
+    for (size_t i = 0; i < outcomes.size(); ++i) ASSERT_EQ(outcomes[i].unit, i);
+  };
+  EXPECT_EQ(test::TryDamaged(MakeHevcStream(kOpenGop), decode, {.seconds = 0.5}), "");
+}
+
+// The NAL units of an access unit, without those that `drop` names.
+template <typename Drop>
+Bytes Without(const Bytes& access_unit, Drop drop) {
+  Bytes kept;
+  ByteSpan rest = access_unit;
+  size_t offset = 0;
+  uint32_t type = 0;
+  for (int i = 0; const size_t length = HEVCDEC_FindNalUnit(rest, &offset, &type); ++i) {
+    const ByteSpan unit = rest.subspan(offset, length);
+    if (!drop(type, i)) kept.insert(kept.end(), unit.begin(), unit.end());
+    rest = rest.subspan(offset + length);
+  }
+  return kept;
+}
+
+TEST_P(HevcThreadsTest, SaysInItsPlaceThatAUnitGaveNoPicture) {
+  const Stream& stream = GetStream(kSlices);
+  const Stream& larger = GetStream(kLarger);
+  const Stream& ten_bits = GetStream(kTenBits);
+  const Bytes& key = stream.units[0];
+  Bytes forbidden = stream.units[6];
+  forbidden[4] |= 0x80;
+  const struct {
+    const char* name;
+    Bytes unit;
+  } cases[] = {
+      {"a single byte", {0}},
+      {"no start code", {1, 2, 3, 4, 5, 6, 7, 8}},
+      {"parameter sets only", Without(key, [](uint32_t type, int) { return IsHevcSlice(type); })},
+      {"forbidden bit", forbidden},
+      {"a slice lost", Without(stream.units[6], [](uint32_t, int index) { return index == 2; })},
+      {"a larger picture", larger.units[0]},
+      {"other samples", ten_bits.units[0]},
+  };
+  for (const auto& [name, unit] : cases) {
+    SCOPED_TRACE(name);
+    HevcSession session(key, GetParam());
+    for (size_t i = 0; i < 6; ++i) session.Decode(stream.units[i]);
+    session.Decode(unit);
+    for (size_t i = 0; i < 6; ++i) session.Decode(stream.units[i]);
+    HEVCDEC_Flush(session.Handle());
+    const std::vector<HevcSession::Outcome> outcomes = session.Outcomes();
+    ASSERT_EQ(outcomes.size(), 13u);
+    for (size_t i = 0; i < outcomes.size(); ++i) {
+      EXPECT_EQ(outcomes[i].unit, i);
+      EXPECT_EQ(outcomes[i].result, i == 6 ? CODEC_ERR_NO_PICTURE : CODEC_OK) << i;
+    }
+  }
+}
+
+// Players enter a stream at any random access point, and after a seek the decoder lives on; an end of sequence before
+// the unit tells it of the jump.
+TEST_P(HevcThreadsTest, RepeatsThePictureForLeadingOnesThatCannotBeDecoded) {
+  constexpr size_t kPeriod = 8;  // of the random access points
+  const Stream& stream = GetStream(kOpenGop);
+  size_t entry = 1;
+  while (entry < stream.units.size() && FindUnit(stream.units[entry], kNalCra).empty()) ++entry;
+  ASSERT_LT(entry + kPeriod, stream.units.size());
+
+  HevcSession session(stream.units[0], GetParam());
+  for (const bool seek : {false, true}) {
+    SCOPED_TRACE(seek ? "seek" : "start");
+    const size_t first = session.Count();
+    for (size_t i = 0; i < kPeriod; ++i) {
+      Bytes unit = stream.units[entry + i];
+      if (seek && i == 0) unit.insert(unit.begin(), std::begin(kHevcEndOfSequence), std::end(kHevcEndOfSequence));
+      session.Decode(unit);
+    }
+    HEVCDEC_Flush(session.Handle());
+    const std::vector<HevcSession::Outcome> outcomes = session.Outcomes();
+    ASSERT_EQ(outcomes.size(), first + kPeriod);
+    int leading = 0;
+    for (size_t i = 0; i < kPeriod; ++i) {
+      const Bytes& unit = stream.units[entry + i];
+      const bool lost = !FindUnit(unit, kNalRaslN).empty() || !FindUnit(unit, kNalRaslR).empty();
+      leading += lost;
+      EXPECT_EQ(outcomes[first + i].result, CODEC_OK);
+      EXPECT_TRUE(outcomes[first + i].picture == stream.pictures[lost ? entry : entry + i]) << i;
+    }
+    EXPECT_GT(leading, 1);
+  }
+}
+
+TEST(HevcDecodeTest, InterleavesChromaOnRequest) {
+  for (const HevcStreamSpec& spec : {kCamera, kTenBits}) {
+    const Stream& stream = GetStream(spec);
+    HevcSession session(stream.units[0], 1);
+    session.output_format = 1;
+    session.Decode(stream.units[0]);
+    ASSERT_EQ(session.Count(), 1u);
+    const Bytes picture = session.Outcomes()[0].picture;
+    ASSERT_EQ(picture.size(), stream.pictures[0].size());
+    const size_t sample = spec.pixel_format == kTenBits.pixel_format ? 2 : 1, luma = picture.size() * 2 / 3;
+    Bytes expected(stream.pictures[0].begin(), stream.pictures[0].begin() + luma);
+    for (size_t at = luma; at < luma + luma / 4; at += sample) {
+      for (const size_t plane : {size_t{0}, luma / 4}) {
+        const uint8_t* from = &stream.pictures[0][at + plane];
+        expected.insert(expected.end(), from, from + sample);
+      }
+    }
+    EXPECT_TRUE(picture == expected);
+  }
+}
+
+TEST(HevcDecodeTest, RefusesArgumentsOutOfRange) {
+  HevcStreamInfo stream{.ref_count = 32, .log2_ctb_size = 6};
+  uint8_t* blocks[kHevcBlockCount] = {};
+  uint32_t sizes[kHevcBlockCount] = {};
+  const HevcDecParam good{1917, 1080, &stream, blocks, sizes, 1, 1};
+  EXPECT_EQ(HEVCDEC_GetMemSize(&good), CODEC_OK);
+  HevcDecHandle* handle = nullptr;
+  EXPECT_EQ(HEVCDEC_Create(&good, &handle), CODEC_ERR_MEMORY);
+
+  const struct {
+    const char* name;
+    std::function<void(HevcDecParam&)> change;
+  } cases[] = {
+      {"no threads", [](HevcDecParam& p) { p.thread_count = 0; }},
+      {"too many threads", [](HevcDecParam& p) { p.thread_count = 9; }},
+      {"thread mode", [](HevcDecParam& p) { p.thread_mode = 2; }},
+      {"no width", [](HevcDecParam& p) { p.width = 0; }},
+      {"height", [](HevcDecParam& p) { p.height = kHevcMaxPicture + 1; }},
+      {"references", [&](HevcDecParam&) { stream.ref_count = 33; }},
+      {"small blocks", [&](HevcDecParam&) { stream = {.log2_ctb_size = 2}; }},
+      {"large blocks", [&](HevcDecParam&) { stream = {.log2_ctb_size = 7}; }},
+  };
+  for (const auto& [name, change] : cases) {
+    SCOPED_TRACE(name);
+    HevcDecParam param = good;
+    change(param);
+    EXPECT_EQ(HEVCDEC_GetMemSize(&param), CODEC_ERR_PARAM);
+    EXPECT_EQ(HEVCDEC_Create(&param, &handle), CODEC_ERR_PARAM);
+    EXPECT_EQ(handle, nullptr);
+  }
+  EXPECT_EQ(HEVCDEC_Destroy(handle), CODEC_OK);
+
+  const std::vector<Bytes>& units = GetStream(kCamera).units;
+  HevcSession session(units[0], 1);
+  alignas(16) uint8_t plane[32];
+  VideoDecIo io;
+  io.planes[0] = {plane, plane, plane + 8};
+  io.input = plane;
+  EXPECT_EQ(HEVCDEC_Decode(session.Handle(), &io), CODEC_ERR_NULL);
+  io.frame_record = &io;
+  EXPECT_EQ(HEVCDEC_Decode(session.Handle(), &io), CODEC_ERR_MEMORY);
+}
+
+}  // namespace
+}  // namespace tessel

@@ -1,0 +1,142 @@
+// A decoder as the video front end drives it: created from the parameter sets of a unit, fed with retries, and every
+// callback written down.
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <chrono>
+#include <deque>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+#include "codec/hevc/hevc_streams.h"
+#include "codec/hevc/hevcdec.h"
+#include "codec/hevc/nal.h"
+
+namespace tessel {
+
+inline ByteSpan FindUnit(const Bytes& access_unit, uint32_t type) {
+  ByteSpan rest = access_unit;
+  size_t offset = 0;
+  uint32_t found = 0;
+  while (const size_t length = HEVCDEC_FindNalUnit(rest, &offset, &found)) {
+    if (found == type) return NalPayload(rest.subspan(offset, length));
+    rest = rest.subspan(offset + length);
+  }
+  return {};
+}
+
+class HevcSession {
+ public:
+  struct Outcome {
+    size_t unit = 0;
+    CodecResult result = 0;
+    Bytes picture;
+  };
+
+  // `key_unit` has the parameter sets.
+  HevcSession(const Bytes& key_unit, int threads, int thread_mode = 0) {
+    HevcSpsParams params;
+    HevcSpsInfo info{.params = &params};
+    const ByteSpan sps = FindUnit(key_unit, kNalSps);
+    if (HEVCDEC_GetSpsInfo(sps.data(), static_cast<int32_t>(sps.size()), &info) != CODEC_OK) return;
+    stream_info_ = {params.ref_count, params.high_bit_depth, params.log2_ctb_size};
+    param_ = {info.width, info.height, &stream_info_, pointers_.data(), sizes_.data(), threads, thread_mode};
+    if (HEVCDEC_GetMemSize(&param_) != CODEC_OK) return;
+    for (size_t i = 0; i < sizes_.size(); ++i) {
+      if (sizes_[i] == 0) continue;
+      blocks_.emplace_back(sizes_[i], uint8_t{0xC9});
+      pointers_[i] = blocks_.back().data();
+    }
+    slots_.resize(static_cast<size_t>(threads) + 2);
+    for (Slot& slot : slots_) slot.planes.resize(PictureBytes() + 64);
+    if (HEVCDEC_Create(&param_, &handle_) != CODEC_OK) return;
+    HEVCDEC_SetOutputCallback(handle_, OnPicture, this);
+  }
+  ~HevcSession() { HEVCDEC_Destroy(handle_); }
+
+  HevcDecHandle* Handle() { return handle_; }
+  size_t PictureBytes() const {
+    return size_t{1} * param_.width * param_.height * (stream_info_.high_bit_depth ? 2 : 1) * 3 / 2;
+  }
+
+  // Offers the unit until it is accepted or has had its callback.
+  void Decode(const Bytes& unit) {
+    Slot& slot = slots_[offered_ % slots_.size()];
+    slot.number = offered_++;
+    slot.input = unit;
+    const size_t luma = PictureBytes() * 2 / 3;
+    uint8_t* y = Align(slot.planes.data());
+    slot.io.planes[0] = {y, Align(y + luma), Align(Align(y + luma) + luma / 4)};
+    slot.io.input = slot.input.data();
+    slot.io.input_length = static_cast<uint32_t>(slot.input.size());
+    slot.io.frame_record = &slot;
+    slot.io.output_format = output_format;
+    while (HEVCDEC_Decode(handle_, &slot.io) == CODEC_BUSY && !stopped && Count() <= slot.number) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    slot.input.assign(slot.input.size(), 0xEE);  // the bytes are the caller's again
+  }
+
+  std::vector<Outcome> Outcomes() {
+    const std::lock_guard lock(mutex_);
+    return outcomes_;
+  }
+  size_t Count() {
+    const std::lock_guard lock(mutex_);
+    return outcomes_.size();
+  }
+  // Without HEVCDEC_Flush, as at the end of a file.
+  bool WaitForCount(size_t count) {
+    for (int ms = 0; ms < 5000 && Count() < count; ++ms) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    return Count() == count;
+  }
+
+  bool keep_pictures = true;
+  uint32_t output_format = 0;
+  size_t stop_at = SIZE_MAX;  // calls HEVCDEC_Reset inside the callback of this unit
+  std::atomic<bool> stopped = false;
+
+ private:
+  struct Slot {
+    VideoDecIo io;
+    Bytes input;
+    Bytes planes;
+    size_t number = 0;
+  };
+  static uint8_t* Align(uint8_t* at) { return at + (-reinterpret_cast<uintptr_t>(at) & 15); }
+
+  static void OnPicture(CodecResult result, VideoDecIo* io, HevcDecHandle* handle, int32_t, void* user) {
+    HevcSession& self = *static_cast<HevcSession*>(user);
+    Outcome outcome{static_cast<Slot*>(io->frame_record)->number, result, {}};
+    if (result == CODEC_OK && self.keep_pictures) {
+      const size_t luma = size_t{1} * io->out_width * io->out_height;
+      const auto add = [&](const uint8_t* plane, size_t size) {
+        outcome.picture.insert(outcome.picture.end(), plane, plane + size);
+      };
+      add(io->planes[0].y, luma);
+      add(io->planes[0].cb, io->output_format ? luma / 2 : luma / 4);
+      if (!io->output_format) add(io->planes[0].cr, luma / 4);
+    }
+    if (outcome.unit == self.stop_at) {
+      HEVCDEC_Reset(handle);
+      self.stopped = true;
+    }
+    const std::lock_guard lock(self.mutex_);
+    self.outcomes_.push_back(std::move(outcome));
+  }
+
+  HevcStreamInfo stream_info_;
+  HevcDecParam param_;
+  std::array<uint8_t*, kHevcBlockCount> pointers_{};
+  std::array<uint32_t, kHevcBlockCount> sizes_{};
+  std::deque<Bytes> blocks_;
+  HevcDecHandle* handle_ = nullptr;
+  std::vector<Slot> slots_;  // taken in turns
+  size_t offered_ = 0;
+  std::mutex mutex_;
+  std::vector<Outcome> outcomes_;
+};
+
+}  // namespace tessel

@@ -1,0 +1,74 @@
+// Stands for the module around a video decoder, with a renderer behind it that has room for some pictures.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <cstdint>
+#include <thread>
+#include <vector>
+
+#include "core/media/stage_owner.h"
+#include "decoder/video_decoder.h"
+
+namespace tessel::test {
+
+struct ShownFrame {
+  DecodedFrameRecord record;
+  std::vector<uint8_t> picture;
+  std::vector<uint8_t> watermark;
+};
+
+class RendererStandIn : public IStageOwner {
+ public:
+  ResultCode Deliver(uint32_t pin, const uint8_t* data, uint32_t length, const UnitInfo& info) override {
+    const DecodedFrameRecord& record = *InfoAs<DecodedFrameRecord>(info);
+    EXPECT_EQ(pin, kPinVideo);
+    EXPECT_EQ(connected_as, kRendererVideo);
+    EXPECT_EQ(length, PictureBytes(record.width, record.height));
+    EXPECT_EQ(std::this_thread::get_id(), thread_);
+    if (answer != TQ_OK) return answer;
+    if (room == 0) return TQ_ERR_NO_ROOM;
+    --room;
+    shown.push_back({record, {data, data + length}, {record.watermark.begin(), record.watermark.end()}});
+    return TQ_OK;
+  }
+  ResultCode ConnectPin(uint32_t, uint32_t media_type) override {
+    connected_as = media_type;
+    return TQ_OK;
+  }
+  uint32_t InputMediaType(uint32_t) override { return 0; }
+  PlayerHandle Handle() override { return this; }
+  PlayerCallbacks& Callbacks() override { return callbacks_; }
+  Bell& PlayerBell() override { return bell_; }
+
+  // What the pump does: empty calls while the decoder holds, then one unit.
+  void Pump(CZOVDecoder& decoder, const std::vector<uint8_t>& unit, const ParsedFrameInfo& info) {
+    WaitWhile([&] { return decoder.Decode(nullptr, 0, {}) == TQ_ERR_VIDEO_OUT_FULL; });
+    decoder.Decode(unit.data(), static_cast<uint32_t>(unit.size()), &info);
+  }
+  void Drain(CZOVDecoder& decoder) {
+    WaitWhile([&] { return decoder.HasPendingFrames() == TQ_ERR_END_OF_DATA; });
+  }
+
+  size_t room = SIZE_MAX;
+  ResultCode answer = TQ_OK;  // to every picture
+  uint32_t connected_as = 0;
+  std::vector<ShownFrame> shown;
+
+ private:
+  template <class Step>
+  void WaitWhile(Step step) {
+    for (;;) {
+      const uint64_t seen = bell_.Look();
+      if (!step()) return;
+      bell_.Wait(seen, std::chrono::milliseconds(10));
+    }
+  }
+
+  PlayerCallbacks callbacks_;
+  Bell bell_;
+  const std::thread::id thread_ = std::this_thread::get_id();  // pictures come on the caller's thread
+};
+
+}  // namespace tessel::test

@@ -1,0 +1,284 @@
+// Real streams through the front end, compared with ffmpeg's pictures.
+#include "decoder/video_decoder.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <random>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "decoder/renderer_stand_in.h"
+#include "decoder/video_stream.h"
+#include "support/damage.h"
+
+namespace tessel {
+namespace {
+
+using test::StreamOf;
+using test::TestVideo;
+using test::VideoStreamData;
+using test::VideoUnitData;
+
+constexpr const char* kX265 = "libx265";
+
+CodecId CodecOf(const TestVideo& video) { return video.codec == kX265 ? kCodecH265 : kCodecH264; }
+
+class VideoDecoderTest : public testing::Test {
+ protected:
+  void Pump(CZOVDecoder& decoder, const VideoUnitData& unit) { owner_.Pump(decoder, unit.bytes, unit.info); }
+
+  // That the pictures of a stream were shown, from `first` on; stamps and numbers went on from `number`.
+  void ExpectShown(const VideoStreamData& stream, uint32_t first, size_t shown_before = 0, uint32_t number = 0) {
+    ASSERT_EQ(owner_.shown.size() - shown_before, stream.pictures.size() - first);
+    for (uint32_t i = first; i < stream.pictures.size(); ++i) {
+      SCOPED_TRACE(i);
+      const test::ShownFrame& shown = owner_.shown[shown_before + i - first];
+      EXPECT_EQ(shown.record.stamp_ms, (number + i) * 40);
+      EXPECT_EQ(shown.record.frame_number, number + i);
+      EXPECT_EQ(shown.record.width, stream.width);
+      EXPECT_EQ(shown.record.height, stream.height);
+      EXPECT_TRUE(shown.picture == stream.pictures[i]);
+    }
+  }
+
+  test::RendererStandIn owner_;
+};
+
+struct StreamCase {
+  const char* name;
+  TestVideo video;
+};
+const StreamCase kStreams[] = {
+    {"AvcCamera", {.frames = 30, .more = "-bf 0"}},
+    {"AvcWithBPictures", {.frames = 60, .more = "-bf 3 -b_strategy 0"}},
+    {"AvcOpenGop", {.frames = 60, .more = "-bf 3 -b_strategy 0 -x264-params open-gop=1"}},
+    {"Avc800x600", {.width = 800, .height = 600, .frames = 12}},
+    {"Avc854x480", {.width = 854, .height = 480, .frames = 12}},
+    {"Avc1080Wide", {.width = 1080, .height = 1920, .frames = 12}},
+    {"Avc1080Lines", {.width = 1920, .height = 1080, .frames = 12}},
+    {"Avc60FramesASecond", {.frames = 60, .rate = 60}},
+    {"HevcCamera", {.codec = kX265, .frames = 30, .more = "-bf 0"}},
+    {"HevcWithBPictures", {.codec = kX265, .frames = 60, .more = "-x265-params log-level=0:open-gop=0"}},
+    {"HevcOpenGop", {.codec = kX265, .frames = 60, .more = "-x265-params log-level=0:open-gop=1:bframes=3:b-adapt=0"}},
+    {"Hevc800x600", {.codec = kX265, .width = 800, .height = 600, .frames = 12}},
+    {"Hevc854x480", {.codec = kX265, .width = 854, .height = 480, .frames = 12}},
+    {"Hevc1080Wide", {.codec = kX265, .width = 1080, .height = 1920, .frames = 12}},
+    {"Hevc1080Lines", {.codec = kX265, .width = 1920, .height = 1080, .frames = 12}},
+    {"Hevc10Bits", {.codec = kX265, .width = 854, .height = 480, .frames = 12, .more = "-pix_fmt yuv420p10le"}},
+};
+
+class VideoStreamTest : public VideoDecoderTest, public testing::WithParamInterface<StreamCase> {};
+INSTANTIATE_TEST_SUITE_P(Streams, VideoStreamTest, testing::ValuesIn(kStreams),
+                         [](const testing::TestParamInfo<StreamCase>& info) { return info.param.name; });
+
+TEST_P(VideoStreamTest, LeavesAsFfmpegsPictures) {
+  const VideoStreamData& stream = StreamOf(GetParam().video);
+  CZOVDecoder decoder(owner_, kPinVideo, CodecOf(GetParam().video));
+  decoder.SetVideoPostProcess(1, 1);
+  for (const VideoUnitData& unit : stream.units) Pump(decoder, unit);
+  owner_.Drain(decoder);
+  ExpectShown(stream, 0);
+}
+
+// Pictures are pulled from a key frame on until the wanted one comes; then the pump goes on.
+TEST_P(VideoStreamTest, GoesOnAfterASeek) {
+  const VideoStreamData& stream = StreamOf(GetParam().video);
+  CZOVDecoder decoder(owner_, kPinVideo, CodecOf(GetParam().video));
+  decoder.SetVideoPostProcess(1, 1);
+  for (size_t i = 0; i < stream.units.size() / 2; ++i) Pump(decoder, stream.units[i]);
+
+  std::vector<size_t> keys;
+  for (size_t i = 0; i < stream.units.size(); ++i) {
+    if (stream.units[i].info.frame_type == kFrameI) keys.push_back(i);
+  }
+  for (const size_t key : {keys.back(), keys.front()}) {
+    SCOPED_TRACE(key);
+    decoder.Reset();
+    owner_.shown.clear();
+    const uint32_t key_ms = stream.units[key].info.stamp_ms;
+    size_t next = key;
+    ResultCode result = TQ_ERR_DECODE;
+    while (owner_.shown.empty() || owner_.shown.back().record.stamp_ms < key_ms + 3 * 40) {
+      DecodedUnit out;
+      if (result == TQ_ERR_PICTURE_PENDING) {
+        result = decoder.GetOutput(&out, false);
+      } else {
+        const VideoUnitData& unit = stream.units.at(next++);
+        result = decoder.DecodeDirect(unit.bytes.data(), static_cast<uint32_t>(unit.bytes.size()), unit.info, &out);
+      }
+      if (out.data) owner_.shown.push_back({out.record, {out.data, out.data + out.length}, {}});
+    }
+    for (; next < stream.units.size(); ++next) Pump(decoder, stream.units[next]);
+    owner_.Drain(decoder);
+    ExpectShown(stream, key_ms / 40);
+  }
+}
+
+// A seek behind the last key frame's successors: the end of the data gives up what waits for earlier pictures.
+TEST_P(VideoStreamTest, GivesTheLastPictureToASeek) {
+  const VideoStreamData& stream = StreamOf(GetParam().video);
+  CZOVDecoder decoder(owner_, kPinVideo, CodecOf(GetParam().video));
+  decoder.SetVideoPostProcess(1, 1);
+  std::vector<uint8_t> last;
+  DecodedUnit out;
+  const auto keep = [&](ResultCode result) {
+    const bool came = result == TQ_OK || result == TQ_ERR_PICTURE_PENDING;
+    if (came) last.assign(out.data, out.data + out.length);
+    return came;
+  };
+  for (const VideoUnitData& unit : stream.units) {
+    keep(decoder.DecodeDirect(unit.bytes.data(), static_cast<uint32_t>(unit.bytes.size()), unit.info, &out));
+  }
+  while (keep(decoder.GetOutput(&out, true))) {
+  }
+  EXPECT_EQ(out.record.frame_number, stream.pictures.size() - 1);
+  EXPECT_TRUE(last == stream.pictures.back());
+}
+
+TEST_F(VideoDecoderTest, ChangesTheSizeInMidStream) {
+  for (const char* codec : {"libx264", kX265}) {
+    SCOPED_TRACE(codec);
+    owner_.shown.clear();
+    CZOVDecoder decoder(owner_, kPinVideo, CodecOf({.codec = codec}));
+    decoder.SetVideoPostProcess(1, 1);
+    std::vector<size_t> starts;
+    std::vector<const VideoStreamData*> streams;
+    uint32_t number = 0;
+    const std::string more = codec == kX265 ? "" : "-bf 2 -b_strategy 0";
+    for (const auto& [width, height] : {std::pair(352, 288), std::pair(800, 600), std::pair(352, 288)}) {
+      streams.push_back(&StreamOf({.codec = codec, .width = width, .height = height, .frames = 12, .more = more}));
+      for (VideoUnitData unit : streams.back()->units) {
+        unit.info.stamp_ms += number * 40;
+        unit.info.frame_number += number;
+        Pump(decoder, unit);
+      }
+      number += 12;
+    }
+    owner_.Drain(decoder);
+    ASSERT_EQ(owner_.shown.size(), number);
+    const std::vector<test::ShownFrame> all = owner_.shown;
+    for (uint32_t part = 0; part < 3; ++part) {
+      SCOPED_TRACE(part);
+      owner_.shown.assign(all.begin() + part * 12, all.begin() + part * 12 + 12);
+      ExpectShown(*streams[part], 0, 0, part * 12);
+    }
+  }
+}
+
+// Live cameras lose packets every day.
+TEST_F(VideoDecoderTest, ADamagedUnitCostsPicturesUntilTheNextKeyFrame) {
+  constexpr size_t kDistance = 10, kBad = 13;
+  enum Damage { kLost, kCut, kFirstBytes };
+  const struct {
+    const char* name;
+    const char* codec;
+    Damage damage;
+    size_t bad;
+    size_t gone;  // pictures
+  } cases[] = {
+      {"AvcLost", "libx264", kLost, kBad, 7},
+      {"AvcCut", "libx264", kCut, kBad, 7},
+      {"AvcHeader", "libx264", kFirstBytes, kBad, 7},
+      {"AvcKeyLost", "libx264", kLost, kDistance, 10},
+      {"AvcKeyCut", "libx264", kCut, kDistance, 10},
+      {"AvcBeforeTheKey", "libx264", kCut, 2 * kDistance - 1, 1},
+      {"HevcHeader", kX265, kFirstBytes, kBad, 7},
+      {"HevcBeforeTheKey", kX265, kFirstBytes, 2 * kDistance - 1, 1},
+      {"HevcKeyHeader", kX265, kFirstBytes, kDistance, 10},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    owner_.shown.clear();
+    const TestVideo video{.codec = c.codec, .frames = 40, .key_distance = kDistance, .more = "-bf 0"};
+    const VideoStreamData& stream = StreamOf(video);
+    CZOVDecoder decoder(owner_, kPinVideo, CodecOf(video));
+    for (size_t i = 0; i < stream.units.size(); ++i) {
+      VideoUnitData unit = stream.units[i];
+      if (i == c.bad && c.damage == kLost) continue;
+      if (i == c.bad && c.damage == kCut) unit.bytes.resize(unit.bytes.size() / 2);
+      if (i == c.bad && c.damage == kFirstBytes) std::fill_n(unit.bytes.begin() + kVideoFrameHeaderSize + 4, 16, 0xFF);
+      Pump(decoder, unit);
+    }
+    owner_.Drain(decoder);
+    EXPECT_EQ(owner_.shown.size(), stream.pictures.size() - c.gone);
+    for (const test::ShownFrame& shown : owner_.shown) {
+      const uint32_t number = shown.record.frame_number;
+      EXPECT_TRUE(number < c.bad || number >= c.bad + c.gone) << number;
+      EXPECT_TRUE(shown.picture == stream.pictures[number]) << number;
+    }
+  }
+}
+
+// Whatever comes, in whatever order it is called, and while others change the settings: each call returns, and a good
+// key frame brings the pictures back.
+TEST_F(VideoDecoderTest, SurvivesDamageAndEveryOrderOfCalls) {
+  for (const char* codec : {"libx264", kX265}) {
+    SCOPED_TRACE(codec);
+    const TestVideo video{.codec = codec, .frames = 40, .key_distance = 10};
+    const VideoStreamData& stream = StreamOf(video);
+    CZOVDecoder decoder(owner_, kPinVideo, CodecOf(video));
+    std::atomic<bool> done = false;
+    std::thread settings([&] {
+      for (uint32_t i = 0; !done; ++i) {
+        decoder.SetVideoPostProcess(1, i & 1);
+        decoder.SetDecodeType(i % 7 == 0 ? kDecodeKeyFramesOnly : kDecodeVideo | (i & kDecodeWatermarks));
+        decoder.SetPlaySpeed(i % 5 == 0 ? 8 : 1);
+        bool empty;
+        decoder.IsQueueEmpty(&empty);
+        std::this_thread::sleep_for(std::chrono::microseconds(100));
+      }
+    });
+    std::mt19937 random(1);
+    size_t at = 0;
+    const auto call = [&](ByteSpan damaged) {
+      const VideoUnitData& good = stream.units[at++ % stream.units.size()];
+      std::vector<uint8_t> unit = good.bytes;
+      if (random() % 8 == 0) {
+        unit.resize(kVideoFrameHeaderSize);
+        unit.insert(unit.end(), damaged.begin(), damaged.end());
+      }
+      const uint32_t length = static_cast<uint32_t>(unit.size());
+      DecodedUnit out;
+      owner_.room = random() % 4;
+      switch (random() % 16) {
+        case 0:
+          decoder.Reset();
+          at = random() % stream.units.size();
+          break;
+        case 1:
+          decoder.HasPendingFrames();
+          break;
+        case 2:
+          decoder.DecodeDirect(unit.data(), length, good.info, &out);
+          break;
+        case 3:
+          decoder.GetOutput(&out, random() % 2);
+          break;
+        default:
+          if (decoder.Decode(unit.data(), length, &good.info) == TQ_ERR_VIDEO_OUT_FULL) decoder.Decode(nullptr, 0, {});
+      }
+      owner_.shown.clear();
+    };
+    const std::vector<uint8_t>& key = stream.units[0].bytes;
+    EXPECT_EQ(test::TryDamaged(ByteSpan(key).subspan(kVideoFrameHeaderSize), call, {.memory_mb = 1500}), "");
+    done = true;
+    settings.join();
+
+    decoder.SetDecodeType(kDecodeVideo);
+    decoder.SetPlaySpeed(1);
+    decoder.SetVideoPostProcess(1, 1);
+    decoder.Reset();
+    owner_.room = SIZE_MAX;
+    owner_.shown.clear();
+    for (const VideoUnitData& unit : stream.units) Pump(decoder, unit);
+    owner_.Drain(decoder);
+    ExpectShown(stream, 0);
+  }
+}
+
+}  // namespace
+}  // namespace tessel

@@ -1,0 +1,365 @@
+// What the front end does around a codec: a scripted one answers as each unit says.
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <deque>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "decoder/layered_stream.h"
+#include "decoder/renderer_stand_in.h"
+
+namespace tessel {
+namespace {
+
+constexpr uint32_t kWidth = 96, kHeight = 64;
+
+// A unit is a letter, which becomes the luma of its pictures, and marks: '*' a key frame that nothing behind looks
+// across, 'x' cannot be decoded, 'L' a larger picture, 'H' a huge one.
+class ScriptedCodec : public VideoCodec {
+ public:
+  explicit ScriptedCodec(Bell& bell) : VideoCodec(2), bell_(bell) {
+    ++made;
+    running = this;
+  }
+  ~ScriptedCodec() override { running = nullptr; }
+
+  bool Decode(CodecJob* job, const CodecSettings&) override {
+    if (failed_) return false;
+    given += static_cast<char>(job->input[0]);
+    jobs_.push_back(job);
+    if (!holds) Flush();
+    return true;
+  }
+  void Flush() override {
+    for (; !jobs_.empty() && !failed_; jobs_.pop_front()) Finish(jobs_.front());
+  }
+
+  static bool ReadStream(ByteSpan unit, VideoStream* stream, KeyFrame* key) {
+    const std::string text(unit.begin(), unit.end());
+    const uint32_t times = text.find('L') != std::string::npos ? 2 : 1;
+    stream->coded_width = stream->width = times * kWidth;
+    stream->coded_height = stream->height = times * kHeight;
+    if (text.find('H') != std::string::npos) stream->coded_width = stream->coded_height = 16384;
+    stream->reorder_depth = 0;
+    key->closed = text.find('*') != std::string::npos;
+    return text.find('?') == std::string::npos;
+  }
+  static std::unique_ptr<VideoCodec> Make(const VideoStream&, float, Bell& bell) {
+    return std::make_unique<ScriptedCodec>(bell);
+  }
+
+  static inline int made;
+  static inline bool holds;         // pictures come with the next Flush
+  static inline std::string given;  // first letters of the units that came
+  static inline ScriptedCodec* running;
+
+ private:
+  void Finish(CodecJob* job) {
+    const std::string text(job->input, job->input + job->input_length);
+    failed_ = text.find('x') != std::string::npos;
+    for (const PicturePlanes& planes : job->planes) {
+      if (!planes.y) break;
+      std::memset(planes.y, text[0] + static_cast<int>(job->picture_count++), kWidth * kHeight);
+    }
+    job->outcome = failed_ ? CodecJob::kFailed : CodecJob::kDone;
+    bell_.Ring();
+  }
+
+  Bell& bell_;
+  std::deque<CodecJob*> jobs_;
+  bool failed_ = false;
+};
+
+constexpr VideoLibrary kScripted{kCodecH264, ScriptedCodec::ReadStream, ScriptedCodec::Make};
+
+class VideoFlowTest : public testing::Test {
+ protected:
+  VideoFlowTest() {
+    ScriptedCodec::made = 0;
+    ScriptedCodec::holds = false;
+    ScriptedCodec::given.clear();
+  }
+
+  // Capital letters are key frames. Units are 40 ms apart.
+  static ParsedFrameInfo InfoOf(const std::string& text, uint32_t number) {
+    ParsedFrameInfo info;
+    info.frame_type = text[0] <= 'Z' ? kFrameI : kFrameP;
+    info.width = kWidth;
+    info.height = kHeight;
+    info.frame_rate = 25;
+    info.frame_interval_ms = 40;
+    info.stamp_ms = number * 40;
+    info.frame_number = info.absolute_frame_number = number;
+    return info;
+  }
+  ResultCode Decode(const std::string& text, const ParsedFrameInfo& info) {
+    std::vector<uint8_t> unit(kVideoFrameHeaderSize);
+    unit.insert(unit.end(), text.begin(), text.end());
+    return decoder_.Decode(unit.data(), static_cast<uint32_t>(unit.size()), &info);
+  }
+  ResultCode Decode(const std::string& text) { return Decode(text, InfoOf(text, next_++)); }
+  ResultCode Empty() { return decoder_.Decode(nullptr, 0, {}); }
+  // First letters of the units whose pictures were shown.
+  std::string Shown() const {
+    std::string text;
+    for (const test::ShownFrame& shown : owner_.shown) text += static_cast<char>(shown.picture[0]);
+    return text;
+  }
+
+  test::RendererStandIn owner_;
+  CZOVDecoder decoder_{owner_, kPinVideo, &kScripted};
+  uint32_t next_ = 0;
+};
+
+TEST_F(VideoFlowTest, AFullRendererLosesNothing) {
+  std::string called;
+  owner_.Callbacks().decode[kPinVideo].Set(
+      [](PlayerHandle, const _TQ_FRAME_INFO_* frame, void* user, int32_t) {
+        *static_cast<std::string*>(user) += static_cast<char>(frame->data[0]);
+      },
+      &called);
+  bool empty = true;
+  owner_.room = 1;
+  EXPECT_EQ(Decode("A*"), TQ_OK);
+  EXPECT_EQ(Decode("b"), TQ_OK);  // read ahead
+  EXPECT_EQ(Decode("c"), TQ_OK);
+  EXPECT_EQ(Decode("d"), TQ_OK);
+  EXPECT_EQ(Decode("e"), TQ_ERR_VIDEO_OUT_FULL);
+  EXPECT_EQ(Decode("f"), TQ_ERR_VIDEO_OUT_FULL);  // brought all the same
+  EXPECT_EQ(Decode("G*L"), TQ_ERR_VIDEO_OUT_FULL);
+  EXPECT_EQ(Empty(), TQ_ERR_VIDEO_OUT_FULL);
+  EXPECT_EQ(decoder_.HasPendingFrames(), TQ_ERR_END_OF_DATA);
+  decoder_.IsQueueEmpty(&empty);
+  EXPECT_FALSE(empty);
+  EXPECT_EQ(Shown(), "A");
+  for (int i = 0; i < 6; ++i) {
+    owner_.room = 1;
+    Empty();
+  }
+  EXPECT_EQ(Shown(), "AbcdefG");
+  EXPECT_EQ(called, "AbcdefG");
+  EXPECT_EQ(Empty(), TQ_OK);
+  EXPECT_EQ(decoder_.HasPendingFrames(), TQ_OK);
+  decoder_.IsQueueEmpty(&empty);
+  EXPECT_TRUE(empty);
+}
+
+TEST_F(VideoFlowTest, ResetForgetsWhatIsInside) {
+  ScriptedCodec::holds = true;
+  owner_.room = 0;
+  for (const char* unit : {"A*", "b", "c", "d", "e"}) Decode(unit);
+  decoder_.Reset();
+  owner_.room = SIZE_MAX;
+  EXPECT_EQ(decoder_.HasPendingFrames(), TQ_OK);
+  ScriptedCodec::holds = false;
+  EXPECT_EQ(Decode("f"), TQ_ERR_DECODE);  // its references are gone
+  EXPECT_EQ(Decode("G*"), TQ_OK);
+  EXPECT_EQ(Shown(), "G");
+  EXPECT_EQ(ScriptedCodec::made, 1);
+  decoder_.Release();
+  EXPECT_EQ(ScriptedCodec::running, nullptr);
+  EXPECT_EQ(Decode("I*"), TQ_OK);
+  EXPECT_EQ(Shown(), "GI");
+}
+
+TEST_F(VideoFlowTest, AfterAFailureUnitsBehindAreDecodedAgainFromTheNextKeyFrame) {
+  const struct {
+    const char* name;
+    std::vector<const char*> units;
+    const char* shown;
+    const char* given;
+    int made;
+  } cases[] = {
+      {"key frame in flight", {"A*", "bx", "C*", "d"}, "ACd", "AbCCd", 2},
+      {"key frame comes later", {"A*", "bx", "c", "d", "E*", "f"}, "AEf", "AbcEf", 2},
+      {"the key frame itself", {"A*x", "b", "c", "D*"}, "D", "AbcD", 2},
+      {"an open key frame", {"A*", "bx", "c", "D", "e"}, "ADe", "AbcDe", 2},
+      {"twice", {"A*", "bx", "C*x", "D*"}, "AD", "AbCCDD", 3},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    owner_.shown.clear();
+    ScriptedCodec::made = 0;
+    ScriptedCodec::given.clear();
+    decoder_.Release();
+    ScriptedCodec::holds = true;
+    for (const char* unit : c.units) {
+      if (Decode(unit) == TQ_ERR_VIDEO_OUT_FULL && ScriptedCodec::running) ScriptedCodec::running->Flush();
+    }
+    ScriptedCodec::holds = false;
+    while (decoder_.HasPendingFrames() == TQ_ERR_END_OF_DATA) {
+      if (ScriptedCodec::running) ScriptedCodec::running->Flush();
+    }
+    EXPECT_EQ(Shown(), c.shown);
+    EXPECT_EQ(ScriptedCodec::given, c.given);
+    EXPECT_EQ(ScriptedCodec::made, c.made);
+  }
+}
+
+TEST_F(VideoFlowTest, ARefusedPictureIsDone) {
+  owner_.answer = TQ_ERR_ALLOC;
+  EXPECT_EQ(Decode("A*"), TQ_ERR_ALLOC);
+  owner_.answer = TQ_OK;
+  EXPECT_EQ(Decode("b"), TQ_OK);
+  EXPECT_EQ(Shown(), "b");
+}
+
+TEST_F(VideoFlowTest, FurtherPicturesOfAUnitFollowAtItsInterval) {
+  std::vector<_TQ_FRAME_INFO_> called;
+  owner_.Callbacks().decode[kPinVideo].Set(
+      [](PlayerHandle, const _TQ_FRAME_INFO_* frame, void* user, int32_t) {
+        static_cast<std::vector<_TQ_FRAME_INFO_>*>(user)->push_back(*frame);
+      },
+      &called);
+  Decode("A*");
+  ParsedFrameInfo info = InfoOf("b", 1);
+  info.frame_type = kFramePBB;
+  info.further_pictures = 2;
+  info.second_stamp_ms = 7;
+  info.absolute_frame_number = 101;
+  info.time = {2015, 2, 6, 28, 23, 59, 59, 960};
+  owner_.room = 1;  // the third picture waits
+  EXPECT_EQ(Decode("b", info), TQ_OK);
+  owner_.room = 9;
+  EXPECT_EQ(Empty(), TQ_OK);
+  EXPECT_EQ(Shown(), "Abcd");
+  ASSERT_EQ(called.size(), 4);
+  const _TQ_SYSTEM_TIME_ times[] = {info.time, {2015, 3, 6, 1, 0, 0, 0, 0}, {2015, 3, 6, 1, 0, 0, 0, 40}};
+  for (uint32_t i = 0; i < 3; ++i) {
+    SCOPED_TRACE(i);
+    const DecodedFrameRecord& record = owner_.shown[1 + i].record;
+    const _TQ_FRAME_INFO_& frame = called[1 + i];
+    EXPECT_EQ(record.stamp_ms, 40 + i * 40);
+    EXPECT_EQ(record.frame_number, 1 + i);
+    EXPECT_EQ(record.absolute_frame_number, 101 + i);
+    EXPECT_EQ(record.further_pictures, 2);
+    EXPECT_TRUE(record.time == times[i]);
+    EXPECT_EQ(frame.type, kKindPicture);
+    EXPECT_EQ(frame.stamp_ms, record.stamp_ms);
+    EXPECT_EQ(frame.second_stamp_ms, 7);
+    EXPECT_EQ(frame.frame_number, record.frame_number);
+    EXPECT_EQ(frame.absolute_frame_number, record.absolute_frame_number);
+    EXPECT_EQ(frame.frame_interval_ms, 40);
+    EXPECT_EQ(frame.width, kWidth);
+    EXPECT_EQ(frame.height, kHeight);
+    EXPECT_EQ(frame.data_size, kWidth * kHeight * 3 / 2);
+    EXPECT_TRUE(frame.time == times[i]);
+  }
+}
+
+TEST_F(VideoFlowTest, ReversePlayTakesGroupsLastFirstUpToAStamp) {
+  decoder_.SetPlayMode(4, 400, 40);
+  for (const uint32_t first : {10, 5, 0}) {
+    for (uint32_t i = 0; i < 5; ++i) {
+      const std::string unit(1, static_cast<char>((i == 0 ? 'A' : 'a') + first + i));
+      Decode(unit, InfoOf(unit, first + i));
+    }
+  }
+  EXPECT_EQ(Shown(), "KlFghijAbcde");
+  EXPECT_EQ(decoder_.SetPlayMode(3, 0, 0), TQ_ERR_NOT_SUPPORTED);
+}
+
+TEST_F(VideoFlowTest, RefusesWhatItCannotTake) {
+  const auto with = [](auto change) {
+    ParsedFrameInfo info = InfoOf("A*", 0);
+    change(info);
+    return info;
+  };
+  const struct {
+    const char* name;
+    const char* unit;
+    ParsedFrameInfo info;
+    ResultCode result;
+  } cases[] = {
+      {"header only", "", InfoOf("A", 0), TQ_ERR_PARAM},
+      {"too many pictures", "A*", with([](auto& info) { info.further_pictures = 3; }), TQ_ERR_PARAM},
+      {"unknown type", "A*", with([](auto& info) { info.frame_type = static_cast<FrameType>(0x1009); }), TQ_ERR_PARAM},
+      {"too narrow", "A*", with([](auto& info) { info.width = 95; }), TQ_ERR_PARAM},
+      {"too low", "A*", with([](auto& info) { info.height = 63; }), TQ_ERR_PARAM},
+      {"stream that the codec refuses", "A*?", InfoOf("A", 0), TQ_ERR_DECODE},
+      {"huge picture", "A*H", InfoOf("A", 0), TQ_ERR_PARAM},
+      {"no key frame yet", "a", InfoOf("a", 0), TQ_ERR_DECODE},
+      {"good", "A*", InfoOf("A", 0), TQ_OK},
+  };
+  for (const auto& c : cases) EXPECT_EQ(Decode(c.unit, c.info), c.result) << c.name;
+  EXPECT_EQ(Shown(), "A");
+  const uint8_t unit[32] = {};
+  EXPECT_EQ(decoder_.Decode(unit, sizeof unit, {}), TQ_ERR_PARAM);
+  EXPECT_EQ(decoder_.EnableHardwareDecode(true), TQ_ERR_ORDER);
+
+  const ParsedFrameInfo info = InfoOf("A", 0);
+  for (const CodecId codec : {kCodecOwnH264, kCodecMpeg2, kCodecMpeg4, kCodecMjpeg, kCodecSvac}) {
+    CZOVDecoder other(owner_, kPinVideo, codec);
+    EXPECT_EQ(other.Decode(unit, sizeof unit, &info), TQ_ERR_NOT_SUPPORTED) << codec;
+  }
+}
+
+constexpr std::string_view kSkippable("\0\0\0\1\x21---", 8), kNeeded("\0\0\0\1\x41---", 8);
+
+// Which units of key, needed and skippable pictures are decoded. What is skipped may be a reference: without layers
+// nothing more comes until the next key frame.
+TEST_F(VideoFlowTest, SkipsWhatIsNotWanted) {
+  const std::string skippable(kSkippable), needed(kNeeded);
+  const struct {
+    const char* name;
+    uint32_t flags;
+    int32_t speed;
+    uint32_t width;
+    float rate;
+    bool layered;
+    ResultCode result;  // of the first skippable picture
+    const char* shown;
+  } cases[] = {
+      {"all", kDecodeVideo, 1, 96, 25, false, TQ_OK, "AnssnBn"},
+      {"all, layered", kDecodeVideo, 1, 96, 25, true, TQ_OK, "AnssnBn"},
+      {"none", 0, 1, 96, 25, false, TQ_ERR_DECODE, ""},
+      {"key frames", kDecodeKeyFramesOnly, 1, 96, 25, false, TQ_OK, "AB"},
+      {"key frames, layered", kDecodeKeyFramesOnly, 1, 96, 25, true, TQ_OK, "AnnBn"},
+      {"large at speed 4", kDecodeVideo, 4, 32000, 25, false, TQ_OK, "AnssnBn"},
+      {"large at speed 8", kDecodeVideo, 8, 32000, 25, false, TQ_ERR_DECODE, "AB"},
+      {"large at speed 8, layered", kDecodeVideo, 8, 32000, 25, true, TQ_ERR_DECODE, "AnnBn"},
+      {"large and slow at speed 8", kDecodeVideo, 8, 32000, 15, false, TQ_ERR_DECODE, "AB"},
+      {"large and very slow at speed 8", kDecodeVideo, 8, 32000, 10, false, TQ_OK, "AnssnBn"},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    decoder_.Reset();
+    owner_.shown.clear();
+    decoder_.SetDecodeType(c.flags);
+    decoder_.SetPlaySpeed(c.speed);
+    std::vector<ResultCode> results;
+    uint32_t number = 0;
+    for (const std::string& unit : {std::string("A*"), "n" + needed, "s" + skippable, "s" + skippable, "n" + needed,
+                                    std::string("B*"), "n" + needed}) {
+      ParsedFrameInfo info = InfoOf(unit, number++);
+      info.width = c.width;
+      info.frame_rate = c.rate;
+      info.stream_flags = c.layered ? kFlagLayered : 0;
+      results.push_back(Decode(unit, info));
+    }
+    EXPECT_EQ(results[2], c.result);
+    EXPECT_EQ(Shown(), c.shown);
+  }
+}
+
+TEST_F(VideoFlowTest, SkippedPicturesOfALayeredStreamAreMissedUntilTheNextNeededOne) {
+  const auto decode = [&](const std::string& unit) {
+    ParsedFrameInfo info = InfoOf(unit, next_++);
+    info.stream_flags = kFlagLayered;
+    return Decode(unit, info);
+  };
+  const std::string skippable(kSkippable), needed(kNeeded);
+  decode("A*");
+  decoder_.SetDecodeType(kDecodeKeyFramesOnly);
+  decode("b" + skippable);
+  decoder_.SetDecodeType(kDecodeVideo);
+  EXPECT_EQ(decode("c" + skippable), TQ_ERR_DECODE);
+  EXPECT_EQ(decode("d" + needed), TQ_OK);
+  EXPECT_EQ(decode("e" + skippable), TQ_OK);
+  EXPECT_EQ(Shown(), "Ade");
+}
+
+}  // namespace
+}  // namespace tessel

@@ -1,0 +1,157 @@
+#include "render/audio_play.h"
+
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <thread>
+
+#include "render/stand.h"
+
+namespace tessel {
+namespace {
+
+using test::Stand;
+
+// 40 ms of sound, 8,000 samples a second.
+constexpr AudioBlockFormat kTelephone = {.channels = 1,
+                                         .sample_rate = 8000,
+                                         .bytes_per_second = 16'000,
+                                         .block_align = 2,
+                                         .bits_per_sample = 16,
+                                         .byte_count = 640};
+constexpr AudioBlockFormat kStereo = {.channels = 2,
+                                      .sample_rate = 16'000,
+                                      .bytes_per_second = 64'000,
+                                      .block_align = 4,
+                                      .bits_per_sample = 16,
+                                      .byte_count = 2560};
+
+class AudioPlay : public testing::Test {
+ protected:
+  struct Heard {
+    uint32_t rate;
+    std::vector<uint8_t> pcm;
+  };
+
+  AudioPlay() {
+    DN_SetCapture([this](const WaveFormat& format, const uint8_t* pcm, uint32_t length) {
+      EXPECT_EQ(0, format.extra_size);
+      heard_.push_back({format.samples_per_second, {pcm, pcm + length}});
+    });
+  }
+  ~AudioPlay() override { DN_SetCapture({}); }
+
+  ResultCode Put(uint8_t sample, AudioBlockFormat format = kTelephone) {
+    format.stamp_ms = sample * 40;
+    const std::vector<uint8_t> pcm(format.byte_count, sample);
+    return sound_.InputData(pcm.data(), format.byte_count, &format);
+  }
+  void PlayAll() {
+    while (sound_.PumpOutput() == TQ_ERR_END_OF_DATA) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+  std::vector<int> HeardSamples() const {
+    std::vector<int> samples;
+    for (const Heard& heard : heard_) samples.push_back(heard.pcm[0]);
+    return samples;
+  }
+
+  Stand stand_;
+  CAudioPlay sound_{stand_, 1};
+  std::vector<Heard> heard_;
+};
+
+TEST_F(AudioPlay, HandsOnEveryBlockWhenItIsAsked) {
+  uint32_t value = 0;
+  EXPECT_EQ(TQ_ERR_NO_ROOM, sound_.GetNextFrameStamp(&value));
+  for (uint8_t i = 0; i < 15; ++i) EXPECT_EQ(TQ_OK, Put(i));
+  EXPECT_EQ(TQ_ERR_NO_ROOM, Put(15));
+  EXPECT_TRUE(heard_.empty());
+  EXPECT_EQ(TQ_OK, sound_.GetNextFrameStamp(&value));
+  EXPECT_EQ(0u, value);
+
+  // The output takes 100 ms at once; then it says so, and the block stays.
+  const uint64_t seen = stand_.bell.Look();
+  ResultCode result = TQ_OK;
+  while (result == TQ_OK && heard_.size() < 15) result = sound_.DisplayFrame(0);
+  EXPECT_EQ(TQ_ERR_AUDIO_DEVICE, result);
+  EXPECT_NE(seen, stand_.bell.Look());
+  PlayAll();
+  ASSERT_EQ(15u, heard_.size());
+  for (uint8_t i = 0; i < 15; ++i) EXPECT_EQ(std::vector<uint8_t>(640, i), heard_[i].pcm);
+}
+
+TEST_F(AudioPlay, LosesRefusedBlocksOfALiveViewOnly) {
+  EXPECT_EQ(TQ_OK, sound_.SetStreamTimeMode(0));
+  for (uint8_t i = 0; i < 15; ++i) Put(i);
+  uint32_t used = 15, free = 0;
+  for (int i = 0; i < 15; ++i) sound_.DisplayFrame(0);
+  EXPECT_EQ(TQ_OK, sound_.GetQueueCounts(&used, &free));
+  EXPECT_EQ(0u, used);
+  EXPECT_LT(heard_.size(), 15u);
+  EXPECT_EQ(TQ_ERR_PARAM, sound_.SetStreamTimeMode(2));
+}
+
+TEST_F(AudioPlay, PlaysEachBlockInItsOwnFormat) {
+  Put(1);
+  Put(2, kStereo);
+  Put(3);
+  PlayAll();
+  EXPECT_EQ((std::vector<int>{1, 2, 3}), HeardSamples());
+  EXPECT_EQ(8000u, heard_[0].rate);
+  EXPECT_EQ(16'000u, heard_[1].rate);
+  EXPECT_EQ(8000u, heard_[2].rate);
+}
+
+TEST_F(AudioPlay, KeepsVolumeForTheOutputThatOpensLater) {
+  uint16_t volume = 0;
+  EXPECT_EQ(TQ_ERR_ORDER, sound_.SetVolume(0x1234));
+  EXPECT_EQ(TQ_ERR_ORDER, sound_.GetVolume(&volume));
+  EXPECT_EQ(TQ_OK, sound_.AdjustWaveAudio(50));
+  EXPECT_EQ(TQ_OK, sound_.SetAudioEngine(3));
+  Put(1);
+  EXPECT_EQ(TQ_OK, sound_.GetVolume(&volume));
+  EXPECT_EQ(0x1234, volume);
+  EXPECT_EQ(TQ_OK, sound_.SetVolume(0x7FFF));
+  EXPECT_EQ(TQ_ERR_ORDER, sound_.SetAudioEngine(1));
+}
+
+TEST_F(AudioPlay, AFormatThatCannotBePlayedIsRefusedUntilReset) {
+  AudioBlockFormat strange = kTelephone;
+  strange.channels = 9;
+  EXPECT_EQ(TQ_ERR_AUDIO_DEVICE, Put(1, strange));
+  EXPECT_EQ(TQ_ERR_AUDIO_DEVICE, Put(2));
+  sound_.Reset();
+  EXPECT_EQ(TQ_OK, Put(3));
+  // Behind blocks that wait, it is found out later and holds up nobody.
+  EXPECT_EQ(TQ_OK, Put(4, strange));
+  PlayAll();
+  EXPECT_EQ((std::vector<int>{3}), HeardSamples());
+}
+
+TEST_F(AudioPlay, WaitsDuringAPauseAndDropsWhileOff) {
+  EXPECT_EQ(TQ_ERR_ORDER, sound_.EnableSound(false));         // nothing is open yet; it holds all the same
+  for (uint8_t i = 0; i < 20; ++i) EXPECT_EQ(TQ_OK, Put(i));  // never holds up the pictures
+  EXPECT_EQ(TQ_OK, sound_.EnableSound(true));
+  PlayAll();
+  EXPECT_EQ(15u, heard_.size());
+  sound_.EnableAudioOutput(false);
+  EXPECT_EQ(TQ_OK, Put(20));
+  sound_.EnableAudioOutput(true);
+  EXPECT_EQ(TQ_OK, Put(21));
+  PlayAll();
+  EXPECT_EQ(21, HeardSamples().back());
+  EXPECT_EQ(16u, heard_.size());
+}
+
+TEST_F(AudioPlay, HandsBlocksOnAsTheyComeWhenNothingPacesThem) {
+  sound_.SetSyncGroup(0);
+  Put(1);
+  sound_.SetSyncGroup(1);
+  Put(2);
+  sound_.SetDisplayMode(1);
+  Put(3);  // with those before it
+  EXPECT_EQ((std::vector<int>{1, 2, 3}), HeardSamples());
+}
+
+}  // namespace
+}  // namespace tessel

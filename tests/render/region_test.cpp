@@ -1,0 +1,271 @@
+// Pictures in real windows.
+#include <cairo.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstring>
+#include <thread>
+
+#include "picture/rotate.h"
+#include "platform/window.h"
+#include "render/stand.h"
+#include "render/video_display.h"
+#include "support/xvfb.h"
+
+namespace tessel {
+namespace {
+
+using test::FourCorners;
+using test::kBlue;
+using test::kGreen;
+using test::kRed;
+using test::kWhite;
+using test::kYellow;
+using test::Picture;
+using test::RecordOf;
+using test::Screenshot;
+using test::Stand;
+using test::Xvfb;
+
+constexpr uint32_t kWidth = 704, kHeight = 576;
+
+class Regions : public testing::Test {
+ protected:
+  uintptr_t OpenWindow(uint32_t region, int width = 352, int height = 288) {
+    const uintptr_t window =
+        server_.OpenWindow(width, height, static_cast<int>(region % 2) * 400, static_cast<int>(region / 2) * 400);
+    EXPECT_EQ(TQ_OK, display_.SetRegionWindow(window, region));
+    EXPECT_EQ(TQ_OK, display_.SetRegionActive(region, true));
+    return window;
+  }
+  void Show(const Picture& picture) {
+    const DecodedFrameRecord record = RecordOf(picture.width, picture.height, number_++);
+    ASSERT_EQ(TQ_OK, display_.InputData(picture.bytes.data(), picture.Size(), &record));
+    ASSERT_EQ(TQ_OK, display_.DisplayFrame(0));
+  }
+  Screenshot Look(uintptr_t window, const std::string& name) {
+    // A question on the connection that shows the pictures: with its answer they are there.
+    EXPECT_TRUE(IsWindow(window));
+    const Screenshot shot = server_.Look(window);
+    shot.Keep(name);
+    return shot;
+  }
+
+  Xvfb server_;
+  Stand stand_;
+  CVideoDisplay display_{stand_, 0};
+  uint32_t number_ = 0;
+};
+
+// The colours in the corners, row by row.
+void ExpectCorners(const Screenshot& shot, const std::array<uint32_t, 4>& colours) {
+  for (int i = 0; i < 4; ++i) {
+    const int x = i % 2 == 0 ? 3 : shot.width - 4, y = i / 2 == 0 ? 3 : shot.height - 4;
+    EXPECT_TRUE(shot.Shows(x, y, colours[static_cast<size_t>(i)], 24)) << i << std::hex << " " << shot.At(x, y);
+  }
+}
+
+TEST_F(Regions, EachShowsThePictureInItsOwnWay) {
+  const uintptr_t plain = OpenWindow(0), left = OpenWindow(1, 288, 352), right = OpenWindow(2, 288, 352),
+                  half_turn = OpenWindow(3);
+  EXPECT_EQ(TQ_OK, display_.SetRotateAngle(1, kRotateLeft));
+  EXPECT_EQ(TQ_OK, display_.SetRotateAngle(2, kRotateRight));
+  EXPECT_EQ(TQ_OK, display_.SetRotateAngle(3, kRotateHalf));
+  EXPECT_EQ(TQ_ERR_PARAM, display_.SetRotateAngle(0, 3));
+  Show(FourCorners(kWidth, kHeight));
+  ExpectCorners(Look(plain, "plain"), {kRed, kGreen, kBlue, kYellow});
+  ExpectCorners(Look(left, "left"), {kGreen, kYellow, kRed, kBlue});
+  ExpectCorners(Look(right, "right"), {kBlue, kRed, kYellow, kGreen});
+  ExpectCorners(Look(half_turn, "half_turn"), {kYellow, kBlue, kGreen, kRed});
+}
+
+struct PartCase {
+  const char* name;
+  _TQ_RECT_ part;
+  int32_t turned_before, turned_after;  // the part was chosen
+  bool half_size;
+  std::array<uint32_t, 4> corners;
+};
+class Parts : public Regions, public testing::WithParamInterface<PartCase> {};
+
+TEST_P(Parts, AreShownAlone) {
+  const PartCase& c = GetParam();
+  const uintptr_t window = OpenWindow(0);
+  display_.SetVideoEffect(5, c.half_size ? 2 : 1, 0);
+  display_.SetRotateAngle(0, c.turned_before);
+  EXPECT_EQ(TQ_OK, display_.SetVideoDisplayRegion(&c.part, 0));
+  display_.SetRotateAngle(0, c.turned_after);
+  EXPECT_EQ(TQ_OK, display_.SetVideoDisplayRegion(&c.part, 0));  // comes again with each new window
+  Show(FourCorners(kWidth, kHeight));
+  ExpectCorners(Look(window, c.name), c.corners);
+}
+
+// Corners of 176 x 144, or 144 x 176 in a picture on its side.
+constexpr _TQ_RECT_ kAroundRed = {0, 0, 176, 144};
+constexpr std::array<uint32_t, 4> kAll = {kRed, kGreen, kBlue, kYellow};
+INSTANTIATE_TEST_SUITE_P(
+    All, Parts,
+    testing::ValuesIn({
+        PartCase{"Corner", kAroundRed, -1, -1, false, {kRed, kRed, kRed, kRed}},
+        PartCase{"Middle", {88, 72, 616, 504}, -1, -1, false, kAll},
+        PartCase{"OfAHalvedPicture", {528, 432, 704, 576}, -1, -1, true, {kYellow, kYellow, kYellow, kYellow}},
+        PartCase{
+            "OfATurnedPicture", {0, 0, 144, 176}, kRotateLeft, kRotateLeft, false, {kGreen, kGreen, kGreen, kGreen}},
+        PartCase{"TurnedAfterwards", kAroundRed, -1, kRotateLeft, false, {kRed, kRed, kRed, kRed}},
+        PartCase{"TurnedAgain", {0, 0, 144, 176}, kRotateLeft, kRotateHalf, false, {kGreen, kGreen, kGreen, kGreen}},
+        PartCase{"OutsideShowsAll", {0, 0, 705, 576}, -1, -1, false, kAll},
+    }),
+    [](const auto& info) { return info.param.name; });
+
+TEST_F(Regions, RefusesPartsThatAreTooSmall) {
+  const _TQ_RECT_ narrow = {0, 0, 15, 100}, inverted = {2147483647, 0, -2147483647, 100};
+  EXPECT_EQ(TQ_ERR_PARAM, display_.SetVideoDisplayRegion(&narrow, 0));
+  EXPECT_EQ(TQ_ERR_PARAM, display_.SetVideoDisplayRegion(&inverted, 0));
+  EXPECT_EQ(TQ_ERR_PARAM, display_.SetVideoDisplayRegion(nullptr, 4));
+}
+
+TEST_F(Regions, HaveTheirOwnEffects) {
+  EXPECT_EQ(TQ_ERR_ORDER, display_.SetVideoEffect(5, 2, 0));  // no window yet
+  const uintptr_t plain = OpenWindow(0), bright = OpenWindow(1), grey = OpenWindow(2), wide = OpenWindow(3);
+  display_.SetVideoEffect(0, 90, 1);
+  display_.SetVideoEffect(1, 0, 2);
+  display_.SetVideoEffect(4, 3, 3);
+  display_.SetVideoEffect(6, 1, 3);
+  EXPECT_EQ(TQ_ERR_NOT_SUPPORTED, display_.SetVideoEffect(8, 1, 0));
+  Show(FourCorners(kWidth, kHeight));
+  const auto green = [](uint32_t colour) { return static_cast<int>(colour >> 8 & 255); };
+  const uint32_t red_plain = Look(plain, "effects_plain").At(20, 20);
+  EXPECT_GT(green(Look(bright, "effects_bright").At(20, 20)), green(red_plain) + 20);
+  const uint32_t red_grey = Look(grey, "effects_grey").At(20, 20);
+  EXPECT_NEAR(green(red_grey), static_cast<int>(red_grey >> 16), 8);
+  EXPECT_TRUE(Look(wide, "effects_wide").Shows(176, 144, kWhite));
+}
+
+TEST_F(Regions, NoWindowStopsThePictures) {
+  const uintptr_t hidden = OpenWindow(0), tiny = OpenWindow(1, 9, 300), resized = OpenWindow(2), closed = OpenWindow(3);
+  const Picture picture = FourCorners(kWidth, kHeight);
+  Show(picture);
+  server_.HideWindow(hidden);
+  server_.ResizeWindow(resized, 200, 100);
+  server_.CloseWindow(closed);
+  Show(picture);
+  EXPECT_EQ(TQ_OK, display_.RefreshPlay(0));
+  ExpectCorners(Look(resized, "resized"), kAll);
+  server_.ResizeWindow(resized, 120, 160);
+  server_.ResizeWindow(tiny, 100, 100);
+  for (uint32_t region = 0; region < 4; ++region) EXPECT_EQ(TQ_OK, display_.RefreshPlay(region));
+  ExpectCorners(Look(resized, "resized_again"), kAll);
+  ExpectCorners(Look(tiny, "no_longer_tiny"), kAll);
+}
+
+TEST_F(Regions, ARefreshShowsWhatChanged) {
+  EXPECT_EQ(TQ_ERR_NO_OBJECT, display_.RefreshPlay(0));
+  EXPECT_EQ(TQ_ERR_NO_OBJECT, display_.ShowBlackFrame(0));
+  const uintptr_t window = OpenWindow(0);
+  Show(FourCorners(kWidth, kHeight));
+  display_.SetRotateAngle(0, kRotateHalf);
+  display_.RefreshPlay(0);
+  ExpectCorners(Look(window, "refreshed"), {kYellow, kBlue, kGreen, kRed});
+  const DecodedFrameRecord record = RecordOf(kWidth, kHeight, 1);  // a unit without a picture asks for the same
+  display_.SetRotateAngle(0, kNoRotation);
+  EXPECT_EQ(TQ_OK, display_.InputData(nullptr, 1, &record));
+  EXPECT_EQ(TQ_OK, display_.DisplayFrame(0));
+  ExpectCorners(Look(window, "refreshed_by_unit"), kAll);
+  EXPECT_EQ(TQ_OK, display_.ShowBlackFrame(0));
+  ExpectCorners(Look(window, "black"), {0, 0, 0, 0});
+}
+
+TEST_F(Regions, AWindowThatWasCoveredIsPaintedAgain) {
+  const uintptr_t window = OpenWindow(0);
+  Show(FourCorners(kWidth, kHeight));
+  server_.CloseWindow(server_.OpenWindow(352, 288));
+  ExpectCorners(Look(window, "uncovered"), {0, 0, 0, 0});
+  std::this_thread::sleep_for(std::chrono::milliseconds(600));
+  display_.RefreshPlay(0);
+  ExpectCorners(Look(window, "painted_again"), kAll);
+}
+
+TEST_F(Regions, ApplicationsDrawOnThem) {
+  const uintptr_t window = OpenWindow(1);
+  struct Drawn {
+    int plain = 0, analysis = 0;
+    uint32_t rules = 0;
+  } drawn;
+  stand_.callbacks.draw[1].Set(
+      [](PlayerHandle, DrawingContext context, void* user, int32_t region, int32_t) {
+        EXPECT_EQ(1, region);
+        ++static_cast<Drawn*>(user)->plain;
+        cairo_set_source_rgb(context, 1, 0, 1);
+        cairo_rectangle(context, 100, 100, 50, 50);
+        cairo_fill(context);
+      },
+      &drawn);
+  stand_.callbacks.ivs_draw[1].Set(
+      [](PlayerHandle, DrawingContext, const _TQ_FRAME_INFO_* info, void* user, int32_t, int32_t) {
+        ++static_cast<Drawn*>(user)->analysis;
+        EXPECT_EQ(sizeof(PrivateInfoRecord), info->extra.size());
+        static_cast<Drawn*>(user)->rules =
+            reinterpret_cast<const PrivateInfoRecord*>(info->extra.data())->rule_list.count_word;
+      },
+      &drawn);
+  const auto info = std::make_unique<PrivateInfo>();
+  info->record.mask = kSectionRuleList;
+  info->record.rule_list.count_word = 0x01000020;  // more than an application has room for
+  DecodedFrameRecord of_private;
+  of_private.kind = kKindPrivate;
+  display_.InputPrivateData(reinterpret_cast<const uint8_t*>(info.get()), sizeof(PrivateInfoRecord), of_private);
+
+  Show(FourCorners(kWidth, kHeight));
+  for (int i = 0; i < 3; ++i) display_.RefreshPlay(1);
+  EXPECT_EQ(4, drawn.plain);  // each time: what it draws may change
+  EXPECT_EQ(4, drawn.analysis);
+  EXPECT_EQ(8u, drawn.rules);
+  EXPECT_TRUE(Look(window, "drawn").Shows(120, 120, 0xFF00FF));
+  stand_.callbacks.draw[1].Set(nullptr, nullptr);
+  stand_.callbacks.ivs_draw[1].Set(nullptr, nullptr);
+  display_.RefreshPlay(1);
+  EXPECT_TRUE(Look(window, "no_longer_drawn").Shows(120, 120, kWhite));
+}
+
+TEST_F(Regions, LayTheStreamsOverlayOverThePicture) {
+  const uintptr_t window = OpenWindow(0);
+  std::vector<uint16_t> pixels(40 * 40, 0xFC1F);  // magenta
+  const auto info = std::make_unique<PrivateInfo>();
+  info->record.mask = kSectionOverlayPicture;
+  info->record.overlay_picture.words[2] = 40;
+  info->record.overlay_picture.words[3] = 40;
+  info->record.overlay_picture.values[0] = info->record.overlay_picture.values[1] = 0.5f;
+  info->overlay_picture = {reinterpret_cast<const uint8_t*>(pixels.data()), pixels.size() * 2};
+  DecodedFrameRecord record;
+  record.kind = kKindPrivate;
+  record.delivery = kPrivateOverlayPicture;
+  const auto input = [&] {
+    return display_.InputPrivateData(reinterpret_cast<const uint8_t*>(info.get()), sizeof(PrivateInfoRecord), record);
+  };
+  EXPECT_EQ(TQ_OK, input());
+  std::fill(pixels.begin(), pixels.end(), uint16_t{0x801F});  // valid during the delivery only
+  Show(FourCorners(kWidth, kHeight));
+  EXPECT_TRUE(Look(window, "without_overlay").Shows(180, 150, kWhite));
+  EXPECT_EQ(TQ_OK, display_.RenderPrivateData(8, true));
+  display_.RefreshPlay(0);
+  const Screenshot shot = Look(window, "overlay");
+  EXPECT_TRUE(shot.Shows(180, 150, 0xFF00FF));
+  EXPECT_TRUE(shot.Shows(200, 150, kWhite));  // 40 pixels of the picture are 20 of the window
+
+  info->record.overlay_picture.words[2] = 0x10000;  // more than its bytes
+  EXPECT_EQ(TQ_OK, input());
+  display_.RefreshPlay(0);
+  EXPECT_TRUE(Look(window, "impossible_overlay").Shows(180, 150, kWhite));
+}
+
+TEST_F(Regions, NeedAKnownDisplayTypeBeforeTheFirstWindow) {
+  EXPECT_EQ(TQ_OK, display_.SetDisplayType(3));
+  EXPECT_EQ(TQ_ERR_NOT_SUPPORTED, display_.SetRegionWindow(1, 0));
+  EXPECT_EQ(TQ_OK, display_.SetDisplayType(1));
+  EXPECT_EQ(TQ_OK, display_.SetRegionWindow(0, 0));
+  EXPECT_EQ(TQ_ERR_ORDER, display_.SetDisplayType(2));
+}
+
+}  // namespace
+}  // namespace tessel

@@ -1,0 +1,107 @@
+#include <gtest/gtest.h>
+
+#include "render/picture_queue.h"
+#include "render/stand.h"
+
+namespace tessel {
+namespace {
+
+using test::Picture;
+using test::RecordOf;
+using Numbers = std::vector<uint32_t>;
+
+class ReversePlay : public testing::Test {
+ protected:
+  ReversePlay() { queue_.SetReverse(true); }
+
+  // Brings a picture as a decoder does: again and again while there is no room. What comes out meanwhile is noted.
+  void Bring(const DecodedFrameRecord& record) {
+    const Picture picture(record.width, record.height, static_cast<uint8_t>(record.frame_number));
+    for (int i = 0; i < 1000; ++i) {
+      const ResultCode result = queue_.Put(picture.bytes.data(), picture.Size(), record);
+      if (result == TQ_OK) return;
+      ASSERT_EQ(TQ_ERR_NO_ROOM, result);
+      TakeOne();
+    }
+    FAIL() << "picture " << record.frame_number << " is never taken";
+  }
+  void BringGroup(uint32_t first, uint32_t end, uint32_t width = 64) {
+    for (uint32_t number = first; number < end; ++number) {
+      DecodedFrameRecord record = RecordOf(width, 48, number);
+      record.key_frame = number == first;
+      Bring(record);
+    }
+  }
+  bool TakeOne() {
+    const FrameNode* const frame = queue_.Head();
+    if (!frame) return false;
+    EXPECT_EQ(static_cast<uint8_t>(frame->record.frame_number), frame->data()[0]);
+    shown_.push_back(frame->record.frame_number);
+    queue_.Pop();
+    return true;
+  }
+  Numbers TakeAll() {
+    do {
+      queue_.Flush();
+    } while (TakeOne());
+    return shown_;
+  }
+
+  PictureQueue queue_;
+  Numbers shown_;
+};
+
+Numbers Falling(uint32_t first) {
+  Numbers numbers;
+  for (uint32_t number = first + 1; number-- > 0;) numbers.push_back(number);
+  return numbers;
+}
+
+TEST_F(ReversePlay, ShowsGroupsBackwards) {
+  BringGroup(20, 30);
+  EXPECT_EQ(nullptr, queue_.Head());  // the group is not complete
+  BringGroup(10, 20);
+  EXPECT_NE(nullptr, queue_.Head());
+  BringGroup(0, 10);
+  EXPECT_EQ(Falling(29), TakeAll());
+  EXPECT_EQ(0u, queue_.GetWaiting());
+}
+
+TEST_F(ReversePlay, GoesOnWithAnotherPictureSize) {
+  BringGroup(8, 16);
+  BringGroup(0, 8, 96);
+  EXPECT_EQ(Falling(15), TakeAll());
+}
+
+TEST_F(ReversePlay, LeavesPicturesOutOfGroupsThatAreTooLong) {
+  for (uint32_t number = 0; number < 1000; ++number) {  // the cache holds 400 of them
+    DecodedFrameRecord record = RecordOf(64, 48, number);
+    record.key_frame = number == 0;
+    Bring(record);
+  }
+  const Numbers shown = TakeAll();
+  EXPECT_EQ(250u, shown.size());  // every fourth
+  for (size_t i = 0; i < shown.size(); ++i) EXPECT_EQ(996 - 4 * i, shown[i]);
+}
+
+TEST_F(ReversePlay, FindsTheGroupsOfLayeredStreams) {
+  uint32_t number = 0;
+  for (const uint32_t kind : {2u, 1u, 2u, 3u, 2u, 1u, 2u, 3u}) {
+    DecodedFrameRecord record = RecordOf(64, 48, number++);
+    record.stream_flags = kFlagLayered;
+    record.picture_kind = kind;
+    Bring(record);
+  }
+  EXPECT_EQ((Numbers{4, 3, 2, 7, 6}), TakeAll());
+}
+
+TEST_F(ReversePlay, ItsPicturesGoWhenItEnds) {
+  BringGroup(0, 10);
+  EXPECT_EQ(10u, queue_.GetWaiting());
+  queue_.SetReverse(false);
+  EXPECT_EQ(0u, queue_.GetWaiting());
+  EXPECT_EQ(TQ_ERR_ORDER, queue_.Flush());
+}
+
+}  // namespace
+}  // namespace tessel

@@ -1,0 +1,116 @@
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <filesystem>
+
+#include "render/capture.h"
+#include "render/stand.h"
+#include "render/video_display.h"
+
+namespace tessel {
+namespace {
+
+using test::FourCorners;
+using test::Picture;
+using test::RecordOf;
+using test::Stand;
+
+class Snapshots : public testing::Test {
+ protected:
+  void Show(const Picture& picture) {
+    const DecodedFrameRecord record = RecordOf(picture.width, picture.height, 0);
+    ASSERT_EQ(TQ_OK, display_.InputData(picture.bytes.data(), picture.Size(), &record));
+    ASSERT_EQ(TQ_OK, display_.DisplayFrame(0));
+  }
+  // Blue, green and red of a pixel of a BMP, whose rows begin at the bottom.
+  static uint32_t Pixel(const std::vector<uint8_t>& bmp, uint32_t width, uint32_t height, uint32_t x, uint32_t y) {
+    const uint8_t* const pixel = bmp.data() + 54 + (size_t{height - 1 - y} * width + x) * 4;
+    return static_cast<uint32_t>(pixel[2] << 16 | pixel[1] << 8 | pixel[0]);
+  }
+  static bool IsNear(uint32_t seen, uint32_t colour) {
+    for (int shift = 0; shift < 24; shift += 8) {
+      if (std::abs(static_cast<int>(seen >> shift & 255) - static_cast<int>(colour >> shift & 255)) > 12) return false;
+    }
+    return true;
+  }
+
+  Stand stand_;
+  CVideoDisplay display_{stand_, 0};
+};
+
+TEST_F(Snapshots, NeedAPictureAndRoom) {
+  std::vector<uint8_t> buffer(704 * 576 * 4 + 54);
+  const auto take = [&](_TQ_PICTURE_ format, uint32_t length) {
+    return display_.GetPictureData({format, 80, buffer.data(), &length});
+  };
+  EXPECT_EQ(TQ_ERR_ORDER, take(kPictureBmp, 1'622'070));
+  EXPECT_EQ(TQ_ERR_ORDER, display_.GetPictureFile(kPictureBmp, 80, "/tmp/none"));
+  Show(FourCorners(704, 576));
+  EXPECT_EQ(TQ_ERR_BUFFER_SMALL, take(kPictureBmp, 1'622'069));
+  EXPECT_EQ(TQ_OK, take(kPictureBmp, 1'622'070));
+  EXPECT_TRUE(IsNear(Pixel(buffer, 704, 576, 5, 5), test::kRed));
+  EXPECT_TRUE(IsNear(Pixel(buffer, 704, 576, 700, 570), test::kYellow));
+  EXPECT_EQ(TQ_ERR_BUFFER_SMALL, take(kPictureJpeg, 608'255));
+  EXPECT_EQ(TQ_OK, take(kPictureJpeg, 608'256));
+  EXPECT_EQ(0xFF, buffer[0]);
+  EXPECT_EQ(0xD8, buffer[1]);
+  EXPECT_EQ(TQ_ERR_NOT_SUPPORTED, take(static_cast<_TQ_PICTURE_>(2), 1'622'070));
+  EXPECT_EQ(TQ_ERR_PARAM, display_.GetPictureData({}));
+}
+
+TEST_F(Snapshots, GoToFiles) {
+  Show(FourCorners(352, 288));
+  const std::string path = testing::TempDir() + "snapshot";
+  EXPECT_EQ(TQ_OK, display_.GetPictureFile(kPictureBmp, 80, path.c_str()));
+  EXPECT_EQ(352u * 288 * 4 + 54, std::filesystem::file_size(path));
+  EXPECT_EQ(TQ_OK, display_.GetPictureFile(kPictureJpeg, 80, path.c_str()));
+  EXPECT_LT(std::filesystem::file_size(path), 352u * 288);
+  std::filesystem::remove(path);
+}
+
+TEST_F(Snapshots, ShowAPartOfThePicture) {
+  Show(FourCorners(704, 576));
+  std::vector<uint8_t> buffer(704 * 576 * 4 + 54);
+  _TQ_RECT_ rect = {529, 433, 703, 575};  // a little more than the yellow corner
+  TQ_CROP_PIC_INFO crop{.buffer = buffer.data(), .buffer_size = static_cast<uint32_t>(buffer.size()), .rect = &rect};
+  ASSERT_EQ(TQ_OK, display_.GetCropPictureData(kPictureBmp, 80, &crop));
+  EXPECT_EQ(176u, crop.width);
+  EXPECT_EQ(144u, crop.height);
+  EXPECT_EQ(176u * 144 * 4 + 54, crop.picture_size);
+  for (const auto& [x, y] : {std::pair{0u, 0u}, {175u, 0u}, {0u, 143u}, {175u, 143u}}) {
+    EXPECT_TRUE(IsNear(Pixel(buffer, 176, 144, x, y), test::kYellow)) << x << " " << y;
+  }
+  crop.buffer_size = 1000;
+  EXPECT_EQ(TQ_ERR_BUFFER_SMALL, display_.GetCropPictureData(kPictureBmp, 80, &crop));
+}
+
+TEST(CropPicture, KeepsToThePicture) {
+  struct Case {
+    uint32_t width, height;
+    _TQ_RECT_ rect;
+    bool good;
+    _TQ_RECT_ moved;
+    uint32_t cut_width, cut_height;
+  };
+  const Case cases[] = {
+      {704, 576, {699, 571, 703, 575}, true, {688, 560, 703, 575}, 16, 16},
+      {704, 576, {101, 51, 203, 153}, true, {100, 50, 203, 153}, 96, 96},
+      {704, 576, {0, 0, 704, 575}, false, {}, 0, 0},
+      {704, 576, {-1, 0, 100, 100}, false, {}, 0, 0},
+      {704, 576, {0, -2147483647, 100, 100}, false, {}, 0, 0},
+      {704, 576, {100, 0, 99, 100}, false, {}, 0, 0},
+      {14, 576, {0, 0, 13, 100}, false, {}, 0, 0},
+  };
+  for (const Case& c : cases) {
+    _TQ_RECT_ rect = c.rect;
+    PicturePart part;
+    EXPECT_EQ(c.good, CropPicture(c.width, c.height, &rect, &part)) << c.rect.left << " " << c.rect.top;
+    EXPECT_EQ(c.good ? c.moved : c.rect, rect);
+    if (!c.good) continue;
+    EXPECT_EQ(c.cut_width, part.width);
+    EXPECT_EQ(c.cut_height, part.height);
+  }
+}
+
+}  // namespace
+}  // namespace tessel

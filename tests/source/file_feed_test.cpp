@@ -1,0 +1,198 @@
+#include "source/file_feed.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+#include "source/own_groups.h"
+#include "source/splitter_stand_in.h"
+#include "support/media_files.h"
+#include "support/own_stream.h"
+
+namespace tessel {
+namespace {
+
+using Bytes = std::vector<uint8_t>;
+using testing::ElementsAre;
+
+constexpr size_t kPicture = 20000;
+
+// Ten pictures; every fifth is a key frame.
+struct Recording {
+  explicit Recording(size_t picture_size = kPicture) {
+    test::OwnStream stream({.audio = kCodecNone});
+    for (int i = 0; i < 10; ++i) {
+      offsets.push_back(stream.bytes().size());
+      stream.Video(Bytes(picture_size, 0x55), i % 5 == 0 ? kFrameI : kFrameP);
+    }
+    bytes = stream.bytes();
+  }
+  KeyFrameEntry Entry(size_t picture) const {
+    KeyFrameEntry entry;
+    entry.offset = offsets[picture];
+    entry.frame_number = picture;
+    entry.time_ms = 40 * picture;
+    return entry;
+  }
+
+  Bytes bytes;
+  std::vector<size_t> offsets;
+};
+
+// Takes whole groups, as the splitter of the own format does, and keeps their numbers.
+class ByteFeedTest : public testing::Test {
+ protected:
+  void Open(const Recording& recording, uint32_t buffer_size) {
+    const auto file = test::StreamFolder() / "file_feed";
+    test::WriteAll(file, recording.bytes);
+    MediaHeaderBytes header;
+    std::copy_n(recording.bytes.begin(), kMediaHeaderSize, header.begin());
+    _TQ_MEDIA_INFO_ info;
+    info.system_format = kFormatOwn;
+    info.data_start = kMediaHeaderSize;
+    splitter_ = std::make_unique<test::SplitterStandIn>(buffer_size);
+    splitter_->take = [this](ByteSpan window, uint32_t* taken) { return TakeGroup(window, taken); };
+    feed_ = std::make_unique<ByteFeed>(*splitter_, FileHandle(SYS_OpenFile(file.c_str(), kFileReadShared)),
+                                       splitter_->StreamBuffer(0), header, info);
+  }
+
+  ResultCode TakeGroup(ByteSpan window, uint32_t* taken) {
+    ByteReader bytes(window);
+    const ZorGroupHeader group = ReadGroupHeader(&bytes);
+    if (!bytes.Ok()) {
+      *taken = window.size() == kMediaHeaderSize ? kMediaHeaderSize : 0;
+      return TQ_ERR_NEED_DATA;
+    }
+    if (group.start_word != 1 || group.blocks != 1) {
+      *taken = static_cast<uint32_t>(FindGroup(window, 1));
+      return TQ_ERR_DECODE;
+    }
+    bytes.Skip(ReadBlockHeader(&bytes).payload_size);
+    if (!bytes.Ok()) return TQ_ERR_NEED_DATA;
+    pictures_.push_back(group.frame_number);
+    *taken = static_cast<uint32_t>(bytes.Position());
+    return TQ_OK;
+  }
+
+  std::vector<uint32_t> Play() {
+    pictures_.clear();
+    while (feed_->Step() != TQ_ERR_END_OF_DATA) {
+    }
+    return pictures_;
+  }
+
+  std::unique_ptr<test::SplitterStandIn> splitter_;
+  std::unique_ptr<ByteFeed> feed_;
+  std::vector<uint32_t> pictures_;
+};
+
+TEST_F(ByteFeedTest, HandsOnTheWholeFileBehindItsHeader) {
+  const Recording recording;
+  for (const uint32_t buffer_size : {51200u, 100000u, 0x100000u}) {
+    Open(recording, buffer_size);
+    EXPECT_THAT(Play(), ElementsAre(0, 1, 2, 3, 4, 5, 6, 7, 8, 9));
+    EXPECT_EQ(splitter_->bytes, recording.bytes);
+    EXPECT_EQ(feed_->Progress(), 1.0f);
+  }
+}
+
+TEST_F(ByteFeedTest, GrowsForPicturesLargerThanTheBuffer) {
+  Open(Recording(600000), 51200);
+  EXPECT_THAT(Play(), ElementsAre(0, 1, 2, 3, 4, 5, 6, 7, 8, 9));
+}
+
+// The third picture claims to be longer than the file, or than any buffer.
+TEST_F(ByteFeedTest, PlaysOnBehindADamagedLength) {
+  for (const uint32_t length : {0x1000000u, 0xFFFFFFFFu}) {
+    Recording recording;
+    StoreLe32(&recording.bytes[recording.offsets[2] + ZorGroupHeader::kSize + 16], length);
+    Open(recording, 51200);
+    EXPECT_THAT(Play(), ElementsAre(0, 1, 3, 4, 5, 6, 7, 8, 9));
+  }
+}
+
+TEST_F(ByteFeedTest, GoesOnFromAnyPlace) {
+  const Recording recording;
+  Open(recording, 51200);
+  EXPECT_EQ(feed_->MoveTo(recording.Entry(5)), TQ_OK);
+  feed_->Reset();  // as the player does behind every jump
+  EXPECT_THAT(Play(), ElementsAre(5, 6, 7, 8, 9));
+  EXPECT_EQ(feed_->MoveTo(0.0f), TQ_OK);
+  EXPECT_EQ(Play().size(), 10u);
+  EXPECT_EQ(feed_->MoveTo(0.5f), TQ_OK);
+  EXPECT_THAT(Play(), ElementsAre(5, 6, 7, 8, 9));  // the middle of picture 4
+}
+
+TEST_F(ByteFeedTest, ReadsTheReferenceInFrontOfAPictureThatNeedsIt) {
+  const Recording recording;
+  Open(recording, 51200);
+  KeyFrameEntry entry = recording.Entry(8);
+  entry.reference_size = static_cast<uint32_t>(recording.offsets[6] - recording.offsets[5]);
+  entry.reference_distance = static_cast<uint32_t>(recording.offsets[8] - recording.offsets[5]);
+  EXPECT_EQ(feed_->MoveTo(entry), TQ_OK);
+  EXPECT_THAT(Play(), ElementsAre(5, 8, 9));
+}
+
+TEST_F(ByteFeedTest, GivesTheUnreadBytesToASeek) {
+  const Recording recording;
+  Open(recording, 51200);
+  feed_->MoveTo(recording.Entry(5));
+  SourceFetchRequest request;
+  ASSERT_EQ(feed_->Fetch(&request), TQ_OK);
+  EXPECT_EQ(request.length, 51200u);
+  EXPECT_EQ(std::memcmp(request.data, &recording.bytes[recording.offsets[5]], request.length), 0);
+  request.skip = static_cast<uint32_t>(recording.offsets[6] - recording.offsets[5]);
+  ASSERT_EQ(feed_->Fetch(&request), TQ_OK);
+  EXPECT_EQ(std::memcmp(request.data, &recording.bytes[recording.offsets[6]], request.length), 0);
+  EXPECT_THAT(Play(), ElementsAre(6, 7, 8, 9));
+}
+
+TEST_F(ByteFeedTest, FeedsGroupsBackwards) {
+  const Recording recording;
+  Open(recording, 51200);
+  const auto key_frames = std::make_shared<const CKeyFrameList>(CKeyFrameList{recording.Entry(0), recording.Entry(5)});
+  const auto play_backwards = [&](size_t groups) {
+    pictures_.clear();
+    feed_->TurnRound(key_frames, groups, 0);
+    while (feed_->StepBackwards() != TQ_ERR_END_OF_DATA) {
+    }
+    return pictures_;
+  };
+  EXPECT_THAT(play_backwards(2), ElementsAre(5, 6, 7, 8, 9, 0, 1, 2, 3, 4));
+  EXPECT_THAT(play_backwards(1), ElementsAre(0, 1, 2, 3, 4));
+  EXPECT_THAT(play_backwards(0), ElementsAre());
+}
+
+TEST(Mp4Feed, NamesTheFileAndTheFrame) {
+  test::SplitterStandIn splitter;
+  Mp4Feed feed(splitter, "/a/b.mp4");
+  feed.Step();
+  feed.MoveTo({.frame_number = 31});
+  feed.Step();
+  feed.Step();
+  EXPECT_THAT(splitter.frame_numbers, ElementsAre(0, 31, 0));
+  EXPECT_EQ(std::string(splitter.bytes.begin(), splitter.bytes.begin() + 8), "/a/b.mp4");
+
+  feed.MoveTo({.frame_number = 61});
+  SourceFetchRequest request;
+  ASSERT_EQ(feed.Fetch(&request), TQ_OK);
+  ASSERT_EQ(request.length, 4u);
+  EXPECT_EQ(LoadLe32(request.data), 61u);
+  feed.Step();
+  EXPECT_EQ(splitter.frame_numbers.back(), 0u) << "the seek has moved the splitter already";
+}
+
+TEST(Mp4Feed, FeedsGroupsBackwards) {
+  test::SplitterStandIn splitter;
+  Mp4Feed feed(splitter, "b.mp4");
+  CKeyFrameList key_frames(3);
+  for (size_t i = 0; i < 3; ++i) key_frames[i].frame_number = 1 + 3 * i;
+  feed.TurnRound(std::make_shared<const CKeyFrameList>(key_frames), 3, 9);
+  while (feed.StepBackwards() != TQ_ERR_END_OF_DATA) {
+  }
+  EXPECT_THAT(splitter.frame_numbers, ElementsAre(7, 8, 4, 5, 6, 1, 2, 3));
+}
+
+}  // namespace
+}  // namespace tessel

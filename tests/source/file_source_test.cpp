@@ -1,0 +1,272 @@
+#include "source/file_source.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+
+#include <cstring>
+
+#include "source/splitter_stand_in.h"
+#include "source/stored_index.h"
+#include "support/access_units.h"
+#include "support/damage.h"
+#include "support/media_files.h"
+#include "support/own_stream.h"
+#include "support/program_stream.h"
+
+namespace tessel {
+namespace {
+
+using Bytes = std::vector<uint8_t>;
+using test::ByteWriter;
+
+// 50 pictures, two of them key frames, and where they lie.
+struct Recording {
+  Recording() {
+    test::OwnStream stream({.audio = kCodecNone});
+    const Bytes pictures = test::ElementaryStream({});
+    uint32_t number = 0;
+    for (const test::AccessUnit& unit : test::CutAccessUnits(pictures, kCodecH264)) {
+      KeyFrameEntry entry{.offset = stream.bytes().size(), .time_ms = 40 * number, .frame_number = number};
+      entry.time = {2024, 5, 0, 17, 10, 20, static_cast<uint16_t>(30 + number / 25), 0};
+      if (unit.key) key_frames.push_back(entry);
+      stream.Video(unit.bytes, unit.key ? kFrameI : kFrameP);
+      ++number;
+    }
+    bytes = stream.bytes();
+  }
+  Bytes StoredIndex() const {
+    Bytes stored(key_frames.size() * kRefValueSize);
+    WriteRefValues(key_frames, kRefValueSize, stored.data());
+    return stored;
+  }
+
+  Bytes bytes;
+  CKeyFrameList key_frames;
+};
+
+std::filesystem::path Save(const char* name, const Bytes& bytes) {
+  const auto file = test::StreamFolder() / (std::string("file_source_") + name);
+  test::WriteAll(file, bytes);
+  return file;
+}
+
+struct Player {
+  ResultCode Open(const std::filesystem::path& file) {
+    bool opened = false;
+    const ResultCode result = source.OpenFile(file.c_str(), &opened);
+    EXPECT_EQ(opened, result == TQ_OK);
+    return result;
+  }
+  ResultCode Seek(_TQ_POS_TYPE_ kind, uint32_t value) {
+    _TQ_POS_INFO_ place;
+    place.value = value;
+    return source.SetPosition(kind, place);
+  }
+  // Where in the file it goes on.
+  size_t Place(const Bytes& file) {
+    SourceFetchRequest request;
+    EXPECT_EQ(source.FetchData(&request), TQ_OK);
+    for (size_t at = 0; at + request.length <= file.size(); ++at) {
+      if (std::memcmp(&file[at], request.data, request.length) == 0) return at;
+    }
+    return SIZE_MAX;
+  }
+
+  test::SplitterStandIn splitter;
+  CFileSource source{splitter};
+};
+
+TEST(FileSource, OpensWhatCanBePlayed) {
+  const Recording own;
+  const Bytes groups(own.bytes.begin() + 40, own.bytes.end());
+  test::ProgramStream program({});
+  const Bytes pictures = test::ElementaryStream({});
+  uint64_t stamp = 0;
+  for (const test::AccessUnit& unit : test::CutAccessUnits(pictures, kCodecH264)) {
+    program.Video(unit.bytes, unit.key, stamp += 3600);
+  }
+  test::OwnStream sound({.video = kCodecNone});
+  for (int i = 0; i < 20; ++i) sound.Audio(Bytes(640, 0x55));
+  Bytes junk(own.bytes.begin(), own.bytes.begin() + 40), late(100 + own.bytes.size(), 7);
+  junk.resize(5000, 7);
+  std::copy(own.bytes.begin(), own.bytes.end(), late.begin() + 100);
+  struct Case {
+    const char* name;
+    Bytes bytes;
+    SystemFormat format;  // unknown: cannot be opened
+  };
+  const Case cases[] = {
+      {"own", own.bytes, kFormatOwn},
+      {"no_header", groups, kFormatOwn},
+      {"header_behind_other_bytes", late, kFormatOwn},
+      {"no_picture", sound.bytes(), kFormatOwn},
+      {"program_stream", program.bytes(), kFormatProgramStream},
+      {"transport_stream", test::ReadAll(test::MakeFile(test::VideoCommand({}) + "-f mpegts {out}", "ts")),
+       kFormatTransportStream},
+      {"nothing_behind_the_header", junk, kFormatUnknown},
+      {"too_short", Bytes(own.bytes.begin(), own.bytes.begin() + 39), kFormatUnknown},
+      {"no_recording", Bytes(5000, 7), kFormatUnknown},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.name);
+    Player player;
+    EXPECT_EQ(player.Open(Save("open", c.bytes)), c.format == kFormatUnknown ? TQ_ERR_NOT_SUPPORTED : TQ_OK);
+    EXPECT_EQ(player.splitter.format, c.format);
+    if (c.format == kFormatUnknown) continue;
+    while (player.source.ReadData() != TQ_ERR_END_OF_DATA) {
+    }
+    MediaHeader header;  // every splitter sees one first
+    ASSERT_TRUE(ReadMediaHeader(player.splitter.bytes, &header));
+    EXPECT_EQ(header.system_format, c.format);
+    const ByteSpan end = ByteSpan(c.bytes).last(500);
+    EXPECT_TRUE(std::equal(end.begin(), end.end(), player.splitter.bytes.end() - 500));
+  }
+  Player player;
+  EXPECT_EQ(player.Open("/nowhere"), TQ_ERR_END_OF_DATA);
+}
+
+TEST(FileSource, FindsEveryKindOfPlaceInAStoredIndex) {
+  const Recording recording;
+  const Bytes index = recording.StoredIndex();
+  Player player;
+  ASSERT_EQ(player.Open(Save("places", recording.bytes)), TQ_OK);
+  EXPECT_FALSE(player.source.HasKeyFrameIndex());
+  EXPECT_EQ(player.Seek(kPosFrame, 0), TQ_OK);  // the start is known without an index
+  EXPECT_EQ(player.Seek(kPosFrame, 5), TQ_ERR_ORDER);
+  ASSERT_EQ(player.source.SetRefValue(index.data(), static_cast<uint32_t>(index.size())), TQ_OK);
+  EXPECT_EQ(player.source.SetRefValue(index.data(), static_cast<uint32_t>(index.size())), TQ_ERR_ORDER);
+
+  const size_t first = recording.key_frames[0].offset, second = recording.key_frames[1].offset;
+  EXPECT_EQ(player.Seek(kPosTime, 999), TQ_OK);
+  EXPECT_EQ(player.Place(recording.bytes), first);
+  EXPECT_EQ(player.Seek(kPosTime, 1000), TQ_OK);
+  EXPECT_EQ(player.Place(recording.bytes), second);
+  EXPECT_EQ(player.Seek(kPosFrame, 24), TQ_OK);
+  EXPECT_EQ(player.Place(recording.bytes), first);
+  EXPECT_EQ(player.Seek(kPosFrame, 1000), TQ_OK);
+  EXPECT_EQ(player.Place(recording.bytes), second);
+  _TQ_POS_INFO_ date;
+  date.time = {2024, 5, 0, 17, 10, 20, 31, 500};
+  EXPECT_EQ(player.source.SetPosition(kPosAbsoluteTime, date), TQ_OK);
+  EXPECT_EQ(player.Place(recording.bytes), second);
+
+  TQ_FRAME_POS found;
+  EXPECT_EQ(player.source.GetKeyFramePos(kPosTime, 1200, &found), TQ_OK);
+  EXPECT_EQ(found.offset, second);
+  EXPECT_EQ(found.frame_number, 25u);
+  EXPECT_EQ(found.time_ms, 1000u);
+  EXPECT_EQ(player.source.GetNextKeyFramePos(kPosFrame, 3, &found), TQ_OK);
+  EXPECT_EQ(found.offset, second);
+  EXPECT_EQ(player.source.GetNextKeyFramePos(kPosFrame, 25, &found), TQ_ERR_NO_KEY_FRAME);
+  KeyFrameLocation location;
+  ASSERT_TRUE(player.source.LocateKeyFrame(kPosTime, 1200, &location));
+  EXPECT_EQ(location.value, 1000u);
+  EXPECT_EQ(location.distance, 200u);
+}
+
+// Applications keep these records beside their files: the layout is for ever.
+TEST(FileSource, GivesTheIndexAsApplicationsKeepIt) {
+  const CKeyFrameList list{{.offset = 0x123456789,
+                            .time_ms = 1000,
+                            .frame_number = 25,
+                            .size = 777,
+                            .time = {2024, 5, 6, 17, 10, 20, 30, 40}}};
+  ByteWriter expected;
+  expected.L32(0x23456789).L32(1).L32(1000).L32(25);
+  for (const uint32_t field : {2024, 5, 17, 10, 20, 30, 40}) expected.L32(field);
+  Bytes record(kRefValueSize), extended(kRefValueExSize);
+  WriteRefValues(list, kRefValueSize, record.data());
+  EXPECT_EQ(record, expected.L32(0).bytes);
+  WriteRefValues(list, kRefValueExSize, extended.data());
+  EXPECT_EQ(extended, expected.L32(777).L32(0).U8(0).U8(1).Fill(6, 0).bytes);
+
+  const Recording recording;
+  Bytes index = recording.StoredIndex();
+  index.resize(index.size() + 5);  // a piece of a record is passed over
+  Player player;
+  ASSERT_EQ(player.Open(Save("kept", recording.bytes)), TQ_OK);
+  uint32_t length = 0;
+  EXPECT_EQ(player.source.GetRefValue(nullptr, &length), TQ_ERR_ORDER);
+  EXPECT_EQ(player.source.SetRefValue(index.data(), 47), TQ_ERR_PARAM);
+  ASSERT_EQ(player.source.SetRefValue(index.data(), static_cast<uint32_t>(index.size())), TQ_OK);
+  EXPECT_EQ(player.source.GetRefValue(nullptr, &length), TQ_ERR_PARAM);
+  ASSERT_EQ(length, recording.StoredIndex().size());
+  Bytes copy(length);
+  EXPECT_EQ(player.source.GetRefValue(copy.data(), &length), TQ_OK);
+  EXPECT_EQ(copy, recording.StoredIndex());
+}
+
+// Some recorders put the index of every track behind the header.
+Bytes WithTrackIndex(const Recording& recording, uint32_t offset_error = 0) {
+  constexpr size_t kBlock = 840;
+  Bytes index = recording.StoredIndex();
+  for (size_t at = 0; at < index.size(); at += kRefValueSize) StoreLe32(&index[at], LoadLe32(&index[at]) + kBlock);
+  ByteWriter file;
+  file.Add(ByteSpan(recording.bytes).first(40));
+  file.L32(kBlock).Text("$#VEH-B").U8(0).Fill(564, 0);
+  file.Fill(12, 0);
+  file.L32(static_cast<uint32_t>(recording.bytes.size() + kBlock) + offset_error);
+  file.L32(static_cast<uint32_t>(index.size())).U8(2).U8(1).L16(0).Fill(14 * 12 + 63, 0);
+  file.U8(1).Text("$#VEH-E").U8(0);
+  return file.Add(ByteSpan(recording.bytes).subspan(40)).Add(index).bytes;
+}
+
+TEST(FileSource, TakesTheIndexOfTheChosenTrackFromTheFile) {
+  const Recording recording;
+  const Bytes file = WithTrackIndex(recording);
+  Player player;
+  ASSERT_EQ(player.Open(Save("tracks", file)), TQ_OK);
+  EXPECT_FALSE(player.source.HasKeyFrameIndex());
+  player.source.SetVideoTrackCnt(2);
+  ASSERT_EQ(player.Open(Save("tracks", file)), TQ_OK);
+  ASSERT_TRUE(player.source.HasKeyFrameIndex());
+  EXPECT_EQ(player.Seek(kPosFrame, 30), TQ_OK);
+  EXPECT_EQ(player.Place(file), recording.key_frames[1].offset + 840);
+  // A damaged one costs the index, not the file.
+  ASSERT_EQ(player.Open(Save("tracks", WithTrackIndex(recording, 1))), TQ_OK);
+  EXPECT_FALSE(player.source.HasKeyFrameIndex());
+}
+
+// The most that the process ever needed, in MiB.
+long PeakMemory() {
+  rusage usage{};
+  getrusage(RUSAGE_SELF, &usage);
+  return usage.ru_maxrss / 1024;
+}
+
+TEST(FileSource, NeedsNoMoreMemoryForAHugeFile) {
+  const auto file = Save("huge", Recording().bytes);
+  std::filesystem::resize_file(file, uint64_t{2} << 30);  // the rest is a hole
+  const long before = PeakMemory();
+  Player player;
+  EXPECT_EQ(player.Open(file), TQ_OK);
+  for (int i = 0; i < 100; ++i) {
+    player.source.ReadData();
+    player.splitter.bytes.clear();
+  }
+  EXPECT_LT(PeakMemory() - before, 16);
+  std::filesystem::remove(file);
+}
+
+TEST(FileSource, BearsDamagedFiles) {
+  const Bytes file = WithTrackIndex(Recording());
+  const auto play = [](ByteSpan damaged) {
+    const auto name = Save("damaged", {damaged.begin(), damaged.end()});
+    Player player;
+    bool opened = false;
+    player.source.SetVideoTrackCnt(2);
+    if (player.source.OpenFile(name.c_str(), &opened) != TQ_OK) return;
+    while (player.source.ReadData() != TQ_ERR_END_OF_DATA) {
+    }
+    player.Seek(kPosFrame, 30);
+    player.source.ReadData();
+    player.source.SetBackPlayParams(kPosFrame, 30);
+    while (player.source.HasKeyFrameIndex() && player.source.ReadDataReverse() != TQ_ERR_END_OF_DATA) {
+    }
+  };
+  EXPECT_EQ(test::TryDamaged(file, play, {.seconds = 0.5}), "");
+}
+
+}  // namespace
+}  // namespace tessel

@@ -1,0 +1,136 @@
+#include "source/media_probe.h"
+
+#include <gtest/gtest.h>
+
+#include <ostream>
+
+#include "support/access_units.h"
+#include "support/damage.h"
+#include "support/media_files.h"
+#include "support/own_stream.h"
+#include "support/program_stream.h"
+#include "support/rtp_packets.h"
+
+namespace tessel {
+namespace {
+
+using Bytes = std::vector<uint8_t>;
+using test::ByteWriter;
+
+Bytes Header(SystemFormat format) {
+  const auto bytes = WriteMediaHeader({.system_format = format, .video_codec = kCodecH265, .audio_codec = kCodecAac});
+  return {bytes.begin(), bytes.end()};
+}
+
+Bytes OwnStream() {
+  test::OwnStream stream({});
+  const Bytes pictures = test::ElementaryStream({});
+  for (const test::AccessUnit& unit : test::CutAccessUnits(pictures, kCodecH264)) {
+    stream.Video(unit.bytes, unit.key ? kFrameI : kFrameP);
+    stream.Audio(Bytes(640, 0x55));
+  }
+  return stream.bytes();
+}
+
+Bytes ProgramStream(bool maker) {
+  test::ProgramStream stream({.audio_type = 0x90, .maker = maker});
+  stream.Video(Bytes(3000, 1), true, 0);
+  stream.Audio(Bytes(320, 2), 0);
+  return stream.bytes();
+}
+
+Bytes Ffmpeg(const char* codecs, const char* format) {
+  return test::ReadAll(
+      test::MakeFile(std::string("ffmpeg -nostdin -y -v error -f lavfi -i testsrc2=size=176x144:rate=25 -f lavfi -i "
+                                 "sine=1000:sample_rate=8000 -frames:v 30 -shortest -pix_fmt yuv420p -threads 1 ") +
+                         codecs + " -f " + format + " {out}",
+                     format));
+}
+
+Bytes Join(Bytes first, const Bytes& second) {
+  first.insert(first.end(), second.begin(), second.end());
+  return first;
+}
+
+struct Case {
+  const char* name;
+  Bytes bytes;
+  SystemFormat format;
+  uint32_t video = kCodecNone;
+  uint32_t audio = kCodecNone;
+  bool alone = false;  // a buffer only: in a file it would be too short, or is told by other means
+};
+void PrintTo(const Case& c, std::ostream* out) { *out << c.name; }
+
+std::vector<Case> Cases() {
+  const Bytes own = OwnStream();
+  const Bytes groups(own.begin() + 40, own.end());
+  return {
+      {"own", own, kFormatOwn, kCodecH264, kCodecG711Mu},
+      {"own_without_header", groups, kFormatOwn, kCodecH264, kCodecG711Mu},
+      {"own_with_junk_in_front", Join(Bytes(500, 1), groups), kFormatOwn, kCodecH264, kCodecG711Mu},
+      {"header_alone", Header(kFormatTransportStream), kFormatTransportStream, kCodecH265, kCodecAac, true},
+      {"program_stream", ProgramStream(false), kFormatProgramStream, kCodecH264, kCodecG711A},
+      {"program_stream_of_recorder", ProgramStream(true), kFormatProgramStream, kCodecH264, kCodecG711A},
+      {"program_stream_behind_header", Join(Header(kFormatProgramStream), ProgramStream(true)), kFormatProgramStream,
+       kCodecH264, kCodecG711A},
+      {"transport_stream", Ffmpeg("-c:v libx264 -c:a aac", "mpegts"), kFormatTransportStream, kCodecH264, kCodecAac},
+      {"transport_stream_mp2", Ffmpeg("-c:v mpeg2video -c:a mp2 -ar 16000", "mpegts"), kFormatTransportStream,
+       kCodecMpeg2, kCodecMpegAudio},
+      {"avi", Ffmpeg("-c:v mpeg4 -vtag XVID -c:a pcm_alaw", "avi"), kFormatAvi, kCodecMpeg4, kCodecG711A},
+      {"rtp", test::RtpTrack(kCodecH264, 96).Packets(Bytes{0, 0, 0, 1, 0x65, 1, 2, 3, 4}, 0)[0], kFormatRtp, kCodecNone,
+       kCodecNone, true},
+      {"rtp_behind_header", Join(Header(kFormatRtp), Bytes(100, 0)), kFormatRtp, kCodecH265, kCodecAac, true},
+      {"mp4_in_memory", ByteWriter().U32(16).Text("ftypisom").U32(0).U32(9).Text("mdat").U8(0).bytes, kFormatMp4,
+       kCodecNone, kCodecNone, true},
+      {"nothing_known", Bytes(5000, 0x11), kFormatUnknown},
+  };
+}
+
+class MediaProbe : public testing::TestWithParam<Case> {};
+
+TEST_P(MediaProbe, NamesContainerAndCodecs) {
+  const Case& c = GetParam();
+  MediaHeader found;
+  EXPECT_EQ(MEDIAPROBE_ProbeBuffer(c.bytes, &found), c.format == kFormatUnknown ? TQ_ERR_NOT_SUPPORTED : TQ_OK);
+  EXPECT_EQ(found.system_format, c.format);
+  EXPECT_EQ(found.video_codec, c.video);
+  EXPECT_EQ(found.audio_codec, c.audio);
+  if (c.alone) return;
+
+  const auto file = test::StreamFolder() / (std::string("probe_") + c.name);
+  test::WriteAll(file, c.bytes);
+  MediaHeader in_file;
+  EXPECT_EQ(MEDIAPROBE_ProbeFile(file.c_str(), &in_file), c.format == kFormatUnknown ? TQ_ERR_NOT_SUPPORTED : TQ_OK);
+  EXPECT_EQ(in_file.system_format, c.format);
+  EXPECT_EQ(in_file.video_codec, c.video);
+  EXPECT_EQ(in_file.audio_codec, c.audio);
+}
+
+TEST_P(MediaProbe, BearsDamage) {
+  const Bytes& bytes = GetParam().bytes;
+  const auto probe = [](ByteSpan damaged) {
+    MediaHeader found;
+    MEDIAPROBE_ProbeBuffer(damaged, &found);
+  };
+  EXPECT_EQ(test::TryDamaged(ByteSpan(bytes).first(std::min<size_t>(bytes.size(), 20000)), probe, {.seconds = 0.1}),
+            "");
+}
+
+INSTANTIATE_TEST_SUITE_P(Containers, MediaProbe, testing::ValuesIn(Cases()),
+                         [](const auto& info) { return std::string(info.param.name); });
+
+TEST(MediaProbeFile, ReadsTheBoxesOfMp4) {
+  const auto mp4 = test::StreamFolder() / "probe.mp4";
+  test::WriteAll(mp4, Ffmpeg("-c:v libx264 -c:a aac", "mp4"));
+  MediaHeader found;
+  ASSERT_EQ(MEDIAPROBE_ProbeFile(mp4.c_str(), &found), TQ_OK);
+  EXPECT_EQ(found.system_format, kFormatMp4);
+  EXPECT_EQ(found.video_codec, kCodecH264);
+  EXPECT_EQ(found.audio_codec, kCodecAac);
+  EXPECT_EQ(found.sample_rate, 8000u);
+  EXPECT_EQ(MEDIAPROBE_ProbeFile("/nowhere", &found), TQ_ERR_END_OF_DATA);
+}
+
+}  // namespace
+}  // namespace tessel

@@ -1,0 +1,83 @@
+#include "source/stream_buffer.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <numeric>
+#include <vector>
+
+namespace tessel {
+namespace {
+
+using testing::ElementsAre;
+using testing::ElementsAreArray;
+
+std::vector<uint8_t> Bytes(size_t count, uint8_t first = 0) {
+  std::vector<uint8_t> bytes(count);
+  std::iota(bytes.begin(), bytes.end(), first);
+  return bytes;
+}
+
+ResultCode Write(CStreamBuffer* buffer, const std::vector<uint8_t>& bytes) {
+  return buffer->Write(bytes.data(), static_cast<uint32_t>(bytes.size()));
+}
+
+ByteSpan Window(CStreamBuffer* buffer) {
+  const CStreamBuffer::Window window = buffer->GetReadWindow();
+  return {window.data, window.length};
+}
+
+TEST(StreamBuffer, StoresAWholeBlockOrNothing) {
+  CStreamBuffer buffer(100);
+  EXPECT_EQ(Write(&buffer, Bytes(60)), TQ_OK);
+  EXPECT_FALSE(buffer.GetReadWindow().full);
+  EXPECT_EQ(Write(&buffer, Bytes(41)), TQ_ERR_NO_ROOM);
+  EXPECT_TRUE(buffer.GetReadWindow().full);
+  EXPECT_THAT(Window(&buffer), ElementsAreArray(Bytes(60)));
+  buffer.Consume(1);
+  EXPECT_EQ(Write(&buffer, Bytes(41, 60)), TQ_OK);
+  EXPECT_THAT(Window(&buffer), ElementsAreArray(Bytes(100, 1)));
+}
+
+TEST(StreamBuffer, PutsLengthsInFrontOfPackets) {
+  CStreamBuffer buffer(100);
+  buffer.SetLengthPrefix(true);
+  EXPECT_EQ(Write(&buffer, Bytes(97)), TQ_ERR_NO_ROOM);
+  EXPECT_EQ(Write(&buffer, Bytes(2, 7)), TQ_OK);
+  EXPECT_EQ(Write(&buffer, Bytes(1, 9)), TQ_OK);
+  EXPECT_THAT(Window(&buffer), ElementsAre(2, 0, 0, 0, 7, 8, 1, 0, 0, 0, 9));
+  buffer.SkipDamage();
+  EXPECT_THAT(Window(&buffer), ElementsAre(1, 0, 0, 0, 9));
+
+  CStreamBuffer large(200000);
+  large.SetLengthPrefix(true);
+  EXPECT_EQ(Write(&large, Bytes(65536)), TQ_ERR_PARAM);
+}
+
+TEST(StreamBuffer, KeepsTheReadersWindowWhereItIs) {
+  CStreamBuffer buffer(100);
+  Write(&buffer, Bytes(90));
+  Window(&buffer);
+  buffer.Consume(80);
+  const ByteSpan window = Window(&buffer);
+  for (int i = 0; i < 9; ++i) EXPECT_EQ(Write(&buffer, Bytes(10, static_cast<uint8_t>(90 + 10 * i))), TQ_OK);
+  EXPECT_EQ(buffer.Resize(200), TQ_OK);
+  EXPECT_EQ(buffer.Resize(150), TQ_OK);
+  EXPECT_THAT(window, ElementsAreArray(Bytes(10, 80)));
+  buffer.Consume(5);
+  EXPECT_THAT(Window(&buffer), ElementsAreArray(Bytes(95, 85)));
+}
+
+TEST(StreamBuffer, ShrinksWithoutLosingWhatIsUnread) {
+  CStreamBuffer buffer(100);
+  Write(&buffer, Bytes(80));
+  EXPECT_EQ(buffer.Resize(20), TQ_OK);
+  EXPECT_EQ(Write(&buffer, Bytes(1)), TQ_ERR_NO_ROOM);
+  EXPECT_TRUE(buffer.GetWriteWindow().empty());
+  buffer.Consume(70);
+  EXPECT_EQ(Write(&buffer, Bytes(10, 80)), TQ_OK);
+  EXPECT_THAT(Window(&buffer), ElementsAreArray(Bytes(20, 70)));
+}
+
+}  // namespace
+}  // namespace tessel
