@@ -1,7 +1,6 @@
 #include "decoder/decode_queue.h"
 
 #include <algorithm>
-#include <iterator>
 
 #include "decoder/layered_stream.h"
 #include "decoder/picture_packing.h"
@@ -26,17 +25,20 @@ bool DecodeQueue::Submit(const CodecSettings& settings) {
   if (jobs_.empty() || jobs_.back().given) {
     if (waiting_.empty() || (codec_ && jobs_.size() > codec_->threads())) return false;
     if (waiting_.front().IsKey() && !Enter(waiting_.front())) return false;
-    Job& job = jobs_.emplace_back();
-    job.unit = std::move(waiting_.front());
+    Job& next = jobs_.emplace_back();
+    next.unit = std::move(waiting_.front());
     waiting_.pop_front();
-    job.sequence = sequence_;
-    job.undecodable = undecodable_before_ms_ && IsEarlier(job.unit.info.stamp_ms, *undecodable_before_ms_);
-    if (!Prepare(&job)) {
-      job.outcome = CodecJob::kFailed;
-      return job.given = true;
+    next.sequence = sequence_;
+    next.undecodable = undecodable_before_ms_ && IsEarlier(next.unit.info.stamp_ms, *undecodable_before_ms_);
+    if (!Prepare(&next)) {  // out of memory
+      next.outcome = CodecJob::kFailed;
+      next.given = true;
+      return true;
     }
   }
-  return jobs_.back().given = codec_->Decode(&jobs_.back(), settings);
+  Job& job = jobs_.back();
+  job.given = codec_->Decode(&job, settings);
+  return job.given;
 }
 
 // Makes the codec ready for a key frame. False while pictures before it have to be taken first, and without a codec.

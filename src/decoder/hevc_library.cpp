@@ -1,7 +1,4 @@
 // H.265 for the front end.
-#include <algorithm>
-#include <iterator>
-
 #include "codec/hevc/hevcdec.h"
 #include "codec/hevc/parameter_sets.h"
 #include "core/bytes/annex_b.h"

@@ -17,8 +17,7 @@ bool PictureOutput::IsWanted(uint32_t stamp_ms) const {
 
 ResultCode PictureOutput::Deliver(Picture* picture) {
   if (!IsWanted(picture->record.stamp_ms)) return TQ_OK;
-  if (!connected_) owner_.ConnectPin(channel_, kRendererVideo);
-  connected_ = true;
+  if (!connected_) connected_ = owner_.ConnectPin(channel_, kRendererVideo) == TQ_OK;
   picture->record.watermark = picture->watermark;
   const ResultCode result = owner_.Deliver(channel_, picture->memory.get(), SizeOf(*picture), &picture->record);
   if (result != TQ_ERR_NO_ROOM) RunDecodeCallback(*picture);

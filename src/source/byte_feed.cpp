@@ -7,12 +7,13 @@
 namespace tessel {
 
 ByteFeed::ByteFeed(IStageOwner& owner, FileHandle file, std::shared_ptr<CStreamBuffer> buffer,
-                   const MediaHeaderBytes& header, const _TQ_MEDIA_INFO_& info)
+                   const MediaHeaderBytes& header, const _TQ_MEDIA_INFO_& info, std::vector<uint8_t> tables)
     : owner_(owner),
       file_(std::move(file)),
       buffer_(std::move(buffer)),
       usual_capacity_(buffer_->GetCapacity()),
       header_(header),
+      tables_(std::move(tables)),
       format_(info.system_format),
       data_start_(info.data_start) {
   buffer_->SetLengthPrefix(false);
@@ -40,7 +41,8 @@ ResultCode ByteFeed::Step() {
 
 PumpStep ByteFeed::HandOnWindow() {
   DeliverHeader();
-  const PumpStep step = HandOn(owner_, *buffer_);
+  const PumpStep step = HandOn(owner_, *buffer_, jump_);
+  if (step.taken + step.left > 0) jump_ = {};
   const uint64_t size = FileSize();
   progress_ =
       size == 0 ? 0.0f : static_cast<float>(static_cast<double>(position_ - step.left) / static_cast<double>(size));
@@ -52,6 +54,7 @@ void ByteFeed::DeliverHeader() {
   if (std::exchange(header_delivered_, true)) return;
   SourceChunk chunk;
   owner_.Deliver(kPinVideo, header_.data(), kMediaHeaderSize, &chunk);
+  if (!tables_.empty()) owner_.Deliver(kPinVideo, tables_.data(), static_cast<uint32_t>(tables_.size()), &chunk);
 }
 
 // The splitter took `taken` bytes and can make nothing of those that are left. TQ_OK: it should look again.
@@ -129,6 +132,9 @@ ResultCode ByteFeed::StepBackwards() {
     if (groups_left_ == 0) return TQ_ERR_END_OF_DATA;
     const KeyFrameEntry& group = (*key_frames_)[--groups_left_];
     if (const ResultCode result = MoveTo(group); result != TQ_OK) return result;
+    const KeyFrameEntry& first = key_frames_->front();
+    jump_.frame_number = group.frame_number - first.frame_number + 1;
+    jump_.stamp_ms = group.time_ms - first.time_ms;
     const bool last = groups_left_ + 1 == key_frames_->size();
     const uint64_t end = last ? FileSize() : (*key_frames_)[groups_left_ + 1].offset;
     group_left_ = reference_left_ + std::max(end, group.offset + 1) - group.offset;

@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "core/media/source.h"
 #include "core/media/stage_owner.h"
@@ -40,7 +41,7 @@ class FileFeed {
 class ByteFeed final : public FileFeed {
  public:
   ByteFeed(IStageOwner& owner, FileHandle file, std::shared_ptr<CStreamBuffer> buffer, const MediaHeaderBytes& header,
-           const _TQ_MEDIA_INFO_& info);
+           const _TQ_MEDIA_INFO_& info, std::vector<uint8_t> tables);
 
   ResultCode Step() override;
   ResultCode Fetch(SourceFetchRequest* request) override;
@@ -63,6 +64,7 @@ class ByteFeed final : public FileFeed {
   const std::shared_ptr<CStreamBuffer> buffer_;
   const uint32_t usual_capacity_;
   const MediaHeaderBytes header_;
+  const std::vector<uint8_t> tables_;  // of a transport stream: the data may begin behind them
   const SystemFormat format_;
   const uint64_t data_start_;
   bool header_delivered_ = false;
@@ -73,6 +75,7 @@ class ByteFeed final : public FileFeed {
   uint64_t reference_left_ = 0;
   uint64_t resume_at_ = 0;
 
+  SourceChunk jump_;            // for the next step that hands something on
   SharedKeyFrames key_frames_;  // of reverse play
   size_t groups_left_ = 0;
   uint64_t group_left_ = 0;  // bytes of the group that is being fed
@@ -94,6 +97,7 @@ class Mp4Feed final : public FileFeed {
 
   IStageOwner& owner_;
   const std::string path_;
+  bool path_known_ = false;
   uint32_t jump_to_ = 0;  // frame, counted from 1; 0: the splitter reads on
   std::array<uint8_t, 4> fetched_{};
 

@@ -21,6 +21,7 @@ class CFileManager {
 
   const MediaHeaderBytes& Header() const { return header_; }  // the file's own, or one made from what was found in it
   const _TQ_MEDIA_INFO_& Info() const { return index_ ? index_->Info() : info_; }
+  std::vector<uint8_t> Tables() const { return index_ ? index_->Tables() : std::vector<uint8_t>(); }
   // Complete once the scan is done; MP4: after Open.
   CKeyFrameList TakeKeyFrames() { return index_ ? std::move(index_->KeyFrames()) : CKeyFrameList(); }
 

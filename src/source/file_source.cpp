@@ -51,7 +51,8 @@ ResultCode CFileSource::Open(const char* path) {
     std::shared_ptr<CStreamBuffer> buffer = owner_.StreamBuffer(0);
     if (!buffer) return TQ_ERR_ALLOC;
     buffer->Clear();
-    feed = std::make_shared<ByteFeed>(owner_, std::move(file), std::move(buffer), manager_.Header(), info);
+    feed = std::make_shared<ByteFeed>(owner_, std::move(file), std::move(buffer), manager_.Header(), info,
+                                      manager_.Tables());
   }
   std::lock_guard lock(mutex_);
   feed_ = std::move(feed);

@@ -18,7 +18,7 @@ size_t FindKeyFrame(const CKeyFrameList& list, _TQ_POS_TYPE_ kind, const _TQ_POS
       case kPosTime:
         return entry.time_ms <= place.value;
       case kPosFrame:
-        return entry.frame_number <= place.value;
+        return entry.frame_number + entry.leading <= place.value;
       default:
         return InOrder(entry.time) <= InOrder(place.time);
     }

@@ -15,6 +15,8 @@ struct KeyFrameEntry {
   uint64_t frame_number = 0;  // as the index counts: some containers from 0, some from 1
   uint32_t size = 0;          // in the file; 0 = not known
   _TQ_SYSTEM_TIME_ time{};    // zero when the file carries no date
+  // Pictures that are decoded behind this one and shown before it. They need the key frame before this one.
+  uint32_t leading = 0;
   // Some recordings can also be entered at P frames, once the key frame before them is decoded: it begins
   // `reference_distance` bytes before this one and has `reference_size` bytes. Size 0: decodes by itself.
   uint32_t reference_size = 0;

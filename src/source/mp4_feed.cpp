@@ -5,6 +5,7 @@
 namespace tessel {
 
 ResultCode Mp4Feed::HandOnFrame(uint32_t number) {
+  path_known_ = true;
   SourceChunk chunk{.frame_number = number};
   return owner_.Deliver(kPinVideo, reinterpret_cast<const uint8_t*>(path_.data()), static_cast<uint32_t>(path_.size()),
                         &chunk);
@@ -13,6 +14,7 @@ ResultCode Mp4Feed::HandOnFrame(uint32_t number) {
 ResultCode Mp4Feed::Step() { return HandOnFrame(std::exchange(jump_to_, 0)); }
 
 ResultCode Mp4Feed::Fetch(SourceFetchRequest* request) {
+  if (!path_known_) HandOnFrame(0);  // the splitter will read the frames that are asked for
   StoreLe32(fetched_.data(), std::exchange(jump_to_, 0));
   request->data = fetched_.data();
   request->length = static_cast<uint32_t>(fetched_.size());

@@ -32,6 +32,7 @@ ResultCode SplitterBase::ClearStreamValues() {
   audio_zero_ms_.reset();
   first_frame_number_.reset();
   next_frame_number_ = 0;
+  jump_.reset();
   return TQ_OK;
 }
 
@@ -85,11 +86,16 @@ bool SplitterBase::AcceptVideo(FrameType type, uint32_t absolute_ms, std::option
   if (type == kFrameI || start_here) started_ = true;
   if (!started_) return false;
 
-  if (!video_zero_ms_) video_zero_ms_ = absolute_ms;
+  if (!video_zero_ms_) video_zero_ms_ = absolute_ms - (jump_ ? jump_->stamp_ms : 0);
   video_.frame_type = type;
   video_.stamp_ms = absolute_ms - *video_zero_ms_;
   video_.second_stamp_ms = absolute_ms - *second_zero_ms_;
   video_.absolute_stamp_ms = absolute_ms;
+  constexpr uint32_t kNear = 10;  // the index rounds otherwise
+  if (jump_ && type == kFrameI && video_.stamp_ms - jump_->stamp_ms + kNear <= 2 * kNear) {
+    next_frame_number_ = jump_->frame_number;
+    jump_.reset();
+  }
   if (own_number) {
     // After a jump into a stream of which nothing was seen yet, the player knows where this is.
     if (!first_frame_number_) first_frame_number_ = *own_number - next_frame_number_;
@@ -154,6 +160,7 @@ UnitInfo SplitterBase::InfoOf(const Unit& unit) const {
 }
 
 void SplitterBase::TakeReady(ParsedFrame* frame) {
+  Connect(ready_.pin, ready_.codec);  // a seek may come before the first delivery
   *frame = {ready_.data, ready_.length, InfoOf(ready_)};
   DropReady();
 }

@@ -24,7 +24,7 @@ class SplitterBase : public ISplitter {
   ResultCode ClearStreamValues() override;
   ResultCode DeliverFrame() override;
   ResultCode EndOfData() override { return TQ_OK; }
-  void SetNextFrameNumber(uint32_t number) override { next_frame_number_ = number; }
+  void SetNextFrame(uint32_t number, uint32_t stamp_ms) override { jump_ = {number, stamp_ms}; }
 
   // Settings come from any thread and take effect at the next unit.
   ResultCode SetSkipType(uint32_t type, bool on) override;
@@ -116,6 +116,11 @@ class SplitterBase : public ISplitter {
   std::optional<uint32_t> audio_zero_ms_;
   std::optional<uint32_t> first_frame_number_;
   uint32_t next_frame_number_ = 0;
+  struct Jump {
+    uint32_t frame_number = 0;
+    uint32_t stamp_ms = 0;
+  };
+  std::optional<Jump> jump_;  // until its key frame comes; a frame from before it may still be under assembly
   uint32_t last_stamp_ms_ = 0;
 
   PreRecorder pre_recorder_{owner_, channel_};

@@ -14,12 +14,14 @@ namespace tessel {
 namespace {
 
 constexpr uint32_t kWidth = 96, kHeight = 64;
+constexpr int kLighter = 50;
 
 // A unit is a letter, which becomes the luma of its pictures, and marks: '*' a key frame that nothing behind looks
-// across, 'x' cannot be decoded, 'L' a larger picture, 'H' a huge one.
+// across, 'x' cannot be decoded, 'L' a larger picture, 'H' a huge one, 'f' two fields whose bottom is lighter, 'w' a
+// watermark.
 class ScriptedCodec : public VideoCodec {
  public:
-  explicit ScriptedCodec(Bell& bell) : VideoCodec(2), bell_(bell) {
+  ScriptedCodec(size_t luma, Bell& bell) : VideoCodec(2), luma_(luma), bell_(bell) {
     ++made;
     running = this;
   }
@@ -38,7 +40,7 @@ class ScriptedCodec : public VideoCodec {
 
   static bool ReadStream(ByteSpan unit, VideoStream* stream, KeyFrame* key) {
     const std::string text(unit.begin(), unit.end());
-    const uint32_t times = text.find('L') != std::string::npos ? 2 : 1;
+    const uint32_t times = text.find('L') != std::string::npos ? 8 : 1;
     stream->coded_width = stream->width = times * kWidth;
     stream->coded_height = stream->height = times * kHeight;
     if (text.find('H') != std::string::npos) stream->coded_width = stream->coded_height = 16384;
@@ -46,8 +48,8 @@ class ScriptedCodec : public VideoCodec {
     key->closed = text.find('*') != std::string::npos;
     return text.find('?') == std::string::npos;
   }
-  static std::unique_ptr<VideoCodec> Make(const VideoStream&, float, Bell& bell) {
-    return std::make_unique<ScriptedCodec>(bell);
+  static std::unique_ptr<VideoCodec> Make(const VideoStream& stream, float, Bell& bell) {
+    return std::make_unique<ScriptedCodec>(stream.CodedBytes() / 3 * 2, bell);
   }
 
   static inline int made;
@@ -61,12 +63,16 @@ class ScriptedCodec : public VideoCodec {
     failed_ = text.find('x') != std::string::npos;
     for (const PicturePlanes& planes : job->planes) {
       if (!planes.y) break;
-      std::memset(planes.y, text[0] + static_cast<int>(job->picture_count++), kWidth * kHeight);
+      std::memset(planes.y, text[0] + static_cast<int>(job->picture_count++), luma_);
     }
+    job->report.field_picture = text.find('f', 1) != std::string::npos;
+    if (job->report.field_picture) std::memset(job->planes[0].y + luma_ / 2, text[0] + kLighter, luma_ / 2);
+    if (text.find('w', 1) != std::string::npos) job->watermark = {'m', 'a', 'r', 'k'};
     job->outcome = failed_ ? CodecJob::kFailed : CodecJob::kDone;
     bell_.Ring();
   }
 
+  const size_t luma_;
   Bell& bell_;
   std::deque<CodecJob*> jobs_;
   bool failed_ = false;
@@ -127,7 +133,7 @@ TEST_F(VideoFlowTest, AFullRendererLosesNothing) {
   EXPECT_EQ(Decode("c"), TQ_OK);
   EXPECT_EQ(Decode("d"), TQ_OK);
   EXPECT_EQ(Decode("e"), TQ_ERR_VIDEO_OUT_FULL);
-  EXPECT_EQ(Decode("f"), TQ_ERR_VIDEO_OUT_FULL);  // brought all the same
+  EXPECT_EQ(Decode("fw"), TQ_ERR_VIDEO_OUT_FULL);  // brought all the same
   EXPECT_EQ(Decode("G*L"), TQ_ERR_VIDEO_OUT_FULL);
   EXPECT_EQ(Empty(), TQ_ERR_VIDEO_OUT_FULL);
   EXPECT_EQ(decoder_.HasPendingFrames(), TQ_ERR_END_OF_DATA);
@@ -140,6 +146,8 @@ TEST_F(VideoFlowTest, AFullRendererLosesNothing) {
   }
   EXPECT_EQ(Shown(), "AbcdefG");
   EXPECT_EQ(called, "AbcdefG");
+  EXPECT_EQ(owner_.shown[5].watermark, std::vector<uint8_t>({'m', 'a', 'r', 'k'}));
+  EXPECT_TRUE(owner_.shown[6].watermark.empty());
   EXPECT_EQ(Empty(), TQ_OK);
   EXPECT_EQ(decoder_.HasPendingFrames(), TQ_OK);
   decoder_.IsQueueEmpty(&empty);
@@ -247,6 +255,32 @@ TEST_F(VideoFlowTest, FurtherPicturesOfAUnitFollowAtItsInterval) {
     EXPECT_EQ(frame.data_size, kWidth * kHeight * 3 / 2);
     EXPECT_TRUE(frame.time == times[i]);
   }
+}
+
+TEST_F(VideoFlowTest, FieldsAreWovenAndTheCallbackGetsThemDeinterlaced) {
+  std::vector<uint8_t> called;  // the first samples of the fourth line
+  owner_.Callbacks().decode[kPinVideo].Set(
+      [](PlayerHandle, const _TQ_FRAME_INFO_* frame, void* user, int32_t) {
+        static_cast<std::vector<uint8_t>*>(user)->push_back(frame->data[3 * frame->width]);
+      },
+      &called);
+  for (const char* unit : {"A*f", "bf", "C*fL", "df"}) Decode(unit);
+  ASSERT_EQ(owner_.shown.size(), 4);
+  for (const test::ShownFrame& shown : owner_.shown) {
+    EXPECT_TRUE(shown.record.interleaved_fields);
+    EXPECT_EQ(shown.record.post_flags, 1);
+    EXPECT_EQ(shown.picture[shown.record.width], shown.picture[0] + kLighter);
+    EXPECT_EQ(shown.picture[2 * shown.record.width], shown.picture[0]);
+  }
+  EXPECT_EQ(called[1], 'b' + kLighter);  // too small for the deinterlacer
+  EXPECT_LT(called[3], 'd' + kLighter);
+
+  const std::string text = std::string(kVideoFrameHeaderSize, '-') + "ef";
+  DecodedUnit out;
+  const auto* unit = reinterpret_cast<const uint8_t*>(text.data());
+  EXPECT_EQ(decoder_.DecodeDirect(unit, static_cast<uint32_t>(text.size()), InfoOf("e", next_), &out), TQ_OK);
+  EXPECT_LT(out.data[3 * out.record.width], 'e' + kLighter);
+  EXPECT_EQ(out.record.post_flags, 0);
 }
 
 TEST_F(VideoFlowTest, ReversePlayTakesGroupsLastFirstUpToAStamp) {

@@ -54,7 +54,7 @@ class ByteFeedTest : public testing::Test {
     splitter_ = std::make_unique<test::SplitterStandIn>(buffer_size);
     splitter_->take = [this](ByteSpan window, uint32_t* taken) { return TakeGroup(window, taken); };
     feed_ = std::make_unique<ByteFeed>(*splitter_, FileHandle(SYS_OpenFile(file.c_str(), kFileReadShared)),
-                                       splitter_->StreamBuffer(0), header, info);
+                                       splitter_->StreamBuffer(0), header, info, std::vector<uint8_t>());
   }
 
   ResultCode TakeGroup(ByteSpan window, uint32_t* taken) {

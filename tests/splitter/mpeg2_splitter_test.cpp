@@ -110,7 +110,7 @@ TEST_F(Mpeg2SplitterTest, CountsFramesOnFromWhereAJumpLed) {
   Video(kFrameP, 40);
   Play();
   splitter_.ResetParser();
-  splitter_.SetNextFrameNumber(250);
+  splitter_.SetNextFrame(250, 10000);
   Video(kFrameI, 10000);
   Video(kFrameP, 10040);
   Play();

@@ -45,14 +45,14 @@ void AvFree::operator()(AVCodecContext* context) const { avcodec_free_context(&c
 void AvFree::operator()(AVFrame* frame) const { av_frame_free(&frame); }
 void AvFree::operator()(AVPacket* packet) const { av_packet_free(&packet); }
 
-bool HevcCore::Open(int thread_count, CoreThreads threads, int32_t log2_ctb_size) {
+bool HevcCore::Open(int frame_threads, int32_t log2_ctb_size) {
   const AVCodec* codec = avcodec_find_decoder(AV_CODEC_ID_HEVC);
   context_.reset(avcodec_alloc_context3(codec));
   packet_.reset(av_packet_alloc());
   if (!codec || !context_ || !packet_) return false;
   log2_ctb_size_ = log2_ctb_size;
-  context_->thread_count = thread_count;
-  context_->thread_type = threads == CoreThreads::kFrames ? FF_THREAD_FRAME : FF_THREAD_SLICE;
+  context_->thread_count = frame_threads;
+  context_->thread_type = FF_THREAD_FRAME;
   context_->apply_cropping = 0;      // the planes want the coded picture
   context_->log_level_offset = 100;  // quiet, without touching the level of the whole process
   context_->opaque = &log2_ctb_size_;

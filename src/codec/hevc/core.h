@@ -19,11 +19,9 @@ struct AvFree {
 };
 using AvFramePtr = std::unique_ptr<AVFrame, AvFree>;
 
-enum class CoreThreads { kFrames, kSlices };
-
 class HevcCore {
  public:
-  bool Open(int thread_count, CoreThreads threads, int32_t log2_ctb_size);
+  bool Open(int frame_threads, int32_t log2_ctb_size);
 
   // Decodes one access unit. Its picture carries `number` as pts; with n frame threads it comes at the latest with the
   // packet sent n - 1 later. All pictures must be received before the next packet.

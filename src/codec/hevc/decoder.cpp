@@ -19,8 +19,11 @@ constexpr std::chrono::milliseconds kNextUnitWait{3};
 constexpr uint8_t kFiller[] = {0, 0, 0, 1, 0x46, 0x01, 0x50};
 constexpr int64_t kFillerNumber = -1;
 
+// Frame threads, or 1 to decode on the caller's thread. libavcodec's slice threads are not used: on damaged streams
+// with wavefronts they can wait for each other for ever.
 int ThreadCount(const HevcDecParam& param) {
-  return param.thread_count > 4 ? param.thread_count & ~1 : param.thread_count;
+  if (param.thread_count > 4) return param.thread_count & ~1;
+  return param.thread_mode == 0 ? param.thread_count : 1;
 }
 
 }  // namespace
@@ -39,16 +42,11 @@ HevcDecHandle::~HevcDecHandle() {
 
 bool HevcDecHandle::Start(const HevcDecParam& param) {
   const int threads = ThreadCount(param);
-  // libavcodec has either kind, not both: many slice threads become frame threads, which serve every stream.
-  const bool frame_threads = threads > 1 && (param.thread_mode == 0 || threads > 4);
   picture_.reset(av_frame_alloc());
   previous_.reset(av_frame_alloc());
   if (!picture_ || !previous_) return false;
-  if (!core_.Open(threads, frame_threads ? CoreThreads::kFrames : CoreThreads::kSlices,
-                  param.stream_info->log2_ctb_size)) {
-    return false;
-  }
-  if (frame_threads) {
+  if (!core_.Open(threads, param.stream_info->log2_ctb_size)) return false;
+  if (threads > 1) {
     held_back_ = threads - 1;
     worker_ = std::thread(&HevcDecHandle::Run, this);
   }

@@ -41,11 +41,11 @@ struct HevcDecParam {
   uint8_t** block_pointers = nullptr;  // kHevcBlockCount blocks, read by Create; null where the size is 0
   uint32_t* block_sizes = nullptr;     // kHevcBlockCount sizes, written by GetMemSize, read by Create
   int32_t thread_count = 1;            // 1 to 8; above 4 an odd count loses one
-  int32_t thread_mode = 0;             // 0 frame threads, 1 slice threads
+  int32_t thread_mode = 0;             // 0 frame threads; 1 the caller's thread alone, up to 4 threads
 };
 
 // `result` is CODEC_OK when the planes of `io` hold a picture, CODEC_ERR_NO_PICTURE when its unit gave none. `io` is
-// the record given to HEVCDEC_Decode, `context_index` is always 0. With one thread or slice threads it is called inside
+// the record given to HEVCDEC_Decode, `context_index` is always 0. Without frame threads it is called inside
 // HEVCDEC_Decode, otherwise on a thread of the decoder, which holds no lock meanwhile. It may call HEVCDEC_Reset and
 // lets no exception out.
 using HevcOutputCallback = void (*)(CodecResult result, VideoDecIo* io, HevcDecHandle* handle, int32_t context_index,
@@ -64,9 +64,9 @@ inline constexpr uint8_t kHevcEndOfSequence[] = {0, 0, 0, 1, 0x48, 0x01};
 
 // One access unit: io->input with start codes, the planes 16-byte aligned, frame_record not null. The planes receive
 // packed rows of the created width; out_width is written as bytes a row.
-// CODEC_OK: accepted, with one thread also delivered. CODEC_BUSY: with frame threads not accepted, offer the unit again
-// later; otherwise the unit gave no picture, and the callback has said so. After Reset always CODEC_BUSY.
-// `io` and its planes belong to the decoder until their callback has returned; the input bytes are free at once.
+// CODEC_OK: accepted, without frame threads also delivered. CODEC_BUSY: with frame threads not accepted, offer the unit
+// again later; otherwise the unit gave no picture, and the callback has said so. After Reset always CODEC_BUSY. `io`
+// and its planes belong to the decoder until their callback has returned; the input bytes are free at once.
 CodecResult HEVCDEC_Decode(HevcDecHandle* handle, VideoDecIo* io);
 // Returns when every accepted unit has had its callback. The reference pictures stay.
 CodecResult HEVCDEC_Flush(HevcDecHandle* handle);

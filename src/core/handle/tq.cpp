@@ -122,6 +122,9 @@ ResultCode TQ_GetPreBufSize(PlayerHandle handle, uint32_t* size) {
 }
 ResultCode TQ_SetDecryptKey(PlayerHandle handle, const _TQ_DECRYPT_KEY_* key) {
   if (!key) return TQ_ERR_PARAM;
+  // Asked here, since the key may be set long before a splitter could refuse it.
+  if (key->type > 1 || (key->type == 1 && key->bits != 128)) return TQ_ERR_NOT_SUPPORTED;
+  if (key->type == 1 && !key->key) return TQ_ERR_PARAM;
   return WithPlayer(handle, [&](CPlayer& player) { return player.SetDecryptKey(key->type, key->bits, key->key); });
 }
 ResultCode TQ_GetDecryptKey(PlayerHandle handle, _TQ_DECRYPT_KEY_* key, uint8_t* buffer) {

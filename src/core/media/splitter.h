@@ -50,7 +50,7 @@ class ISplitter {
     return TQ_ERR_NOT_SUPPORTED;
   }
   virtual ResultCode ClearStreamValues() = 0;
-  // After a jump: number and stamp of the next video frame, counted from the first one of the stream. Streams without
+  // After a jump: number and stamp of the next key frame, counted from the first frame of the stream. Streams without
   // numbers need the number, and both are needed where the jump comes before the first frame was seen.
   virtual void SetNextFrame(uint32_t /*number*/, uint32_t /*stamp_ms*/) {}
 
@@ -59,7 +59,6 @@ class ISplitter {
   virtual ResultCode StartPreRecord(uint32_t /*start_stamp_ms*/) { return TQ_ERR_ORDER; }  // a callback was registered
 
   virtual ResultCode SetPlayMode(uint32_t /*mode*/, uint32_t /*stamp*/, uint32_t /*span*/) { return TQ_OK; }
-  virtual ResultCode QueryPosition() { return TQ_ERR_NOT_SUPPORTED; }
   virtual ResultCode SetVideoTrackCnt(int32_t /*track*/) { return TQ_ERR_NOT_SUPPORTED; }
   virtual ResultCode SetAudioTrackCnt(int32_t /*track*/) { return TQ_ERR_NOT_SUPPORTED; }
   virtual ResultCode SetVehDecodeLevel(uint32_t /*level*/) { return TQ_ERR_NOT_SUPPORTED; }

@@ -10,6 +10,7 @@
 #include "splitter/mp4/mp4_splitter.h"
 #include "splitter/mpeg2/mpeg2_splitter.h"
 #include "splitter/own/own_splitter.h"
+#include "splitter/rtp/rtp_splitter.h"
 
 namespace tessel {
 
@@ -31,6 +32,8 @@ std::shared_ptr<ISplitter> MakeSplitter(uint32_t system_format, IStageOwner& own
     case kFormatProgramStream:
     case kFormatTransportStream:
       return std::make_shared<CMPEG2Splitter>(owner, channel, static_cast<SystemFormat>(system_format));
+    case kFormatRtp:
+      return std::make_shared<CRTPSplitter>(owner, channel);
     case kFormatMp4:
       return std::make_shared<CMPEG4Splitter>(owner, channel);
     default:

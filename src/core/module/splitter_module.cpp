@@ -10,6 +10,9 @@ ResultCode CSplitter::Receive(uint32_t channel, uint32_t system_format, const ui
   const auto* chunk = std::get_if<SourceChunk*>(&info);
   const std::shared_ptr<ISplitter> splitter = GetOrMake(channel, system_format);
   if (!splitter || !chunk) return TQ_ERR_ORDER;
+  if (system_format != kFormatMp4 && (*chunk)->frame_number != 0) {
+    splitter->SetNextFrame((*chunk)->frame_number - 1, (*chunk)->stamp_ms);
+  }
   return splitter->InputData(data, length, *chunk);
 }
 

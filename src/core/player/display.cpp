@@ -10,6 +10,7 @@ namespace {
 constexpr double kToleranceMs = 1;        // earlier than this a picture is not shown
 constexpr double kLateMs = 15;            // later than this others may be dropped
 constexpr int64_t kLongestGapMs = 17000;  // a larger step of the stamps is a jump
+constexpr int64_t kLongestStayMs = 1000;
 constexpr uint32_t kBlackAfterMs = 5000;
 constexpr double kSoundLeadMs = 40;
 constexpr double kRefreshMs = 40;  // while paused: for drawing callbacks and windows that were covered
@@ -99,7 +100,9 @@ CPlayer::Ms CPlayer::DisplayPicture(uint32_t stamp_ms) {
   }
   if (resync_.exchange(false)) {
     if (IsFile()) latency_.SetTarget(0);
-    pacing_.anchor_stamp_ms = pacing_.last_stamp_ms = stamp_ms;
+    // The picture on the screen stays for its time; without one before it this one comes at once.
+    if (!pacing_.shown || gap <= 0 || gap > kLongestStayMs) pacing_.last_stamp_ms = stamp_ms;
+    pacing_.anchor_stamp_ms = pacing_.last_stamp_ms;
     pacing_.clock.Restart();
     return Ms::zero();
   }
@@ -124,12 +127,13 @@ CPlayer::Ms CPlayer::DisplayPicture(uint32_t stamp_ms) {
       link_.bell.Ring();
     }
   }
-  pacing_.last_stamp_ms = stamp_ms;
   ShowNext();
   return Ms::zero();
 }
 
 ResultCode CPlayer::ShowNext() {
+  pacing_.shown =
+      renderer_.Call(kPinVideo, TQ_ERR_NO_OBJECT, &IRenderer::GetNextFrameStamp, &pacing_.last_stamp_ms) == TQ_OK;
   const ResultCode result = renderer_.Call(kPinVideo, TQ_ERR_NO_OBJECT, &IRenderer::DisplayFrame, 0u);
   link_.bell.Ring();  // there is room again
   if (stream_mode_ != 0 || latency_.Target() == LatencyControl::kOff) return result;

@@ -77,8 +77,8 @@ ResultCode CPlayer::Stop() {
     renderer.ClearShownFrame();
     renderer.SetStopped(true);
   });
-  if (Format() == kFormatMp4) splitter_.ForEach([](ISplitter& splitter, uint32_t) { splitter.Close(); });
   if (const std::shared_ptr<ISource> source = source_.Get()) source->SetPosition(kPosFrame, {});
+  splitter_.ForEach([](ISplitter& splitter, uint32_t) { splitter.SetNextFrame(0, 0); });
   renderer_.Call(kPinVideo, TQ_OK, &IRenderer::EnableReverseCache, false);
   resume_state_ = kClosed;
   base_period_ms_ = 40;
@@ -86,6 +86,7 @@ ResultCode CPlayer::Stop() {
 }
 
 ResultCode CPlayer::StartThreads() {
+  pacing_ = {};
   resync_ = true;
   display_active_ = true;
   if (display_mode_ == 1) {

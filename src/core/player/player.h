@@ -132,11 +132,12 @@ class CPlayer {
   struct Pacing {
     SysClock clock;
     uint32_t anchor_stamp_ms = 0;  // shown when the clock stood at 0
-    uint32_t last_stamp_ms = 0;
-    float frame_speed = 1.0f;  // at which the head picture was decoded
-    SysClock since_head;       // since the queue last held a picture
-    bool black = false;        // the window was blackened
-    uint32_t ticks = 0;        // timer mode
+    uint32_t last_stamp_ms = 0;    // of the picture on the screen
+    bool shown = false;            // there is one
+    float frame_speed = 1.0f;      // at which the head picture was decoded
+    SysClock since_head;           // since the queue last held a picture
+    bool black = false;            // the window was blackened
+    uint32_t ticks = 0;            // timer mode
   };
 
   bool IsFile() const { return is_file_; }

@@ -96,11 +96,12 @@ ResultCode CPlayer::MoveTo(_TQ_POS_TYPE_, const _TQ_POS_INFO_& place, const Targ
 
   TQ_FRAME_POS key;
   if ((kind == kPosFrame || kind == kPosTime) && source->GetKeyFramePos(kind, where.value, &key) == TQ_OK) {
-    splitter_.ForEach(
-        [&](ISplitter& splitter, uint32_t) { splitter.SetNextFrame(key.frame_number - first, key.time_ms); });
+    if (const std::shared_ptr<ISplitter> splitter = splitter_.Need(0)) {
+      splitter->SetNextFrame(key.frame_number - first, key.time_ms);
+    }
   }
   const ResultCode result = DecodeTo(target);
-  if (result == TQ_OK) renderer_.Call(kPinVideo, TQ_OK, &IRenderer::DisplayFrame, 0u);
+  if (result == TQ_OK) ShowNext();
   end_reported_ = false;
   resync_ = true;
   if (state_ == kReverse) return StartReverse();

@@ -1,5 +1,7 @@
 #include "source/index/iso_source.h"
 
+#include <algorithm>
+
 #include "core/media/mp4_boxes.h"
 
 namespace tessel {
@@ -14,19 +16,24 @@ ResultCode CISOSource::Describe() {
   VideoTrackInfo& video = info_.video[0];
   video.first_frame = 1;
 
+  // As the splitter counts: from the first picture on.
+  uint64_t delay = 0;
+  const auto to_ms = [track, &delay](uint64_t time) {
+    const uint64_t units = static_cast<int64_t>(time - delay) < 0 ? 0 : time - delay;
+    const uint32_t second = std::max(1u, track->timescale);
+    return units / second * 1000 + units % second * 1000 / second;
+  };
   constexpr uint32_t kMostFrames = 1u << 26;  // a month of them
-  const auto to_ms = [track](uint64_t time) { return track->timescale == 0 ? 0 : time * 1000 / track->timescale; };
-  uint64_t first_ms = 0;
   Mp4SampleReader samples(track);
   Mp4Sample sample;
   for (uint32_t i = 0; i < kMostFrames && samples.Read(i, &sample) == TQ_OK; ++i) {
-    if (sample.position + sample.size > file_.FileSize()) continue;  // the file was cut off
-    const uint64_t shown_ms = to_ms(sample.start + static_cast<uint64_t>(int64_t{sample.show_offset}));
-    if (video.last_frame == 0) first_ms = shown_ms;
+    const uint64_t shown = sample.start + static_cast<uint64_t>(int64_t{sample.show_offset});
+    if (i == 0) delay = shown;
+    if (sample.size > file_.FileSize() || sample.position > file_.FileSize() - sample.size) continue;  // cut off
     video.last_frame = i + 1;
-    video.last_time_ms = shown_ms + to_ms(sample.duration) - first_ms;
+    video.last_time_ms = to_ms(shown + sample.duration);
     if (!sample.key) continue;
-    Add({.offset = sample.position, .time_ms = shown_ms - first_ms, .frame_number = i + 1, .size = sample.size});
+    Add({.offset = sample.position, .time_ms = to_ms(shown), .frame_number = i + 1, .size = sample.size});
   }
   if (const uint64_t duration_ms = movie.DurationMs()) video.last_time_ms = duration_ms;
   return TQ_OK;

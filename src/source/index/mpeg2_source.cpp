@@ -19,14 +19,14 @@ constexpr int64_t kTicksPerMs = 45;
 void Mpeg2Source::TakeMap(const StreamMap& map) {
   behind_map_ = true;
   ReadMakerDescriptors(map.descriptors, &program_, nullptr);
-  for (const StreamEntry& stream : map.streams) {
-    const CodecId codec = VideoCodecOf(stream.type);
-    if (codec == kCodecNone) continue;
-    video_id_ = stream.id;
-    codec_ = codec;
-    ReadMakerDescriptors(stream.descriptors, &program_, &track_);
-    return;
-  }
+  const auto is_video = [](const StreamEntry& stream) { return VideoCodecOf(stream.type) != kCodecNone; };
+  const StreamEntry* const video = std::find_if(map.streams.begin(), map.streams.end(), is_video);
+  const uint16_t id = video == map.streams.end() ? 0 : video->id;
+  const CodecId codec = id == 0 ? kCodecNone : VideoCodecOf(video->type);
+  if (id != video_id_ || codec != codec_) DropPicture();
+  video_id_ = id;
+  codec_ = codec;
+  if (id != 0) ReadMakerDescriptors(video->descriptors, &program_, &track_);
 }
 
 void Mpeg2Source::BeginPacket(const PesHeader& header, uint64_t offset) {
@@ -58,7 +58,7 @@ void Mpeg2Source::EndPicture() {
   if (picture_.type == kFrameI) {
     lost_ = false;
     last_key_ = picture_;
-  } else {
+  } else if (last_key_.time.year != 0) {
     picture_.time = last_key_.time;
     AdvanceSystemTime(static_cast<int32_t>(picture_.stamp - last_key_.stamp) / kTicksPerMs, &picture_.time);
   }
@@ -83,9 +83,13 @@ bool Mpeg2Source::SetType(Picture* picture) {
   return true;
 }
 
-void Mpeg2Source::LoseTrack() {
+void Mpeg2Source::DropPicture() {
   open_ = false;
   beginning_.clear();
+}
+
+void Mpeg2Source::LoseTrack() {
+  DropPicture();
   lost_ = true;
 }
 
@@ -109,6 +113,8 @@ bool Mpeg2Source::NextPicture(Picture* picture) {
 ResultCode Mpeg2Source::Describe() {
   if (file_.FileSize() < kSmallestFile) return TQ_ERR_NOT_SUPPORTED;
   file_.Seek(0, kBegin);
+  if (!NextPicture(&first_)) return TQ_ERR_DECODE;
+  StartAt({});  // pictures may stand in front of the first tables, which the splitter is given too
   if (!NextPicture(&first_)) return TQ_ERR_DECODE;
   if (track_.width != 0 && track_.height != 0) {
     info_.width = track_.width;
@@ -165,30 +171,39 @@ void Mpeg2Source::ListKeyFrames() {
   video.last_frame = 0;
   video.last_time_ms = video.first_time_ms;
 
-  KeyFrameEntry entry, reference;
-  bool waiting = false;  // for the next picture, which tells how long the entry's one is
+  KeyFrameEntry entry, key_frame;
+  uint32_t stamp = 0;    // of that picture
+  bool waiting = false;  // for the next one, which tells how long it is
   const auto finish = [&](uint64_t end) {
     if (!std::exchange(waiting, false)) return;
     entry.size = static_cast<uint32_t>(end - entry.offset);
-    if (entry.reference_size == 0) reference = entry;
+    if (entry.reference_size == 0) key_frame = entry;
     Add(entry);
   };
-  bool marked = false;  // the encoder says where decoding can begin; if it doesn't, every intra picture must do
   for (Picture picture; NextPicture(&picture);) {
     finish(picture.offset);
     const uint64_t time_ms = Count(picture);
     const bool intra = picture.type == kFrameI;
-    if (intra && picture.entry && !marked && !KeyFrames().empty()) {
-      marked = true;
-      KeyFrames().resize(1);
-    }
-    waiting = picture.entry || (intra && !marked);
+    if (!intra && static_cast<int32_t>(picture.stamp - stamp) < 0) ++KeyFrames().back().leading;
+    if (!(intra ? IsKeyFrame(picture) : picture.entry)) continue;
+    waiting = true;
+    stamp = picture.stamp;
     entry = {.offset = picture.offset, .time_ms = time_ms, .frame_number = video.last_frame, .time = picture.time};
     if (intra) continue;
-    entry.reference_size = reference.size;
-    entry.reference_distance = static_cast<uint32_t>(picture.offset - reference.offset);
+    entry.reference_size = key_frame.size;
+    entry.reference_distance = static_cast<uint32_t>(picture.offset - key_frame.offset);
   }
   finish(file_.FileSize());
+}
+
+// Of an intra picture. Encoders say where decoding can begin. While one has said so only once, all must do.
+bool Mpeg2Source::IsKeyFrame(const Picture& picture) {
+  if (picture.entry && !trusted_ && !KeyFrames().empty()) {
+    trusted_ = true;
+    if (guessed_) KeyFrames().resize(1);
+  }
+  guessed_ = guessed_ || !picture.entry;
+  return picture.entry || !trusted_;
 }
 
 }  // namespace tessel

@@ -47,10 +47,12 @@ class Mpeg2Source : public IIndexSource {
   };
 
   void ListKeyFrames() override;
+  void DropPicture();
   void StartAt(const Picture& picture);
   bool NextPicture(Picture* picture);  // false at the end of the file
   bool SetType(Picture* picture);
   uint64_t Count(const Picture& picture);
+  bool IsKeyFrame(const Picture& picture);
 
   uint16_t video_id_ = 0;
   CodecId codec_ = kCodecNone;
@@ -68,6 +70,8 @@ class Mpeg2Source : public IIndexSource {
 
   Picture first_;      // the first key frame
   int64_t ticks_ = 0;  // the last stamp; stamps begin anew after 26 hours, this doesn't
+  bool trusted_ = false;
+  bool guessed_ = false;  // there are key frames that the encoder did not mark
 };
 
 }  // namespace tessel

@@ -32,6 +32,7 @@ size_t CMPEG2PSSource::ReadPacket(ByteSpan bytes) {
   if (bytes[3] == kPackStart) return ReadPack(bytes);
   if (bytes[3] == kStreamMap) return ReadMap(bytes);
   if (IsVideo(bytes[3])) return ReadVideo(bytes);
+  if (IsMaker()) EndPicture();  // recorders send pictures whole
   is_video_ = false;
   payload_left_ = LoadBe16(&bytes[4]);
   return kLengthEnd;

@@ -39,7 +39,7 @@ void CMPEG2TSSource::ReadVideo(const TsPacket& packet) {
   if (packet.unit_start && !payload.empty()) {
     PesHeader header;
     const ResultCode result = ReadPesHeader(payload, &header);
-    if (result == TQ_ERR_NEED_DATA) return EndPicture();  // without its header the next one is lost
+    if (result == TQ_ERR_NEED_DATA) return;  // a header that doesn't fit its packet costs the picture
     if (result != TQ_OK) return LoseTrack();
     BeginPacket(header, file_.Position());
     payload = payload.subspan(header.header_size);

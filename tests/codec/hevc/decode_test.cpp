@@ -46,18 +46,13 @@ constexpr HevcStreamSpec kSpecs[] = {
     {"Cropped", "bframes=2:min-cu-size=16", 404, 228},
 };
 
-struct Threads {
-  int count;
-  int mode;
-};
-
-class HevcStreamTest : public testing::TestWithParam<std::tuple<HevcStreamSpec, Threads>> {};
+class HevcStreamTest : public testing::TestWithParam<std::tuple<HevcStreamSpec, int>> {};
 
 TEST_P(HevcStreamTest, GivesThePicturesOfLibavcodecInOrderOfTheUnits) {
   const auto& [spec, threads] = GetParam();
   const Stream& stream = GetStream(spec);
   ASSERT_EQ(stream.units.size(), static_cast<size_t>(spec.frames));
-  HevcSession session(stream.units[0], threads.count, threads.mode);
+  HevcSession session(stream.units[0], threads);
   ASSERT_TRUE(session.Handle());
   for (const Bytes& unit : stream.units) session.Decode(unit);
   HEVCDEC_Flush(session.Handle());
@@ -73,11 +68,9 @@ TEST_P(HevcStreamTest, GivesThePicturesOfLibavcodecInOrderOfTheUnits) {
 
 std::string CaseName(const testing::TestParamInfo<HevcStreamTest::ParamType>& info) {
   const auto& [spec, threads] = info.param;
-  return spec.name + std::to_string(threads.count) + (threads.mode == 0 ? "Threads" : "SliceThreads");
+  return spec.name + std::to_string(threads) + "Threads";
 }
-INSTANTIATE_TEST_SUITE_P(Streams, HevcStreamTest,
-                         testing::Combine(testing::ValuesIn(kSpecs),
-                                          testing::Values(Threads{1, 0}, Threads{2, 0}, Threads{4, 0}, Threads{4, 1})),
+INSTANTIATE_TEST_SUITE_P(Streams, HevcStreamTest, testing::Combine(testing::ValuesIn(kSpecs), testing::Values(1, 2, 4)),
                          CaseName);
 
 class HevcThreadsTest : public testing::TestWithParam<int> {};

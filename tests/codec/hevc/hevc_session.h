@@ -36,13 +36,13 @@ class HevcSession {
   };
 
   // `key_unit` has the parameter sets.
-  HevcSession(const Bytes& key_unit, int threads, int thread_mode = 0) {
+  HevcSession(const Bytes& key_unit, int threads) {
     HevcSpsParams params;
     HevcSpsInfo info{.params = &params};
     const ByteSpan sps = FindUnit(key_unit, kNalSps);
     if (HEVCDEC_GetSpsInfo(sps.data(), static_cast<int32_t>(sps.size()), &info) != CODEC_OK) return;
     stream_info_ = {params.ref_count, params.high_bit_depth, params.log2_ctb_size};
-    param_ = {info.width, info.height, &stream_info_, pointers_.data(), sizes_.data(), threads, thread_mode};
+    param_ = {info.width, info.height, &stream_info_, pointers_.data(), sizes_.data(), threads};
     if (HEVCDEC_GetMemSize(&param_) != CODEC_OK) return;
     for (size_t i = 0; i < sizes_.size(); ++i) {
       if (sizes_[i] == 0) continue;

@@ -43,10 +43,14 @@ constexpr uint8_t kChromaDcScan[4] = {0, 16, 32, 48};
 
 }  // namespace
 
-uint64_t AvcCabacEngine::Tail(const uint8_t* end, ptrdiff_t next) {
+[[gnu::noinline]] int64_t AvcCabacEngine::Load(const uint8_t* end, ptrdiff_t next) {
   uint64_t bytes = 0;
+  if (next <= -8) [[likely]] {
+    std::memcpy(&bytes, end + next, 8);
+    return static_cast<int64_t>(__builtin_bswap64(bytes) >> (64 - 8 * kLoad));
+  }
   for (int i = 0; i < kLoad; ++i, ++next) bytes = bytes << 8 | (next < 0 ? end[next] : 0);
-  return bytes;
+  return static_cast<int64_t>(bytes);
 }
 
 void AVCDEC_InitCabacStates(AvcSliceType type, int slice_qp, int cabac_init_idc, AvcCabacState* states) {

@@ -130,19 +130,12 @@ class AvcCabacEngine {
   static constexpr int kLoad = 5;    // bytes
 
   void Refill() {
-    uint64_t bytes;
-    if (next_ <= -8) [[likely]] {
-      std::memcpy(&bytes, end_ + next_, 8);
-      bytes = __builtin_bswap64(bytes) >> (64 - 8 * kLoad);
-    } else {
-      bytes = Tail(end_, next_);
-    }
-    offset_ = offset_ << 8 * kLoad | static_cast<int64_t>(bytes);
+    offset_ = offset_ << 8 * kLoad | Load(end_, next_);
     next_ += kLoad;
     bits_ += 8 * kLoad;
   }
-  // Takes no engine, so that one in registers can stay there.
-  static uint64_t Tail(const uint8_t* end, ptrdiff_t next);
+  // Out of line, since it is rare and stands at every bin; without the engine, which can so stay in registers.
+  static int64_t Load(const uint8_t* end, ptrdiff_t next);
 
   int64_t offset_ = 0;
   uint32_t range_ = 0;

@@ -100,6 +100,7 @@ struct AvcDeblockInput {
 // k, counted from the lowest, is that of lines 4k to 4k + 3.
 struct AvcMbBoundaryStrengths {
   uint32_t edges[8];
+  uint32_t any;  // all edges in one: 0 when there is nothing to filter
 };
 
 // QPc for qPI -12..63: index with qPI + 12.
@@ -146,8 +147,7 @@ struct AvcDspTable {
   AvcBiWeightFn AvcBiWeightChroma8x8, AvcBiWeightChroma8x4, AvcBiWeightChroma4x8, AvcBiWeightChroma4x4,
       AvcBiWeightChroma2x2;
 
-  // Writes all strengths; false when they are all 0, so that there is nothing to filter.
-  bool (*AvcBoundaryStrength)(const AvcDeblockInput& in, AvcMbBoundaryStrengths& strengths);
+  void (*AvcBoundaryStrength)(const AvcDeblockInput& in, AvcMbBoundaryStrengths& strengths);
   // Filters the macroblock's edges; changes up to 3 columns of the left neighbour and 3 rows of the upper one.
   void (*AvcDeblockMb)(const AvcDeblockInput& in, const AvcMbBoundaryStrengths& strengths, uint8_t* luma,
                        uint8_t* chroma, ptrdiff_t step);

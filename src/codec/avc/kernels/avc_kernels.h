@@ -12,6 +12,6 @@ void AvcInstallWeighting(AvcDspTable& table);
 void AvcInstallDeblocking(AvcDspTable& table);
 void AvcInstallPlanes(AvcKernels& kernels);
 
-bool AvcBoundaryStrength(const AvcDeblockInput& in, AvcMbBoundaryStrengths& strengths);
+void AvcBoundaryStrength(const AvcDeblockInput& in, AvcMbBoundaryStrengths& strengths);
 
 }  // namespace tessel

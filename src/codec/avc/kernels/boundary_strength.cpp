@@ -86,6 +86,7 @@ uint32_t InterEdges(const AvcDeblockInput& in, uint32_t strengths[4]) {
     if (!motion || twos == 2 * kOnes) return twos;
     return twos | (DifferentMotion<E>({before, last}, {mb, e}, in.list_count, limit) & ~(twos >> 1));
   };
+  strengths[0] = strengths[1] = strengths[2] = strengths[3] = 0;
   uint32_t any = 0;
   if (const AvcMbEdgeInfo* const neighbour = kHorizontal ? in.top : in.left; neighbour != nullptr) {
     any = !neighbour->intra ? strength(*neighbour, 0, true) : kHorizontal && in.field_picture ? 3 * kOnes : 4 * kOnes;
@@ -99,22 +100,23 @@ uint32_t InterEdges(const AvcDeblockInput& in, uint32_t strengths[4]) {
   return any;
 }
 
-void IntraEdges(const AvcDeblockInput& in, uint32_t strengths[8]) {
+uint32_t IntraEdges(const AvcDeblockInput& in, uint32_t strengths[8]) {
   strengths[0] = in.left == nullptr ? 0 : 4 * kOnes;
   strengths[4] = in.top == nullptr ? 0 : in.field_picture ? 3 * kOnes : 4 * kOnes;
   strengths[2] = strengths[6] = 3 * kOnes;
   strengths[1] = strengths[3] = strengths[5] = strengths[7] = in.mb->transform8x8 ? 0 : 3 * kOnes;
+  return 3 * kOnes;
 }
 
 }  // namespace
 
-bool AvcBoundaryStrength(const AvcDeblockInput& in, AvcMbBoundaryStrengths& strengths) {
-  strengths = {};
+void AvcBoundaryStrength(const AvcDeblockInput& in, AvcMbBoundaryStrengths& strengths) {
+  uint32_t* const edges = strengths.edges;
   if (in.mb->intra) {
-    IntraEdges(in, strengths.edges);
-    return true;
+    strengths.any = IntraEdges(in, edges);
+  } else {
+    strengths.any = InterEdges<Edge::Vertical>(in, edges) | InterEdges<Edge::Horizontal>(in, edges + 4);
   }
-  return (InterEdges<Edge::Vertical>(in, strengths.edges) | InterEdges<Edge::Horizontal>(in, strengths.edges + 4)) != 0;
 }
 
 }  // namespace tessel

@@ -302,29 +302,31 @@ void ChromaEdge(uint8_t* q0, ptrdiff_t step, uint32_t strengths, const Threshold
   }
 }
 
+// Edges first to last - 1 of one direction.
 template <Edge E>
-void Edges(const uint32_t edges[4], const EdgeThresholds& mb_edge, const EdgeThresholds& inner, uint8_t* luma,
-           uint8_t* chroma, ptrdiff_t step) {
+void Edges(const uint32_t edges[4], int first, int last, const EdgeThresholds& t, uint8_t* luma, uint8_t* chroma,
+           ptrdiff_t step) {
   const ptrdiff_t along = E == Edge::Vertical ? 1 : step;
-  for (int e = 0; e < 4; ++e) {
-    const uint32_t strengths = edges[e];
-    if (strengths == 0) continue;
-    const EdgeThresholds& t = e == 0 ? mb_edge : inner;
-    if (!t.luma.Off()) LumaEdge<E>(luma + 4 * e * along, step, strengths, t.luma);
+  for (int e = first; e < last; ++e) {
+    if (edges[e] == 0) continue;
+    if (!t.luma.Off()) LumaEdge<E>(luma + 4 * e * along, step, edges[e], t.luma);
     if (e % 2 != 0 || (t.cb.Off() && t.cr.Off())) continue;
-    ChromaEdge<E>(chroma + (E == Edge::Vertical ? 4 * e : 2 * e * step), step, strengths, t.cb, t.cr);
+    ChromaEdge<E>(chroma + (E == Edge::Vertical ? 4 * e : 2 * e * step), step, edges[e], t.cb, t.cr);
   }
 }
 
 void DeblockMb(const AvcDeblockInput& in, const AvcMbBoundaryStrengths& strengths, uint8_t* luma, uint8_t* chroma,
                ptrdiff_t step) {
+  if (strengths.any == 0) return;
+  const uint32_t* const vertical = strengths.edges;
+  const uint32_t* const horizontal = strengths.edges + 4;
   const int qp = in.mb->qp;
   const EdgeThresholds inner(qp, qp, in);
-  const auto with = [&](const AvcMbEdgeInfo* neighbour) {
-    return neighbour == nullptr || neighbour->qp == qp ? inner : EdgeThresholds(neighbour->qp, qp, in);
-  };
-  Edges<Edge::Vertical>(strengths.edges, with(in.left), inner, luma, chroma, step);
-  Edges<Edge::Horizontal>(strengths.edges + 4, with(in.top), inner, luma, chroma, step);
+  const auto with = [&](const AvcMbEdgeInfo& mb) { return mb.qp == qp ? inner : EdgeThresholds(mb.qp, qp, in); };
+  if (vertical[0] != 0) Edges<Edge::Vertical>(vertical, 0, 1, with(*in.left), luma, chroma, step);
+  Edges<Edge::Vertical>(vertical, 1, 4, inner, luma, chroma, step);
+  if (horizontal[0] != 0) Edges<Edge::Horizontal>(horizontal, 0, 1, with(*in.top), luma, chroma, step);
+  Edges<Edge::Horizontal>(horizontal, 1, 4, inner, luma, chroma, step);
 }
 
 }  // namespace

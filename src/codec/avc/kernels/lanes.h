@@ -39,9 +39,6 @@ inline I16x8 ZipLow(U8x16 a, U8x16 b) {
 inline I16x8 ZipHigh(U8x16 a, U8x16 b) {
   return (I16x8)__builtin_shufflevector(a, b, 8, 24, 9, 25, 10, 26, 11, 27, 12, 28, 13, 29, 14, 30, 15, 31);
 }
-inline I16x8 ZipHalves(U8x16 v) {
-  return (I16x8)__builtin_shufflevector(v, v, 0, 8, 1, 9, 2, 10, 3, 11, 4, 12, 5, 13, 6, 14, 7, 15);
-}
 inline I16x8 WidenLow(U8x16 v) { return ZipLow(v, U8x16{}); }
 inline I16x8 WidenHigh(U8x16 v) { return ZipHigh(v, U8x16{}); }
 
@@ -117,6 +114,10 @@ inline I64x2 ZipLow(I32x4 a, I32x4 b) { return (I64x2)__builtin_shufflevector(a,
 inline I64x2 ZipHigh(I32x4 a, I32x4 b) { return (I64x2)__builtin_shufflevector(a, b, 2, 6, 3, 7); }
 inline I16x8 ZipLow(I64x2 a, I64x2 b) { return (I16x8)__builtin_shufflevector(a, b, 0, 2); }
 inline I16x8 ZipHigh(I64x2 a, I64x2 b) { return (I16x8)__builtin_shufflevector(a, b, 1, 3); }
+
+// The lower and the upper half of v in turn. Written as one shuffle, the compiler moves single lanes.
+inline I16x8 ZipHalves(U8x16 v) { return ZipLow(v, (U8x16)ZipHigh((I64x2)v, (I64x2)v)); }
+inline I16x8 ZipHalves(I16x8 v) { return (I16x8)ZipLow(v, ZipHigh((I64x2)v, (I64x2)v)); }
 
 // x[j] lane i becomes x[i] lane j.
 inline void Transpose8x8(I16x8 x[8]) {

@@ -107,7 +107,7 @@ void Centre(const uint8_t* src, ptrdiff_t step, Target dst, int rows, int quarte
 }
 
 template <int W, Store S>
-[[gnu::noinline]] void Predict(const uint8_t* src, uint8_t* at, ptrdiff_t step, ptrdiff_t at_step, AvcMv mv, int rows) {
+[[gnu::noinline, gnu::noclone]] void Predict(const uint8_t* src, uint8_t* at, ptrdiff_t step, ptrdiff_t at_step, AvcMv mv, int rows) {
   src += (mv.y >> 2) * step + (mv.x >> 2);
   if constexpr (W == 16) {
     const ptrdiff_t first = (reinterpret_cast<uintptr_t>(at) >> 4 & 3) * 4;

@@ -11,8 +11,8 @@ AvcMv AvcPredictMv(const int8_t* ref_idx, const AvcMv* mv, uint32_t avail, int w
              match_c = ref_idx[at_c] == ref_idx[0];
   if (match_a + match_b + match_c == 1) return match_a ? a : match_b ? b : c;
   if (avail == AVC_LEFT && !match_a) return a;
-  const auto median = [](int16_t x, int16_t y, int16_t z) {
-    return std::max(std::min(x, y), std::min(std::max(x, y), z));
+  const auto median = [](int x, int y, int z) {
+    return static_cast<int16_t>(std::max(std::min(x, y), std::min(std::max(x, y), z)));
   };
   return {median(a.x, b.x, c.x), median(a.y, b.y, c.y)};
 }

@@ -193,7 +193,7 @@ void ChromaResidualAdd(uint8_t* dst, ptrdiff_t step, int16_t* coef, const Dequan
     Transform4x4(a, b, rows);
     uint8_t* at = dst + block / 2 * 4 * step + block % 2 * 8;
     for (int y = 0; y < 4; ++y) {
-      AddToSamples(at + y * step, __builtin_shufflevector(rows[y], rows[y], 0, 4, 1, 5, 2, 6, 3, 7));
+      AddToSamples(at + y * step, ZipHalves(rows[y]));
     }
   }
 }

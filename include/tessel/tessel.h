@@ -1,0 +1,759 @@
+/*
+ * Tessel plays video-surveillance recordings and live camera streams.
+ *
+ * A program has up to 500 players at once, each named by a port (0 to 499). The shortest way to a picture:
+ *
+ *     int32_t port;
+ *     Kavra_GetPort(&port);
+ *     Kavra_OpenFile(port, "recording.mp4");
+ *     Kavra_Play(port, window);           // the id of an X11 window; 0 plays without one
+ *     ...
+ *     Kavra_FreePort(port);
+ *
+ * A live stream is opened with Kavra_OpenStream and its bytes are handed in with Kavra_InputData as they arrive.
+ *
+ * RESULTS. A function of type KAVRA_BOOL returns 1 for success and 0 for failure; Kavra_GetLastError tells why. It
+ * keeps the last failure of the port: a success does not clear it. What the other functions return on failure stands
+ * beside them.
+ *
+ * PORTS. Every function may be called from any thread. Calls on one port run one at a time, calls on different ports
+ * side by side. A port that was never taken gets its player from the first function that names it; a port given back by
+ * Kavra_FreePort is dead until Kavra_GetPort returns it again.
+ *
+ * CALLBACKS run on the player's own threads, so a slow one holds up its player. They may call any function of any port:
+ *   - questions (Kavra_Get...) and snapshots are answered at once, as from anywhere else;
+ *   - settings, input, pause, seeks and steps work, but fail with KAVRA_ERR_ORDER where they would have to wait for the
+ *     very thread that calls. A seek belongs into the file-end callback, which runs between two pictures, or into a
+ *     thread of your own;
+ *   - opening, Kavra_Stop, closing and Kavra_FreePort of the callback's own port always fail with KAVRA_ERR_ORDER.
+ * Records and data that a callback receives are valid until it returns. A callback is removed by setting NULL, and once
+ * that call has returned, the old function is no longer running on any other thread. CLOSING A FILE OR STREAM REMOVES
+ * ALL CALLBACKS of the port; opening closes what is open. So close first, then set callbacks, then open.
+ *
+ * MEMORY. Keys, paths, headers and stream data are copied before a function returns. The one exception is the buffer of
+ * Kavra_SetDecCallBackExMend.
+ */
+#ifndef TESSEL_TESSEL_H
+#define TESSEL_TESSEL_H
+
+#include <stdint.h>
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+#define KAVRA_API __attribute__((visibility("default")))
+
+typedef int32_t KAVRA_BOOL; /* 1 success, 0 failure */
+
+struct _cairo; /* a cairo_t; include cairo.h to draw with it */
+
+/* What Kavra_GetLastError returns. 100 to 115 come from the fisheye functions. */
+enum {
+  KAVRA_NO_ERROR = 0, /* also after a failure of the sound device */
+  KAVRA_ERR_PARAM = 1,
+  KAVRA_ERR_ORDER = 2, /* not in this state, or not from this callback */
+  KAVRA_ERR_DECODE = 4,
+  KAVRA_ERR_MEMORY = 6,
+  KAVRA_ERR_END_OF_DATA = 7,
+  KAVRA_ERR_FULL = 11, /* nothing was taken: call again with the same data a little later */
+  KAVRA_ERR_NOT_SUPPORTED = 16,
+  KAVRA_ERR_AUDIO_CODEC = 19,
+  KAVRA_ERR_DISPLAY = 22,
+  KAVRA_ERR_NEED_DATA = 31,
+  KAVRA_ERR_PORT = 32, /* no such port, or it was freed */
+  KAVRA_ERR_NO_KEY_FRAME = 33,
+  KAVRA_ERR_BUFFER_SMALL = 34
+};
+
+/* ---- records ---------------------------------------------------------------------------------------------------- */
+
+/* Frame types in callbacks. */
+enum {
+  KAVRA_FRAME_PICTURE = 3, /* planar 4:2:0: Y, then Cr, then Cb, rows without padding (YV12) */
+  KAVRA_FRAME_AUDIO = 101  /* 16-bit PCM */
+};
+
+typedef struct _KAVRA_FRAME_INFO_ {
+  uint32_t width;  /* sound: channels */
+  uint32_t height; /* sound: bits per sample */
+  uint32_t stamp_ms;
+  uint32_t type;         /* KAVRA_FRAME_PICTURE or KAVRA_FRAME_AUDIO */
+  uint32_t frame_rate;   /* frames per second; sound: samples per second */
+  uint32_t frame_number; /* sound: 0xFFFFFFFF */
+} _KAVRA_FRAME_INFO_;
+
+/* Wall-clock time, in the time zone of the recording device. */
+typedef struct _KAVRA_SYSTEM_TIME_ {
+  uint32_t year;
+  uint32_t month; /* 1 to 12 */
+  uint32_t day;
+  uint32_t hour;
+  uint32_t minute;
+  uint32_t second;
+  uint32_t milliseconds;
+} _KAVRA_SYSTEM_TIME_;
+
+typedef struct _KAVRA_FRAME_POS_ {
+  uint32_t offset_low; /* in the file, bytes */
+  uint32_t offset_high;
+  uint32_t frame_number;
+  uint32_t time_ms;
+} _KAVRA_FRAME_POS_;
+
+typedef struct _KAVRA_SESSION_INFO_ {
+  uint32_t kind;   /* 1: an SDP text */
+  uint32_t length; /* of the text, without a closing zero */
+  const char* text;
+} _KAVRA_SESSION_INFO_;
+
+/* Pixels; right and bottom lie behind the last one, except in TQ_CROP_PIC_INFO, where they are the last one. */
+typedef struct _TQ_RECT_ {
+  int32_t left;
+  int32_t top;
+  int32_t right;
+  int32_t bottom;
+} _TQ_RECT_;
+
+typedef struct TQ_CROP_PIC_INFO {
+  uint8_t* buffer;
+  uint32_t picture_size; /* written: bytes of the snapshot */
+  uint32_t buffer_size;  /* in: room in the buffer; written: bytes of the snapshot */
+  uint32_t width;        /* written: a multiple of 16 when a rectangle was given */
+  uint32_t height;       /* written: likewise */
+  uint32_t reserved;
+  _TQ_RECT_* rect; /* NULL: the whole picture; written: the part that was taken */
+} TQ_CROP_PIC_INFO;
+
+typedef struct _KAVRA_DISPLAY_INFO_ {
+  int32_t port;
+  const uint8_t* data; /* YV12 */
+  uint32_t size;
+  uint32_t width;
+  uint32_t height;
+  uint32_t stamp_ms;
+  uint32_t type; /* KAVRA_FRAME_PICTURE */
+  void* user;
+} _KAVRA_DISPLAY_INFO_;
+
+typedef struct _KAVRA_DISPLAY_INNER_INFO_ {
+  int32_t port;
+  const uint8_t* data; /* YV12 */
+  uint32_t size;
+  const uint8_t* analysis; /* the analysis data that came with the picture, or NULL */
+  uint32_t analysis_size;
+  uint32_t width;
+  uint32_t height;
+  uint32_t stamp_ms;
+  uint32_t type; /* KAVRA_FRAME_PICTURE */
+  void* user;
+} _KAVRA_DISPLAY_INNER_INFO_;
+
+typedef struct _KAVRA_IVS_INFO_ {
+  uint32_t kind; /* 2 */
+  uint32_t size;
+  const uint8_t* data; /* the analysis data that came with the picture, or NULL */
+} _KAVRA_IVS_INFO_;
+
+typedef struct _KAVRA_WATERMARK_INFO_ {
+  const uint8_t* data;
+  uint32_t size;
+  uint32_t frame_number;
+  uint32_t kind;
+} _KAVRA_WATERMARK_INFO_;
+
+typedef struct _KAVRA_ENCRYPT_INFO_ {
+  uint32_t video_type; /* 0: not encrypted */
+  uint32_t audio_type; /* 0: not encrypted */
+  uint32_t key_set;    /* 1 when a key is set */
+} _KAVRA_ENCRYPT_INFO_;
+
+typedef struct _KAVRA_RECORD_DATA_INFO_ {
+  uint32_t kind; /* 1 media header, 2 program stream, 3 sound, 4 private data */
+  uint32_t stamp_45k;
+  uint32_t frame_number;
+  uint32_t size;
+  const uint8_t* data;
+  _KAVRA_SYSTEM_TIME_ time;
+} _KAVRA_RECORD_DATA_INFO_;
+
+typedef struct _KAVRA_ADDITION_DATA_ {
+  uint32_t kind;
+  uint32_t value; /* of text: as the stream gives it */
+  uint32_t stamp_ms;
+  uint32_t size;
+  const uint8_t* data;
+} _KAVRA_ADDITION_DATA_;
+
+typedef struct _KAVRA_PRIVATE_DATA_ {
+  uint32_t kind; /* 1 */
+  const uint8_t* data;
+  uint32_t size;
+} _KAVRA_PRIVATE_DATA_;
+
+typedef struct _KAVRA_TEXT_DATA_ {
+  uint32_t value; /* as the stream gives it */
+  const uint8_t* data;
+  uint32_t size;
+  uint32_t reserved[3];
+} _KAVRA_TEXT_DATA_;
+
+typedef struct _KAVRA_RUNTIME_INFO_ {
+  uint32_t module; /* 0 source, 2 decoder */
+  uint32_t kind;
+  uint32_t value1;
+  uint32_t value2;
+  uint32_t code;
+  uint32_t reserved[3];
+} _KAVRA_RUNTIME_INFO_;
+
+/* ---- callbacks; `user` is the value given when the function was set -----------------------------------------------
+ */
+
+typedef void (*KAVRA_DRAW_CB)(int32_t port, struct _cairo* context, void* user);
+typedef void (*KAVRA_IVS_DRAW_CB)(int32_t port, struct _cairo* context, const _KAVRA_FRAME_INFO_* frame,
+                                  const _KAVRA_IVS_INFO_* analysis, void* user);
+typedef void (*KAVRA_PORT_CB)(int32_t port, void* user);
+typedef void (*KAVRA_SOURCE_BUFFER_CB)(int32_t port, uint32_t remaining, void* user, uint32_t reserved);
+typedef void (*KAVRA_DISPLAY_CB)(int32_t port, const uint8_t* data, uint32_t size, uint32_t width, uint32_t height,
+                                 uint32_t stamp_ms, uint32_t type, uint32_t reserved);
+typedef void (*KAVRA_DISPLAY_EX_CB)(const _KAVRA_DISPLAY_INFO_* info);
+typedef void (*KAVRA_DISPLAY_INNER_CB)(const _KAVRA_DISPLAY_INNER_INFO_* info);
+typedef void (*KAVRA_DECODE_CB)(int32_t port, const uint8_t* data, uint32_t size, const _KAVRA_FRAME_INFO_* frame,
+                                void* user, uint32_t reserved);
+typedef void (*KAVRA_DECODE_TIME_CB)(int32_t port, const uint8_t* data, uint32_t size, const _KAVRA_FRAME_INFO_* frame,
+                                     const _KAVRA_SYSTEM_TIME_* time, void* user);
+typedef void (*KAVRA_WATERMARK_CB)(int32_t port, const _KAVRA_WATERMARK_INFO_* info, void* user);
+typedef void (*KAVRA_ENCRYPT_TYPE_CB)(int32_t port, const _KAVRA_ENCRYPT_INFO_* info, void* user, uint32_t reserved);
+typedef void (*KAVRA_PRE_RECORD_CB)(int32_t port, const _KAVRA_RECORD_DATA_INFO_* info, void* user);
+typedef void (*KAVRA_ADDITION_DATA_CB)(int32_t port, const _KAVRA_ADDITION_DATA_* info, void* user);
+typedef void (*KAVRA_PRIVATE_DATA_CB)(int32_t port, const _KAVRA_PRIVATE_DATA_* info, void* user);
+typedef void (*KAVRA_TEXT_CB)(int32_t port, const _KAVRA_TEXT_DATA_* info, void* user);
+typedef void (*KAVRA_RUNTIME_INFO_CB)(int32_t port, const _KAVRA_RUNTIME_INFO_* info, void* user);
+
+/* ---- ports --------------------------------------------------------------------------------------------------------
+ */
+
+/* Takes the lowest free port. Fails when all 500 are in use. */
+KAVRA_API KAVRA_BOOL Kavra_GetPort(int32_t* port);
+/* Stops and closes the port's player and gives the port back. */
+KAVRA_API KAVRA_BOOL Kavra_FreePort(int32_t port);
+/* The reason of the port's last failure, one of KAVRA_ERR_... Successes since then don't change it. */
+KAVRA_API uint32_t Kavra_GetLastError(int32_t port);
+/* 0x0703003D: version 7.3.0.61. */
+KAVRA_API uint32_t Kavra_GetSdkVersion(void);
+
+/* ---- opening and input --------------------------------------------------------------------------------------------
+ */
+
+/*
+ * Opens a recording: MP4, MPEG-2 program or transport stream, or the cameras' own format. What is open is closed first.
+ * An index of key frames, and with it exact seeks, exists only when Kavra_SetFileRefCallBack was called before this
+ * function (or stored index data is set with Kavra_SetRefValue behind it). Without an index the player guesses places
+ * by the size of the file, an MP4 file cannot seek at all, and stepping back and playing backwards fail.
+ */
+KAVRA_API KAVRA_BOOL Kavra_OpenFile(int32_t port, const char* path);
+/* Closes a file. When a stream is open it is closed too, but the answer is 0 with KAVRA_ERR_ORDER. */
+KAVRA_API KAVRA_BOOL Kavra_CloseFile(int32_t port);
+
+/*
+ * How a live stream is paced: 0 (at first) keeps up with the camera and drops pictures that come late; 1 shows every
+ * picture at its time and lets the source buffer fill up, as for a recording that is sent over a network. Set it before
+ * the stream is opened; closing sets it back to 0.
+ */
+KAVRA_API KAVRA_BOOL Kavra_SetStreamOpenMode(int32_t port, uint32_t mode);
+/* The mode, or -1. */
+KAVRA_API int32_t Kavra_GetStreamOpenMode(int32_t port);
+/*
+ * Opens a live stream by the 40-byte media header that its device sends first. What is open is closed first. The source
+ * buffer takes `buffer_size` bytes, from 51,200 to 102,400,000. Without a header, or with one that says nothing, the
+ * format is found out from the first bytes of Kavra_InputData; playing then starts by itself.
+ */
+KAVRA_API KAVRA_BOOL Kavra_OpenStream(int32_t port, const uint8_t* header, uint32_t length, uint32_t buffer_size);
+/* The same for an RTP stream that is described by an SDP text; `kind` is 1. */
+KAVRA_API KAVRA_BOOL Kavra_OpenStreamAdvanced(int32_t port, int32_t kind, const _KAVRA_SESSION_INFO_* session,
+                                              uint32_t buffer_size);
+/* Closes a stream. When a file is open it is closed too, but the answer is 0 with KAVRA_ERR_ORDER. */
+KAVRA_API KAVRA_BOOL Kavra_CloseStream(int32_t port);
+
+/*
+ * Hands in the next bytes of a live stream, in blocks of any size (RTP: one packet a call). When the source buffer is
+ * full, nothing is taken and the answer is 0 with KAVRA_ERR_FULL: call again with the same bytes a little later.
+ *
+ * Kavra_InputData(port, NULL, KAVRA_END_OF_STREAM) says that no more will come. What is there is played to the end,
+ * then the file-end callback is called and Kavra_GetSourceBufferRemain returns 0xFFFFFFFF.
+ *
+ * A block of exactly 40 bytes with a new media header opens the stream again with that header. Window, speed, sound,
+ * key, and the drawing and addition-data callbacks stay; decode and display callbacks must be set again.
+ */
+KAVRA_API KAVRA_BOOL Kavra_InputData(int32_t port, const uint8_t* data, uint32_t length);
+#define KAVRA_END_OF_STREAM 0xFFFFFFFFu
+
+/* Bytes in the source buffer that were not read yet; 0xFFFFFFFF on failure and when a finished stream was shown. */
+KAVRA_API uint32_t Kavra_GetSourceBufferRemain(int32_t port);
+/* Drops what a live stream has in its buffers; the picture goes on with the next key frame. */
+KAVRA_API KAVRA_BOOL Kavra_ResetSourceBuffer(int32_t port);
+
+enum {
+  KAVRA_BUFFER_SOURCE = 1,
+  KAVRA_BUFFER_SOURCE_2 = 2, /* an older name of the same, only for Kavra_GetBufferValue */
+  KAVRA_BUFFER_VIDEO = 3,    /* decoded pictures that wait for their time */
+  KAVRA_BUFFER_AUDIO = 4,
+  KAVRA_BUFFER_VIDEO_USED = 5, /* only for Kavra_GetBufferValue */
+  KAVRA_BUFFER_AUDIO_USED = 6  /* only for Kavra_GetBufferValue */
+};
+/* Empties one buffer: KAVRA_BUFFER_SOURCE (as Kavra_ResetSourceBuffer), _VIDEO or _AUDIO. */
+KAVRA_API KAVRA_BOOL Kavra_ResetBuffer(int32_t port, uint32_t kind);
+/* The size of a buffer (source: bytes, others: pictures or blocks) or how much of it is used; 0xFFFFFFFF on failure. */
+KAVRA_API uint32_t Kavra_GetBufferValue(int32_t port, uint32_t kind);
+
+/*
+ * The function is called once when no more than `threshold` bytes wait in the source buffer of a live stream, with the
+ * number of bytes left. It may feed the stream. Kavra_ResetSourceBufFlag arms it again. `reserved` is 0.
+ */
+KAVRA_API KAVRA_BOOL Kavra_SetSourceBufCallBack(int32_t port, uint32_t threshold, KAVRA_SOURCE_BUFFER_CB function,
+                                                void* user, uint32_t reserved);
+KAVRA_API KAVRA_BOOL Kavra_ResetSourceBufFlag(int32_t port);
+
+/* Sets the key for encrypted payloads: type 1 with 128 bits is AES, type 0 clears it. Before or after opening. */
+KAVRA_API KAVRA_BOOL Kavra_SetSecretKey(int32_t port, uint32_t type, const void* key, uint32_t bits);
+/* Reports encryption: kind 0 each change, kind 1 only the change from clear to encrypted. */
+KAVRA_API KAVRA_BOOL Kavra_SetEncryptTypeCallBack(int32_t port, uint32_t kind, KAVRA_ENCRYPT_TYPE_CB function,
+                                                  void* user);
+
+/* ---- play control -------------------------------------------------------------------------------------------------
+ */
+
+/*
+ * Starts playing, or goes on at normal speed after a pause, a step or reverse play. `window` is the id of an X11
+ * window, 0 for none. The window is not used while a decode callback of the Kavra_SetDecCallBack family is set.
+ */
+KAVRA_API KAVRA_BOOL Kavra_Play(int32_t port, uintptr_t window);
+/* Ends playing and rewinds. Waits for the player's threads, and so for a callback that is running. */
+KAVRA_API KAVRA_BOOL Kavra_Stop(int32_t port);
+/* 1 pauses, 0 goes on. */
+KAVRA_API KAVRA_BOOL Kavra_Pause(int32_t port, uint32_t pause);
+/* One step faster or slower on 1/16, 1/8, 1/4, 1/2, 1, 2, 4, 8, 16; KAVRA_ERR_ORDER at the ends. Sound plays at 1. */
+KAVRA_API KAVRA_BOOL Kavra_Fast(int32_t port);
+KAVRA_API KAVRA_BOOL Kavra_Slow(int32_t port);
+KAVRA_API KAVRA_BOOL Kavra_SpeedNormal(int32_t port);
+/* Shows the next picture and stands still; Kavra_Play goes on. */
+KAVRA_API KAVRA_BOOL Kavra_OneByOne(int32_t port);
+/* Shows the previous picture and stands still. Files with an index only. */
+KAVRA_API KAVRA_BOOL Kavra_OneByOneBack(int32_t port);
+/* Plays a file with an index backwards from here; Kavra_Play turns round again. */
+KAVRA_API KAVRA_BOOL Kavra_ReversePlay(int32_t port);
+/* Draws the current picture again, e.g. after the window was covered or a setting changed during a pause. */
+KAVRA_API KAVRA_BOOL Kavra_RefreshPlay(int32_t port);
+KAVRA_API KAVRA_BOOL Kavra_RefreshPlayEx(int32_t port, uint32_t region);
+/* The function is called once when everything was played. It may seek or pause, but not close or free its port. */
+KAVRA_API KAVRA_BOOL Kavra_SetFileEndCallback(int32_t port, KAVRA_PORT_CB function, void* user);
+
+/* Joins one of the groups 0 to 3, whose players keep together; 0xFFFFFFFF leaves it. */
+KAVRA_API KAVRA_BOOL Kavra_SetSycGroup(int32_t port, uint32_t group);
+/* Joins the group `port` modulo 4. */
+KAVRA_API KAVRA_BOOL Kavra_SetSyncRef(int32_t port, uint32_t reserved1, uint32_t reserved2);
+/* Joins the group `reference` modulo 4; enable 0 leaves. */
+KAVRA_API KAVRA_BOOL Kavra_SyncToRef(int32_t port, int32_t reference, uint32_t enable);
+/* 1: pictures wait for the sound that belongs to them; 0: they don't. */
+KAVRA_API KAVRA_BOOL Kavra_SyncToAudio(int32_t port, uint32_t on);
+/* Not supported. */
+KAVRA_API KAVRA_BOOL Kavra_SetSycStartTime(int32_t port, const _KAVRA_SYSTEM_TIME_* time);
+
+/* ---- sound --------------------------------------------------------------------------------------------------------
+ */
+
+/* Turns the port's sound on and that of the port which had it through this function off. */
+KAVRA_API KAVRA_BOOL Kavra_PlaySound(int32_t port);
+/* Turns off the sound that Kavra_PlaySound turned on last. Fails when there is none. */
+KAVRA_API KAVRA_BOOL Kavra_StopSound(void);
+/* Turns the port's sound on or off beside all others. Turning it on needs an opened input that has sound. */
+KAVRA_API KAVRA_BOOL Kavra_PlaySoundShare(int32_t port);
+KAVRA_API KAVRA_BOOL Kavra_StopSoundShare(int32_t port);
+/* 0 to 0xFFFF, at first 0x7FFF. */
+KAVRA_API KAVRA_BOOL Kavra_SetVolume(int32_t port, uint16_t volume);
+/* The volume; 0 on failure. */
+KAVRA_API uint16_t Kavra_GetVolume(int32_t port);
+/* Amplifies the samples themselves: -100 to 100, at first 0. */
+KAVRA_API KAVRA_BOOL Kavra_AdjustWaveAudio(int32_t port, int32_t level);
+
+/* ---- positions and time -------------------------------------------------------------------------------------------
+ */
+
+/*
+ * Seeks, for files that are playing or paused. Each shows the picture at the place before it returns. Times are
+ * milliseconds since the first picture, frame numbers count from 0. See Kavra_OpenFile about the index.
+ */
+KAVRA_API KAVRA_BOOL Kavra_SetPlayPos(int32_t port, float position); /* 0 to 1 */
+KAVRA_API KAVRA_BOOL Kavra_SetPlayedTimeEx(int32_t port, uint32_t time_ms);
+KAVRA_API KAVRA_BOOL Kavra_SetCurrentFrameNum(int32_t port, uint32_t frame_number);
+/* By the time at which the scene was recorded, to the second. Needs an index. */
+KAVRA_API KAVRA_BOOL Kavra_SetPlayedGlobalTimeEx(int32_t port, const _KAVRA_SYSTEM_TIME_* time);
+
+/* Where the current picture lies in the file, 0 to 1; 0 on failure. */
+KAVRA_API float Kavra_GetPlayPos(int32_t port);
+/* Its time in seconds, rounded, or in milliseconds; 0xFFFFFFFF on failure. */
+KAVRA_API uint32_t Kavra_GetPlayedTime(int32_t port);
+KAVRA_API uint32_t Kavra_GetPlayedTimeEx(int32_t port);
+/* Its number, and how many pictures were passed up to it; 0xFFFFFFFF on failure. */
+KAVRA_API uint32_t Kavra_GetCurrentFrameNum(int32_t port);
+KAVRA_API uint32_t Kavra_GetPlayedFrames(int32_t port);
+/* Length of the file in seconds and its number of frames; 0xFFFFFFFF on failure and for streams. */
+KAVRA_API uint32_t Kavra_GetFileTime(int32_t port);
+KAVRA_API uint32_t Kavra_GetFileTotalFrames(int32_t port);
+/*
+ * Recording times of the first and last picture, packed into 32 bits: year - 2000 (6 bits), month (4), day (5),
+ * hour (5), minute (6), second (6), from the top. Returns 1, or -1 on failure. `reserved` is 0.
+ */
+KAVRA_API int32_t Kavra_GetFileTimeEx(int32_t port, uint32_t* start, uint32_t* end, uint32_t reserved);
+/* Frames per second of the current picture, whole or exact; 0xFFFFFFFF or 0 on failure. */
+KAVRA_API uint32_t Kavra_GetCurrentFrameRate(int32_t port);
+KAVRA_API KAVRA_BOOL Kavra_GetCurrentFrameRateEx(int32_t port, float* rate);
+/* Size of the current picture; 352 x 288 as long as there is none. */
+KAVRA_API KAVRA_BOOL Kavra_GetPictureSize(int32_t port, uint32_t* width, uint32_t* height);
+/* The function is called each time the size of the pictures changes. */
+KAVRA_API KAVRA_BOOL Kavra_SetEncTypeChangeCallBack(int32_t port, KAVRA_PORT_CB function, void* user);
+/* Recording time of the current picture; the first packed as for Kavra_GetFileTimeEx, 0xFFFFFFFF on failure. */
+KAVRA_API uint32_t Kavra_GetSpecialData(int32_t port);
+KAVRA_API KAVRA_BOOL Kavra_GetSystemTime(int32_t port, _KAVRA_SYSTEM_TIME_* time);
+/* Time zone of the device in minutes from UTC. KAVRA_ERR_NOT_SUPPORTED when the stream has none. */
+KAVRA_API KAVRA_BOOL Kavra_GetTimeZone(int32_t port, int32_t* minutes);
+/* Number and time stamp of the current picture as the device wrote them; 0xFFFFFFFF on failure. */
+KAVRA_API uint32_t Kavra_GetAbsFrameNum(int32_t port);
+KAVRA_API uint32_t Kavra_GetAbsFrameTime(int32_t port);
+/* The 24 bytes of additional information that came with the current picture; type 1. In *length: room, then bytes. */
+KAVRA_API KAVRA_BOOL Kavra_GetStreamAdditionalInfo(int32_t port, uint32_t type, uint8_t* buffer, uint32_t* length);
+
+/*
+ * Asks for an index of the next file and is called when it is complete. CALL IT BEFORE Kavra_OpenFile, with nothing
+ * open: afterwards it fails with KAVRA_ERR_ORDER and the file stays without an index. The index is built beside
+ * playing; only the callback tells when exact seeks and frame counts are there.
+ */
+KAVRA_API KAVRA_BOOL Kavra_SetFileRefCallBack(int32_t port, KAVRA_PORT_CB function, void* user);
+
+enum { KAVRA_BY_FRAME = 1, KAVRA_BY_TIME = 2 };
+/* The key frame at or before a frame number or time in ms (`type`). Needs an index. */
+KAVRA_API KAVRA_BOOL Kavra_GetKeyFramePos(int32_t port, uint32_t value, uint32_t type, _KAVRA_FRAME_POS_* position);
+/* The key frame behind it; KAVRA_ERR_NO_KEY_FRAME when there is none. */
+KAVRA_API KAVRA_BOOL Kavra_GetNextKeyFramePos(int32_t port, uint32_t value, uint32_t type, _KAVRA_FRAME_POS_* position);
+
+/*
+ * Index data to keep beside a file: read it when the index is complete, and set it after the next Kavra_OpenFile to
+ * have the index at once. *length is the room in the buffer, then the number of bytes; with a buffer that is NULL or
+ * too small the answer is 0 and *length what is needed. The second form also holds absolute times.
+ */
+KAVRA_API KAVRA_BOOL Kavra_GetRefValue(int32_t port, uint8_t* buffer, uint32_t* length);
+KAVRA_API KAVRA_BOOL Kavra_GetRefValueEx(int32_t port, uint8_t* buffer, uint32_t* length);
+KAVRA_API KAVRA_BOOL Kavra_SetRefValue(int32_t port, const uint8_t* buffer, int32_t length);
+
+/* ---- display ------------------------------------------------------------------------------------------------------
+ */
+
+/* Shows the pictures in another window, whole. `region` is 0. */
+KAVRA_API KAVRA_BOOL Kavra_SetVideoWindow(int32_t port, uint32_t region, uintptr_t window);
+/*
+ * Shows a part of the picture (NULL: all of it, else at least 16 x 16) in one of four regions. Region 0 is the window
+ * of Kavra_Play; `window` and `enable` count only for 1 to 3, which have windows of their own. Enable 0 gives one up.
+ */
+KAVRA_API KAVRA_BOOL Kavra_SetDisplayRegion(int32_t port, uint32_t region, const _TQ_RECT_* rect, uintptr_t window,
+                                            uint32_t enable);
+/* Bits: 1 full or 2 half resolution, 4 wider range of brightness, 8 no tearing. While something is played. */
+KAVRA_API KAVRA_BOOL Kavra_SetDisplayType(int32_t port, int32_t type);
+/* The bits; 0 on failure. */
+KAVRA_API int32_t Kavra_GetDisplayType(int32_t port);
+/* Before playing: 1 (at first) shows pictures from a thread, 0 from a timer. */
+KAVRA_API KAVRA_BOOL Kavra_SetDisplayMode(int32_t port, uint32_t mode);
+/* Chooses an output: 1 to 3 for pictures, 4 to 7 for sound. Before the first picture or block. */
+KAVRA_API KAVRA_BOOL Kavra_SetDisplayEngine(int32_t port, uint32_t engine);
+/* The timer of display mode 0: 1 or 2. With nothing open. `reserved` is 0. */
+KAVRA_API KAVRA_BOOL Kavra_SetTimerType(int32_t port, uint32_t type, uint32_t reserved);
+KAVRA_API KAVRA_BOOL Kavra_GetTimerType(int32_t port, uint32_t* type, uint32_t reserved);
+/* Turns the pictures of a region: 0 to the left, 1 to the right, 2 upside down, 0xFFFFFFFF not at all. */
+KAVRA_API KAVRA_BOOL Kavra_SetRotateAngle(int32_t port, uint32_t region, uint32_t angle);
+/* Each value goes from 0 to 128, 64 leaves the picture as it is. */
+KAVRA_API KAVRA_BOOL Kavra_SetColor(int32_t port, uint32_t region, int32_t brightness, int32_t contrast,
+                                    int32_t saturation, int32_t hue);
+KAVRA_API KAVRA_BOOL Kavra_GetColor(int32_t port, uint32_t region, int32_t* brightness, int32_t* contrast,
+                                    int32_t* saturation, int32_t* hue);
+/* 0 (off) to 6. */
+KAVRA_API KAVRA_BOOL Kavra_SetImageSharpen(int32_t port, int32_t level);
+/*
+ * How many decoded pictures may wait for their time: 1 to 50, at first 6. Fewer lower the delay of a live stream, more
+ * make it smoother. Between opening and Kavra_Play.
+ */
+KAVRA_API KAVRA_BOOL Kavra_SetDisplayBuf(int32_t port, uint32_t pictures);
+/* The number last set, 6 when it was not from 1 to 50; 0xFFFFFFFF on failure. */
+KAVRA_API uint32_t Kavra_GetDisplayBuf(int32_t port);
+/* Accepted without effect. */
+KAVRA_API KAVRA_BOOL Kavra_SetOverlayMode(int32_t port, uint32_t mode, uint32_t color);
+KAVRA_API KAVRA_BOOL Kavra_GetOverlayMode(int32_t port);
+
+/*
+ * The function may draw on each picture before it is shown, in pixels of the window. Region 0, or 0 to 3. Fails while a
+ * function of Kavra_RegisterIVSDrawFunCB is set, and the other way round.
+ */
+KAVRA_API KAVRA_BOOL Kavra_RegisterDrawFun(int32_t port, KAVRA_DRAW_CB function, void* user);
+KAVRA_API KAVRA_BOOL Kavra_RegisterDrawFunEx(int32_t port, uint32_t region, KAVRA_DRAW_CB function, void* user);
+KAVRA_API KAVRA_BOOL Kavra_RigisterDrawFun(int32_t port, KAVRA_DRAW_CB function, void* user); /* an older spelling */
+
+/*
+ * Each of these functions receives every picture when it is shown. One form at a time: set the other to NULL first. The
+ * last one also receives the analysis data of the picture.
+ */
+KAVRA_API KAVRA_BOOL Kavra_SetDisplayCallBack(int32_t port, KAVRA_DISPLAY_CB function);
+KAVRA_API KAVRA_BOOL Kavra_SetDisplayCallBackEx(int32_t port, KAVRA_DISPLAY_EX_CB function, void* user);
+KAVRA_API KAVRA_BOOL Kavra_SetDisplayInnerCB(int32_t port, KAVRA_DISPLAY_INNER_CB function, void* user);
+
+/* ---- decoding -----------------------------------------------------------------------------------------------------
+ */
+
+/*
+ * The function receives every decoded picture and block of sound, without waiting for its time and IN PLACE OF THE
+ * WINDOW, which comes back when it is set to NULL. Sound comes only while the port's sound is on.
+ */
+KAVRA_API KAVRA_BOOL Kavra_SetDecCallBack(int32_t port, KAVRA_DECODE_CB function);
+KAVRA_API KAVRA_BOOL Kavra_SetDecCallBackMend(int32_t port, KAVRA_DECODE_CB function, void* user);
+/*
+ * The same with the device's own frame numbers, and with time stamps since the first picture that the stream ever had.
+ * Later decode callbacks of the port have them too.
+ */
+KAVRA_API KAVRA_BOOL Kavra_SetDecCallBackMendAbs(int32_t port, KAVRA_DECODE_CB function, void* user);
+/*
+ * The same beside the window. Data that fits is first copied into `buffer`, which stays in use until the function is
+ * replaced or the input closed; larger data comes in the player's own memory.
+ */
+KAVRA_API KAVRA_BOOL Kavra_SetDecCallBackEx(int32_t port, KAVRA_DECODE_CB function, uint8_t* buffer, int32_t size);
+KAVRA_API KAVRA_BOOL Kavra_SetDecCallBackExMend(int32_t port, KAVRA_DECODE_CB function, uint8_t* buffer, int32_t size,
+                                                void* user);
+/* Beside the window and beside a function of the others, with the recording time. */
+KAVRA_API KAVRA_BOOL Kavra_RegisterDecCallBack(int32_t port, KAVRA_DECODE_TIME_CB function, void* user);
+/* What decode callbacks receive: 1 pictures, 2 sound, 3 both (at first). Call it before they are set. */
+KAVRA_API KAVRA_BOOL Kavra_SetDecCBStream(int32_t port, uint32_t streams);
+
+/* 0 decodes all pictures, 1 key frames only, 2 none. */
+KAVRA_API KAVRA_BOOL Kavra_SetDecodeFrameType(int32_t port, uint32_t type);
+/* Leaves out 0 to 2 of the B pictures between two others, for slow machines. */
+KAVRA_API KAVRA_BOOL Kavra_ThrowBFrameNum(int32_t port, uint32_t count);
+/* 1: after a gap or a damaged picture nothing is shown until the next key frame. At first on for live streams. */
+KAVRA_API KAVRA_BOOL Kavra_CheckDiscontinuousFrameNum(int32_t port, uint32_t on);
+/* 1: damaged data is dropped before it is decoded. */
+KAVRA_API KAVRA_BOOL Kavra_SkipErrorData(int32_t port, uint32_t on);
+/* 0 decodes on the processor, 1 in hardware where there is such a decoder. Between opening and Kavra_Play. */
+KAVRA_API KAVRA_BOOL Kavra_SetDecodeEngine(int32_t port, uint32_t engine);
+KAVRA_API KAVRA_BOOL Kavra_SetDecodeEngineEx(int32_t port, uint32_t engine);
+/* Returns 0 for success, unlike its neighbours, else an internal code; Kavra_GetLastError does not know of it. */
+KAVRA_API uint32_t Kavra_SetVehDecodeLevel(int32_t port, uint32_t level);
+/* Tracks of the input; 0 also on failure. */
+KAVRA_API uint32_t Kavra_GetVideoTrackCnt(int32_t port);
+KAVRA_API uint32_t Kavra_GetAudioTrackCnt(int32_t port);
+/* Chooses a track, 0 to 16. Return 0 for success, unlike their neighbours; Kavra_GetLastError does not know of it. */
+KAVRA_API uint32_t Kavra_SetVideoTrack(int32_t port, int32_t track);
+KAVRA_API uint32_t Kavra_SetAudioTrack(int32_t port, int32_t track);
+/* 1: better pictures, more work. */
+KAVRA_API KAVRA_BOOL Kavra_SetPicQuality(int32_t port, uint32_t quality);
+KAVRA_API KAVRA_BOOL Kavra_GetPictureQuality(int32_t port, uint32_t* quality);
+/* 1: less flicker at key frames. */
+KAVRA_API KAVRA_BOOL Kavra_SetDeflash(int32_t port, uint32_t on);
+/* 1 doubles the frame rate with pictures computed in between, 0 stops that. */
+KAVRA_API KAVRA_BOOL Kavra_MotionFlow(int32_t port, int32_t on);
+
+/* ---- snapshots and conversions ------------------------------------------------------------------------------------
+ */
+
+/*
+ * The current picture as a file in memory. A BMP needs width x height x 4 + 54 bytes, a JPEG width x height x 3 / 2;
+ * with less room the answer is 0 with KAVRA_ERR_BUFFER_SMALL. *picture_size receives the number of bytes written.
+ */
+KAVRA_API KAVRA_BOOL Kavra_GetBMP(int32_t port, uint8_t* buffer, uint32_t buffer_size, uint32_t* picture_size);
+KAVRA_API KAVRA_BOOL Kavra_GetJPEG(int32_t port, uint8_t* buffer, uint32_t buffer_size, uint32_t* picture_size);
+/* A part of the current picture. */
+KAVRA_API KAVRA_BOOL Kavra_GetCropBMP(int32_t port, TQ_CROP_PIC_INFO* info);
+KAVRA_API KAVRA_BOOL Kavra_GetCropJPEG(int32_t port, TQ_CROP_PIC_INFO* info);
+/* For the snapshots of all ports: 0 to 100, anything else is 80. A port that is closed goes back to 80. */
+KAVRA_API KAVRA_BOOL Kavra_SetJpegQuality(int32_t quality);
+
+/*
+ * Convert a picture that the program holds, e.g. from a decode callback; no port is needed and no reason kept. `type`
+ * is 3 for YV12, for BMP also 1 for packed 4:2:2. Sides go from 32 to 6000 pixels. 704 x 288 and 704 x 240 are single
+ * fields and come out twice as high.
+ */
+KAVRA_API KAVRA_BOOL Kavra_ConvertToBmp(const uint8_t* picture, uint32_t picture_size, int32_t width, int32_t height,
+                                        int32_t type, uint8_t* bmp, int32_t bmp_room, uint32_t* bmp_size);
+KAVRA_API KAVRA_BOOL Kavra_ConvertToBmpFile(const uint8_t* picture, uint32_t picture_size, int32_t width,
+                                            int32_t height, int32_t type, const char* path);
+KAVRA_API KAVRA_BOOL Kavra_ConvertToJpeg(const uint8_t* picture, uint32_t picture_size, int32_t width, int32_t height,
+                                         int32_t type, uint8_t* jpeg, uint32_t jpeg_room, uint32_t* jpeg_size);
+KAVRA_API KAVRA_BOOL Kavra_ConvertToJpegFile(const uint8_t* picture, uint32_t picture_size, int32_t width,
+                                             int32_t height, int32_t type, const char* path);
+KAVRA_API KAVRA_BOOL KAvra_ConvertToBmpFile(const uint8_t* picture, uint32_t picture_size, int32_t width,
+                                            int32_t height, int32_t type, const char* path); /* an older spelling */
+
+/* ---- analysis data, private data, recording -----------------------------------------------------------------------
+ */
+
+/* Bits of private data that is drawn over the pictures. */
+enum {
+  KAVRA_DRAW_ANALYSIS = 1,
+  KAVRA_DRAW_MOTION = 2,
+  KAVRA_DRAW_TEXT = 4,
+  KAVRA_DRAW_PICTURE = 8,
+  KAVRA_DRAW_HOT_SPOTS = 16,
+  KAVRA_DRAW_THERMAL = 32
+};
+KAVRA_API KAVRA_BOOL Kavra_RenderPrivateData(int32_t port, uint32_t types, uint32_t on);
+/* One part of KAVRA_DRAW_HOT_SPOTS (1, 2, 4, 8) or KAVRA_DRAW_THERMAL (1 areas, 2 lines, 4 points). */
+KAVRA_API KAVRA_BOOL Kavra_RenderPrivateDataEx(int32_t port, uint32_t type, uint32_t part, uint32_t on);
+/* Short for Kavra_RenderPrivateData with KAVRA_DRAW_TEXT, with _ANALYSIS and _MOTION off, and with _MOTION. */
+KAVRA_API KAVRA_BOOL Kavra_EnableIVS(int32_t port, uint32_t on);
+KAVRA_API KAVRA_BOOL Kavra_ClearIVS(int32_t port);
+KAVRA_API KAVRA_BOOL Kavra_EnableMD(int32_t port, uint32_t on);
+/* Draws private data into snapshots too. */
+KAVRA_API KAVRA_BOOL Kavra_SetOverlayPriInfoFlag(int32_t port, uint32_t types, uint32_t on);
+/* The function draws the analysis data itself, in place of the player. Not together with Kavra_RegisterDrawFun. */
+KAVRA_API KAVRA_BOOL Kavra_RegisterIVSDrawFunCB(int32_t port, KAVRA_IVS_DRAW_CB function, void* user);
+
+/*
+ * Hands out data that travels beside the pictures. There are two groups of kinds: 6 (private data), 9, 257 and 259;
+ * 7 (text) and 2049. Of each group one kind at a time, the one set last. Kinds 6 and 7 go to the functions of
+ * Kavra_SetPrivateDataCallBack and Kavra_SetTextCallBack when those are set.
+ */
+KAVRA_API KAVRA_BOOL Kavra_SetAdditionDataCallBack(int32_t port, uint32_t kind, KAVRA_ADDITION_DATA_CB function,
+                                                   void* user);
+KAVRA_API KAVRA_BOOL Kavra_SetPrivateDataCallBack(int32_t port, KAVRA_PRIVATE_DATA_CB function, void* user);
+KAVRA_API KAVRA_BOOL Kavra_SetTextCallBack(int32_t port, KAVRA_TEXT_CB function, void* user);
+KAVRA_API KAVRA_BOOL Kavra_SetCheckWatermarkCallBack(int32_t port, KAVRA_WATERMARK_CB function, void* user);
+
+/*
+ * 1 keeps the last seconds of a live stream, so that a recording can begin before the alarm. Set it before Kavra_Play;
+ * the function then receives the stream from the key frame on the screen on, as an MPEG-2 program stream.
+ */
+KAVRA_API KAVRA_BOOL Kavra_SetPreRecordFlag(int32_t port, int32_t on);
+KAVRA_API KAVRA_BOOL Kavra_SetPreRecordCallBack(int32_t port, KAVRA_PRE_RECORD_CB function, void* user);
+
+/* Reports of the decoder, for diagnosis; the second form also of the source (module 0, decoder 2). */
+KAVRA_API KAVRA_BOOL Kavra_SetRunTimeInfoCallBack(int32_t port, KAVRA_RUNTIME_INFO_CB function, void* user);
+KAVRA_API KAVRA_BOOL Kavra_SetRunTimeInfoCallBackEx(int32_t port, int32_t module, KAVRA_RUNTIME_INFO_CB function,
+                                                    void* user);
+
+/* ---- fisheye views ------------------------------------------------------------------------------------------------
+ */
+
+typedef struct tagPTZParam {
+  float x; /* 0 to 1: pan, or across the window */
+  float y; /* 0 to 1: tilt, or down the window */
+} tagPTZParam;
+
+typedef struct tagFECParam {
+  uint32_t fields; /* bits: 1 circle, 2 range, 4 wide_scan_angle, 8 ptz, 0x10 ptz_color */
+  uint32_t type;   /* written: place plus correction */
+  tagPTZParam ptz;
+  float circle_left; /* the fisheye circle in the picture, fractions */
+  float circle_right;
+  float circle_top;
+  float circle_bottom;
+  float range;
+  float wide_scan_angle;
+  uint8_t ptz_color[4];
+} tagFECParam;
+
+typedef void (*KAVRA_FEC_CB)(void* value1, uint32_t value2, uint32_t value3, void* value4, uint32_t value5,
+                             uint32_t value6);
+
+/*
+ * Views of a fisheye camera, each a sub-port (1 to 31) with a window of its own. Call Kavra_FEC_Enable first. `place`
+ * says how the camera is mounted (1 to 3), `correction` what the view is: 0x100 one that turns, 0x200 to 0x400 wide.
+ */
+KAVRA_API KAVRA_BOOL Kavra_FEC_Enable(int32_t port);
+KAVRA_API KAVRA_BOOL Kavra_FEC_Disable(int32_t port);
+KAVRA_API KAVRA_BOOL Kavra_FEC_SetConfig(int32_t port, uint32_t configuration);
+KAVRA_API KAVRA_BOOL Kavra_FEC_GetPort(int32_t port, int32_t* sub_port, uint32_t place, uint32_t correction);
+KAVRA_API KAVRA_BOOL Kavra_FEC_DelPort(int32_t port, uint32_t sub_port);
+KAVRA_API KAVRA_BOOL Kavra_FEC_SetParam(int32_t port, uint32_t sub_port, const tagFECParam* param);
+KAVRA_API KAVRA_BOOL Kavra_FEC_GetParam(int32_t port, uint32_t sub_port, tagFECParam* param);
+KAVRA_API KAVRA_BOOL Kavra_FEC_SetWnd(int32_t port, uint32_t sub_port, uintptr_t window);
+KAVRA_API KAVRA_BOOL Kavra_FEC_SetCallBack(int32_t port, uint32_t sub_port, KAVRA_FEC_CB function, void* user);
+KAVRA_API KAVRA_BOOL Kavra_FEC_Capture(int32_t port, uint32_t sub_port, uint32_t mode, char* buffer);
+/* The view whose outline lies at a point of the window, and the view that is being turned. */
+KAVRA_API KAVRA_BOOL Kavra_FEC_GetCurrentPTZPort(int32_t port, float x, float y, uint32_t* sub_port);
+KAVRA_API KAVRA_BOOL Kavra_FEC_SetCurrentPTZPort(int32_t port, uint32_t sub_port);
+KAVRA_API KAVRA_BOOL Kavra_FEC_SetPTZOutLineShowMode(int32_t port, uint32_t mode);
+/* Where `point` of the window moves when the view turns from one setting to another. */
+KAVRA_API KAVRA_BOOL Kavra_FEC_PTZ2Window(int32_t port, uint32_t sub_port, tagPTZParam point, tagPTZParam from,
+                                          tagPTZParam to, float* x, float* y);
+KAVRA_API KAVRA_BOOL Kavra_FEC_PTZ2WindowEx(int32_t port, uint32_t sub_port, uint32_t other_sub_port, tagPTZParam point,
+                                            tagPTZParam from, tagPTZParam to, float* x, float* y);
+KAVRA_API KAVRA_BOOL Kavra_FEC_Scan(int32_t port, uint32_t sub_port, float step, float* x, float* y, uint32_t place);
+
+/* ---- image enhancement --------------------------------------------------------------------------------------------
+ */
+
+typedef struct _KAVRA_VIE_DYNPARAM_ {
+  int32_t modules;    /* bits of the modules whose values count */
+  int32_t values[17]; /* modules 1, 2, 4: 3, 4 and 3 values; 8: 1; 16: 3; 32: 1; 128: 2 */
+} _KAVRA_VIE_DYNPARAM_;
+
+/* Modules are the bits 1 to 128. */
+KAVRA_API KAVRA_BOOL Kavra_VIE_SetModuConfig(int32_t port, int32_t modules, int32_t on);
+KAVRA_API KAVRA_BOOL Kavra_VIE_GetModuConfig(int32_t port, int32_t* modules);
+/* Only this part of the picture; NULL: all of it. `region` is 0. */
+KAVRA_API KAVRA_BOOL Kavra_VIE_SetRegion(int32_t port, int32_t region, const _TQ_RECT_* rect);
+KAVRA_API KAVRA_BOOL Kavra_VIE_SetParaConfig(int32_t port, const _KAVRA_VIE_DYNPARAM_* param);
+KAVRA_API KAVRA_BOOL Kavra_VIE_GetParaConfig(int32_t port, _KAVRA_VIE_DYNPARAM_* param);
+
+/* ---- kept for programs written for earlier versions ---------------------------------------------------------------
+ */
+
+/* These answer a fixed value and do nothing. */
+KAVRA_API int32_t Kavra_InitDDraw(uintptr_t window);                                      /* 0 */
+KAVRA_API int32_t Kavra_RealeseDDraw(void);                                               /* 0 */
+KAVRA_API int32_t Kavra_InitDDrawDevice(void);                                            /* 0 */
+KAVRA_API void Kavra_ReleaseDDrawDevice(void);                                            /* nothing */
+KAVRA_API int32_t Kavra_SetDDrawDevice(int32_t port, uint32_t device);                    /* 0 */
+KAVRA_API int32_t Kavra_SetDDrawDeviceEx(int32_t port, uint32_t region, uint32_t device); /* 0 */
+KAVRA_API int32_t Kavra_GetDDrawDeviceTotalNums(void);                                    /* 1 */
+KAVRA_API int32_t Kavra_GetDDrawDeviceInfo(uint32_t device, char* driver, uint32_t driver_room, char* name,
+                                           uint32_t name_room, void* monitor);   /* 1 */
+KAVRA_API uint32_t Kavra_GetCaps(void);                                          /* 0x1FF */
+KAVRA_API uint32_t Kavra_GetCapsEx(uint32_t device);                             /* 0x1FF */
+KAVRA_API uint32_t Kavra_GetFileHeadLength(void);                                /* 40, the size of a media header */
+KAVRA_API uint32_t Kavra_GetSparePortNum(void);                                  /* 0xFFFFFFFF */
+KAVRA_API KAVRA_BOOL Kavra_SetKeyFrameDecodeLevel(int32_t port, uint32_t level); /* 1 */
+KAVRA_API KAVRA_BOOL Kavra_SetRevPlayFluency(int32_t port, uint32_t level);      /* 1 */
+
+/* These always fail with KAVRA_ERR_NOT_SUPPORTED; those of type uint32_t return 0xFFFFFFFF. */
+typedef void (*KAVRA_ANY_CB)(void);
+KAVRA_API KAVRA_BOOL Kavra_OpenStreamEx(int32_t port, const uint8_t* header, uint32_t length, uint32_t buffer_size);
+KAVRA_API KAVRA_BOOL Kavra_CloseStreamEx(int32_t port);
+KAVRA_API KAVRA_BOOL Kavra_InputVideoData(int32_t port, const uint8_t* data, uint32_t length);
+KAVRA_API KAVRA_BOOL Kavra_InputAudioData(int32_t port, const uint8_t* data, uint32_t length);
+KAVRA_API KAVRA_BOOL Kavra_GetSpecialDataEx(int32_t port, uint32_t type, uint8_t* buffer, uint32_t* length);
+KAVRA_API KAVRA_BOOL Kavra_GetFileSpecialAttr(int32_t port, uint32_t* value1, uint32_t* value2, uint32_t* value3);
+KAVRA_API KAVRA_BOOL Kavra_InputFileHead(int32_t port, const uint8_t* header, uint32_t length);
+KAVRA_API KAVRA_BOOL Kavra_SetOverlayFlipMode(int32_t port, uint32_t on);
+KAVRA_API KAVRA_BOOL Kavra_GetColorKey(int32_t port);
+KAVRA_API KAVRA_BOOL Kavra_SetPlayMode(int32_t port, uint32_t mode);
+KAVRA_API KAVRA_BOOL Kavra_SetFileEndMsg(int32_t port, uintptr_t window, uint32_t message);
+KAVRA_API KAVRA_BOOL Kavra_SetVerifyCallBack(int32_t port, uint32_t begin, uint32_t end, KAVRA_ANY_CB function,
+                                             void* user);
+KAVRA_API KAVRA_BOOL Kavra_SetEncChangeMsg(int32_t port, uintptr_t window, uint32_t message);
+KAVRA_API KAVRA_BOOL Kavra_SetGetUserDataCallBack(int32_t port, KAVRA_ANY_CB function, void* user);
+KAVRA_API KAVRA_BOOL Kavra_SetVideoSyncBuf(int32_t port, uint32_t value);
+KAVRA_API KAVRA_BOOL Kavra_SetIVSSyncBuf(int32_t port, uint32_t value);
+KAVRA_API KAVRA_BOOL Kavra_InitLastKeyBuf(int32_t port, uint32_t size);
+KAVRA_API KAVRA_BOOL Kavra_ReleaseLastKeyBuf(int32_t port);
+KAVRA_API uint32_t Kavra_GetLastKeyDataSize(int32_t port);
+KAVRA_API uint32_t Kavra_LockLastKeyBuf(int32_t port, uint8_t* buffer);
+KAVRA_API uint32_t Kavra_UnlockLastKeyBuf(int32_t port);
+KAVRA_API KAVRA_BOOL Kavra_PauseDecoder(int32_t port, uint32_t pause);
+KAVRA_API KAVRA_BOOL Kavra_GetOriginalFrameCallBack(int32_t port, uint32_t change, uint32_t header, uint32_t whole,
+                                                    uint32_t begin, uint32_t end, KAVRA_ANY_CB function, void* user);
+KAVRA_API KAVRA_BOOL Kavra_SetIFrameCallBack(int32_t port, KAVRA_ANY_CB function, void* user);
+KAVRA_API KAVRA_BOOL Kavra_GetThrowBFrameCallBack(int32_t port, KAVRA_ANY_CB function, void* user);
+KAVRA_API KAVRA_BOOL Kavra_SetAudioCallBack(int32_t port, KAVRA_ANY_CB function, void* user);
+KAVRA_API KAVRA_BOOL Kavra_SetDisplayBufAddtionalLen(int32_t port, uint32_t length);
+
+#ifdef __cplusplus
+}
+#endif
+
+#endif /* TESSEL_TESSEL_H */

@@ -1,0 +1,113 @@
+// How the pictures of a port are shown.
+#include "capi/port_call.h"
+
+namespace tessel {
+namespace {
+
+constexpr uint32_t kSharpness = 4;            // of the video effects; 0 to 3 are the colours
+constexpr uint32_t kColors[] = {0, 2, 1, 3};  // brightness, contrast, saturation, hue
+
+}  // namespace
+}  // namespace tessel
+
+using namespace tessel;
+
+KAVRA_BOOL Kavra_SetVideoWindow(int32_t port, uint32_t region, uintptr_t window) {
+  return Do(port, kActs, [=](CPortRecord& record) {
+    if (region != 0 || window == 0) return TQ_ERR_PARAM;
+    if (const ResultCode result = TQ_SetVideoWindow(record.player, window, 0); result != TQ_OK) return result;
+    record.window = window;
+    return TQ_SetVideoDisplayRegion(record.player, nullptr, 0);
+  });
+}
+
+KAVRA_BOOL Kavra_SetDisplayRegion(int32_t port, uint32_t region, const ::_TQ_RECT_* rect, uintptr_t window,
+                                  uint32_t enable) {
+  return Do(port, kActs, [=](CPortRecord& record) {
+    const tessel::_TQ_RECT_ part =
+        rect ? tessel::_TQ_RECT_{rect->left, rect->top, rect->right, rect->bottom} : tessel::_TQ_RECT_{};
+    if (region != 0 && (window != 0 || !enable)) {
+      const ResultCode result = TQ_SetVideoWindow(record.player, enable ? window : 0, region);
+      if (result != TQ_OK) return result;
+    }
+    return TQ_SetVideoDisplayRegion(record.player, rect && (region == 0 || enable) ? &part : nullptr, region);
+  });
+}
+
+KAVRA_BOOL Kavra_SetDisplayType(int32_t port, int32_t type) {
+  return Forward(port, kActs, TQ_SetDisplayType, static_cast<uint32_t>(type));
+}
+int32_t Kavra_GetDisplayType(int32_t port) {
+  return Ask<int32_t>(port, 0, [](CPortRecord& record, int32_t* type) {
+    uint32_t bits = 0;
+    const ResultCode result = TQ_GetDisplayType(record.player, &bits);
+    *type = static_cast<int32_t>(bits);
+    return result;
+  });
+}
+
+KAVRA_BOOL Kavra_SetDisplayMode(int32_t port, uint32_t mode) { return Forward(port, kActs, TQ_SetDisplayMode, mode); }
+
+KAVRA_BOOL Kavra_SetDisplayEngine(int32_t port, uint32_t engine) {
+  if (engine >= 4 && engine <= 7) return Forward(port, kActs, TQ_SetAudioEngine, engine - 3);
+  return Do(port, kActs, [engine](CPortRecord& record) {
+    return engine >= 1 && engine <= 3 ? TQ_SetVideoEngine(record.player, engine) : TQ_ERR_PARAM;
+  });
+}
+
+KAVRA_BOOL Kavra_SetTimerType(int32_t port, uint32_t type, uint32_t) {
+  return Do(port, kActs, [type](CPortRecord& record) {
+    return type == 1 || type == 2 ? TQ_SetTimerType(record.player, type) : TQ_ERR_PARAM;
+  });
+}
+KAVRA_BOOL Kavra_GetTimerType(int32_t port, uint32_t* type, uint32_t) {
+  return Forward(port, kAsks, TQ_GetTimerType, type);
+}
+
+KAVRA_BOOL Kavra_SetRotateAngle(int32_t port, uint32_t region, uint32_t angle) {
+  return Forward(port, kActs, TQ_SetRotateAngle, region, static_cast<int32_t>(angle));
+}
+
+KAVRA_BOOL Kavra_SetColor(int32_t port, uint32_t region, int32_t brightness, int32_t contrast, int32_t saturation,
+                          int32_t hue) {
+  return Do(port, kActs, [&](CPortRecord& record) {
+    const int32_t values[] = {brightness, contrast, saturation, hue};
+    ResultCode result = TQ_OK;
+    for (int i = 0; i < 4; ++i) result |= TQ_SetVideoEffect(record.player, kColors[i], values[i], region);
+    return result;
+  });
+}
+KAVRA_BOOL Kavra_GetColor(int32_t port, uint32_t region, int32_t* brightness, int32_t* contrast, int32_t* saturation,
+                          int32_t* hue) {
+  return Do(port, kAsks, [&](CPortRecord& record) {
+    int32_t* const values[] = {brightness, contrast, saturation, hue};
+    ResultCode result = TQ_OK;
+    for (int i = 0; i < 4; ++i) result |= TQ_GetVideoEffect(record.player, kColors[i], values[i], region);
+    return result;
+  });
+}
+KAVRA_BOOL Kavra_SetImageSharpen(int32_t port, int32_t level) {
+  return Forward(port, kActs, TQ_SetVideoEffect, kSharpness, level, 0);
+}
+
+KAVRA_BOOL Kavra_SetDisplayBuf(int32_t port, uint32_t pictures) {
+  return Do(port, kActs, [pictures](CPortRecord& record) {
+    const ResultCode result = TQ_SetBufferValue(record.player, kBufferVideo, pictures);
+    if (result == TQ_OK) record.SetDisplayBufCount(pictures);
+    return result;
+  });
+}
+uint32_t Kavra_GetDisplayBuf(int32_t port) {
+  return Ask<uint32_t>(port, 0xFFFFFFFF, [](CPortRecord& record, uint32_t* pictures) {
+    const ResultCode result = TQ_GetBufferValue(record.player, kBufferVideo, pictures);
+    *pictures = record.display_buffers;
+    return result;
+  });
+}
+
+KAVRA_BOOL Kavra_SetOverlayMode(int32_t port, uint32_t, uint32_t) {
+  return Do(port, kAsks, [](CPortRecord&) { return TQ_OK; });
+}
+KAVRA_BOOL Kavra_GetOverlayMode(int32_t port) {
+  return Do(port, kAsks, [](CPortRecord&) { return TQ_OK; });
+}

@@ -1,0 +1,70 @@
+// What every exported function that names a port does around its work.
+#pragma once
+
+#include <exception>
+#include <optional>
+
+#include "capi/port_table.h"
+#include "core/os/port_lock.h"
+#include "tessel/tessel.h"
+
+namespace tessel {
+
+// Where application code may call from inside a callback, and what such a call would have to wait for.
+enum CallKind {
+  kAsks,   // a question or a snapshot: answered at once in the player's own callbacks
+  kActs,   // settings, input, play control: the player itself refuses to wait for the calling thread
+  kWaits,  // waits until other threads have left a callback
+  kEnds,   // ends threads of the player: never in its own callbacks
+};
+
+// The right to call the port's player. Holds the port lock meanwhile, unless the player's own callback asks.
+class CPortGuard {
+ public:
+  CPortGuard(int32_t port, CallKind kind);
+  ~CPortGuard();
+  CPortGuard(const CPortGuard&) = delete;
+  CPortGuard& operator=(const CPortGuard&) = delete;
+
+  ResultCode Refusal() const { return refusal_; }  // TQ_OK: go on
+  CPortRecord& Record() const { return *record_; }
+
+ private:
+  CPortRecord* const record_;
+  bool locked_ = false;
+  std::optional<ForeignWait> wait_;
+  ResultCode refusal_ = TQ_OK;
+};
+
+// Does `operation` with the port's record, whose player exists. Nothing that it throws gets out.
+template <class Operation>
+ResultCode OnPort(int32_t port, CallKind kind, Operation operation) {
+  const CPortGuard guard(port, kind);
+  if (guard.Refusal() != TQ_OK) return guard.Refusal();
+  try {
+    return operation(guard.Record());
+  } catch (const std::exception&) {
+    return TQ_ERR_ALLOC;
+  }
+}
+
+// The three forms of an export. The first two keep a failure for Kavra_GetLastError.
+template <class Operation>
+KAVRA_BOOL Do(int32_t port, CallKind kind, Operation operation) {
+  return SetPortResult(port, OnPort(port, kind, operation));
+}
+
+template <class Value, class Operation>  // operation(record, &value)
+Value Ask(int32_t port, Value failure, Operation operation) {
+  Value value = failure;
+  const ResultCode result = OnPort(port, kAsks, [&](CPortRecord& record) { return operation(record, &value); });
+  return SetPortResult(port, result) ? value : failure;
+}
+
+template <class... Parameters, class... Arguments>
+KAVRA_BOOL Forward(int32_t port, CallKind kind, ResultCode (*function)(PlayerHandle, Parameters...),
+                   Arguments... arguments) {
+  return Do(port, kind, [&](CPortRecord& record) { return function(record.player, arguments...); });
+}
+
+}  // namespace tessel

@@ -1,0 +1,208 @@
+// Seeks, positions, times and what is known of the current picture.
+#include "capi/port_call.h"
+#include "capi/public_time.h"
+
+namespace tessel {
+namespace {
+
+constexpr uint32_t kFailed = 0xFFFFFFFF;
+
+KAVRA_BOOL Seek(int32_t port, _TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place) {
+  return Do(port, kActs, [&](CPortRecord& record) { return TQ_SetPlayPosition(record.player, kind, place); });
+}
+
+uint32_t AskPosition(int32_t port, _TQ_POS_TYPE_ kind) {
+  return Ask(port, kFailed, [kind](CPortRecord& record, uint32_t* value) {
+    _TQ_POS_INFO_ place;
+    const ResultCode result = TQ_GetPlayPosition(record.player, kind, &place);
+    *value = place.value;
+    return result;
+  });
+}
+
+// A value that `pick` takes from the information on the current picture.
+template <class Pick>
+uint32_t AskFrame(int32_t port, Pick pick) {
+  return Ask(port, kFailed, [&](CPortRecord& record, uint32_t* value) {
+    _TQ_FRAME_INFO_ info;
+    const ResultCode result = TQ_GetCurrentFrameInfo(record.player, &info);
+    *value = pick(info);
+    return result;
+  });
+}
+
+uint64_t LengthOf(PlayerHandle player, const _TQ_MEDIA_INFO_& info) {
+  const VideoTrackInfo& video = info.video[0];
+  if (video.first_time_ms <= video.last_time_ms) return video.last_time_ms - video.first_time_ms;
+  // The stamps wrapped. MPEG-2 streams count them in 32 bits of 45 kHz.
+  if (const uint32_t span = TQ_CalculateFiletimeByGolbeTime(player, &video.first_time, &video.last_time)) return span;
+  const bool mpeg2 = info.system_format == kFormatProgramStream || info.system_format == kFormatTransportStream;
+  return (uint64_t{1} << 32) / (mpeg2 ? 45 : 1) - video.first_time_ms + video.last_time_ms;
+}
+
+using FindKeyFrame = ResultCode (*)(PlayerHandle, _TQ_POS_TYPE_, uint32_t, TQ_FRAME_POS*);
+
+KAVRA_BOOL AskKeyFrame(int32_t port, FindKeyFrame find, uint32_t value, uint32_t type, _KAVRA_FRAME_POS_* position) {
+  return Do(port, kAsks, [&](CPortRecord& record) {
+    if (!position || (type != KAVRA_BY_FRAME && type != KAVRA_BY_TIME)) return TQ_ERR_PARAM;
+    TQ_FRAME_POS found;
+    const ResultCode answer = find(record.player, type == KAVRA_BY_FRAME ? kPosFrame : kPosTime, value, &found);
+    if (answer == TQ_OK) {
+      *position = {static_cast<uint32_t>(found.offset), static_cast<uint32_t>(found.offset >> 32), found.frame_number,
+                   found.time_ms};
+    }
+    return answer;
+  });
+}
+
+bool IsTimeZone(int32_t minutes) { return minutes / 60 >= -12 && minutes / 60 <= 13 && minutes % 15 == 0; }
+
+}  // namespace
+}  // namespace tessel
+
+using namespace tessel;
+
+KAVRA_BOOL Kavra_SetPlayPos(int32_t port, float position) { return Seek(port, kPosRatio, {position, 0, {}}); }
+KAVRA_BOOL Kavra_SetPlayedTimeEx(int32_t port, uint32_t time_ms) { return Seek(port, kPosTime, {0, time_ms, {}}); }
+KAVRA_BOOL Kavra_SetCurrentFrameNum(int32_t port, uint32_t frame_number) {
+  return Seek(port, kPosFrame, {0, frame_number, {}});
+}
+KAVRA_BOOL Kavra_SetPlayedGlobalTimeEx(int32_t port, const _KAVRA_SYSTEM_TIME_* time) {
+  return Do(port, kActs, [time](CPortRecord& record) {
+    if (!time) return TQ_ERR_PARAM;
+    _TQ_POS_INFO_ place = {0, 0, PlayerTime(*time)};
+    place.time.milliseconds = 0;
+    return TQ_SetPlayPosition(record.player, kPosAbsoluteTime, place);
+  });
+}
+
+float Kavra_GetPlayPos(int32_t port) {
+  return Ask(port, 0.0f, [](CPortRecord& record, float* position) {
+    _TQ_POS_INFO_ place;
+    const ResultCode result = TQ_GetPlayPosition(record.player, kPosRatio, &place);
+    *position = place.ratio;
+    return result;
+  });
+}
+uint32_t Kavra_GetPlayedTimeEx(int32_t port) { return AskPosition(port, kPosTime); }
+uint32_t Kavra_GetPlayedTime(int32_t port) {
+  const uint32_t time_ms = AskPosition(port, kPosTime);
+  return time_ms == kFailed ? kFailed : time_ms / 1000 + (time_ms % 1000 >= 500);
+}
+uint32_t Kavra_GetCurrentFrameNum(int32_t port) { return AskPosition(port, kPosFrame); }
+uint32_t Kavra_GetPlayedFrames(int32_t port) {
+  const uint32_t number = AskPosition(port, kPosFrame);
+  return number == kFailed ? kFailed : number + 1;
+}
+
+uint32_t Kavra_GetFileTime(int32_t port) {
+  return Ask(port, kFailed, [](CPortRecord& record, uint32_t* seconds) {
+    _TQ_MEDIA_INFO_ info;
+    const ResultCode result = TQ_GetMediaInfo(record.player, &info);
+    if (result == TQ_OK) *seconds = static_cast<uint32_t>((LengthOf(record.player, info) + 500) / 1000);
+    return result;
+  });
+}
+
+int32_t Kavra_GetFileTimeEx(int32_t port, uint32_t* start, uint32_t* end, uint32_t) {
+  return Ask<int32_t>(port, -1, [=](CPortRecord& record, int32_t* answer) {
+    if (!start || !end) return TQ_ERR_PARAM;
+    _TQ_MEDIA_INFO_ info;
+    const ResultCode result = TQ_GetMediaInfo(record.player, &info);
+    if (result != TQ_OK) return result;
+    *start = PackTime(info.video[0].first_time);
+    *end = PackTime(info.video[0].last_time);
+    *answer = 1;
+    return TQ_OK;
+  });
+}
+
+uint32_t Kavra_GetFileTotalFrames(int32_t port) {
+  return Ask(port, kFailed, [](CPortRecord& record, uint32_t* frames) {
+    _TQ_MEDIA_INFO_ info;
+    const ResultCode result = TQ_GetMediaInfo(record.player, &info);
+    *frames = static_cast<uint32_t>(info.video[0].last_frame - info.video[0].first_frame + 1);
+    return result;
+  });
+}
+
+uint32_t Kavra_GetCurrentFrameRate(int32_t port) {
+  return AskFrame(port, [](const auto& info) { return info.frame_interval_ms ? 1000 / info.frame_interval_ms : 25; });
+}
+
+KAVRA_BOOL Kavra_GetCurrentFrameRateEx(int32_t port, float* rate) {
+  return Do(port, kAsks, [rate](CPortRecord& record) {
+    if (!rate) return TQ_ERR_PARAM;
+    _TQ_FRAME_INFO_ info;
+    const ResultCode result = TQ_GetCurrentFrameInfo(record.player, &info);
+    const uint32_t interval_ms = info.frame_interval_ms ? info.frame_interval_ms : 40;
+    *rate = result == TQ_OK ? 1000.0f / static_cast<float>(interval_ms) : 0.0f;
+    return result;
+  });
+}
+
+KAVRA_BOOL Kavra_GetPictureSize(int32_t port, uint32_t* width, uint32_t* height) {
+  return Do(port, kAsks, [=](CPortRecord& record) {
+    if (!width || !height) return TQ_ERR_PARAM;
+    _TQ_FRAME_INFO_ info;
+    const bool shown = TQ_GetCurrentFrameInfo(record.player, &info) == TQ_OK;
+    *width = shown ? info.width : record.picture_width.load();
+    *height = shown ? info.height : record.picture_height.load();
+    if (*width == 0 || *height == 0) *width = 352, *height = 288;
+    return TQ_OK;
+  });
+}
+
+uint32_t Kavra_GetSpecialData(int32_t port) {
+  return AskFrame(port, [](const auto& info) { return PackTime(info.time); });
+}
+uint32_t Kavra_GetAbsFrameNum(int32_t port) {
+  return AskFrame(port, [](const auto& info) { return info.absolute_frame_number; });
+}
+uint32_t Kavra_GetAbsFrameTime(int32_t port) {
+  return AskFrame(port, [](const auto& info) { return info.absolute_stamp_ms; });
+}
+
+KAVRA_BOOL Kavra_GetSystemTime(int32_t port, _KAVRA_SYSTEM_TIME_* time) {
+  return Do(port, kAsks, [time](CPortRecord& record) {
+    if (!time) return TQ_ERR_PARAM;
+    _TQ_SYSTEM_TIME_ shown;
+    const ResultCode result = TQ_GetSystemTime(record.player, &shown);
+    *time = PublicTime(shown);
+    return result;
+  });
+}
+
+KAVRA_BOOL Kavra_GetTimeZone(int32_t port, int32_t* minutes) {
+  return Do(port, kAsks, [minutes](CPortRecord& record) {
+    if (!minutes) return TQ_ERR_PARAM;
+    _TQ_FRAME_INFO_ info;
+    const ResultCode result = TQ_GetCurrentFrameInfo(record.player, &info);
+    if (result != TQ_OK) return result;
+    const auto zone = static_cast<int32_t>(info.container_value);
+    if (!IsTimeZone(zone)) return TQ_ERR_NOT_SUPPORTED;
+    *minutes = zone;
+    return TQ_OK;
+  });
+}
+
+KAVRA_BOOL Kavra_GetKeyFramePos(int32_t port, uint32_t value, uint32_t type, _KAVRA_FRAME_POS_* position) {
+  return AskKeyFrame(port, TQ_GetKeyFramePos, value, type, position);
+}
+KAVRA_BOOL Kavra_GetNextKeyFramePos(int32_t port, uint32_t value, uint32_t type, _KAVRA_FRAME_POS_* position) {
+  return AskKeyFrame(port, TQ_GetNextKeyFramePos, value, type, position);
+}
+
+KAVRA_BOOL Kavra_GetRefValue(int32_t port, uint8_t* buffer, uint32_t* length) {
+  return Forward(port, kAsks, TQ_GetRefValue, buffer, length);
+}
+KAVRA_BOOL Kavra_GetRefValueEx(int32_t port, uint8_t* buffer, uint32_t* length) {
+  return Forward(port, kAsks, TQ_GetRefValueEx, buffer, length);
+}
+KAVRA_BOOL Kavra_SetRefValue(int32_t port, const uint8_t* buffer, int32_t length) {
+  return Forward(port, kActs, TQ_SetRefValue, buffer, static_cast<uint32_t>(length < 0 ? 0 : length));
+}
+
+KAVRA_BOOL Kavra_GetStreamAdditionalInfo(int32_t port, uint32_t type, uint8_t* buffer, uint32_t* length) {
+  return Forward(port, kAsks, TQ_GetStreamAdditionalInfo, type, buffer, length);
+}

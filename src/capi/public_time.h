@@ -1,0 +1,25 @@
+// Wall-clock times as the public functions give and take them.
+#pragma once
+
+#include "core/media/system_time.h"
+#include "tessel/tessel.h"
+
+namespace tessel {
+
+inline _KAVRA_SYSTEM_TIME_ PublicTime(const _TQ_SYSTEM_TIME_& time) {
+  return {time.year, time.month, time.day, time.hour, time.minute, time.second, time.milliseconds};
+}
+
+inline _TQ_SYSTEM_TIME_ PlayerTime(const _KAVRA_SYSTEM_TIME_& time) {
+  const auto narrow = [](uint32_t value) { return static_cast<uint16_t>(value); };
+  return {narrow(time.year),   narrow(time.month),       0, narrow(time.day), narrow(time.hour), narrow(time.minute),
+          narrow(time.second), narrow(time.milliseconds)};
+}
+
+// Year since 2000, month, day, hour, minute and second, from the top bit down.
+inline uint32_t PackTime(const _TQ_SYSTEM_TIME_& time) {
+  return static_cast<uint32_t>(time.year - 2000) << 26 | (time.month & 15u) << 22 | (time.day & 31u) << 17 |
+         (time.hour & 31u) << 12 | (time.minute & 63u) << 6 | (time.second & 63u);
+}
+
+}  // namespace tessel

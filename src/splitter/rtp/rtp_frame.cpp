@@ -1,0 +1,176 @@
+#include "splitter/rtp/rtp_frame.h"
+
+#include <algorithm>
+#include <array>
+
+#include "core/bytes/annex_b.h"
+#include "splitter/rtp/jpeg_payload.h"
+
+namespace tessel {
+namespace {
+
+constexpr uint8_t kStartCode[] = {0, 0, 0, 1};
+constexpr uint8_t kFirstFragment = 0x80, kLastFragment = 0x40;
+
+bool AppendUnit(ByteSpan header, ByteSpan rest, bool is_slice, RtpFrame* frame) {
+  frame->has_picture |= is_slice;
+  frame->in_unit = false;
+  return frame->bytes.Append(kStartCode) && frame->bytes.Append(header) && frame->bytes.Append(rest);
+}
+
+// A unit that travels in several packets. `header` is made anew; the packets carry it in another form.
+bool AppendFragment(uint8_t marks, ByteSpan header, ByteSpan fragment, bool is_slice, RtpFrame* frame) {
+  if (marks & kFirstFragment) {
+    if (!AppendUnit(header, fragment, is_slice, frame)) return false;
+  } else if (!frame->in_unit) {
+    frame->damaged = true;  // the beginning is missing
+    return true;
+  } else if (!frame->bytes.Append(fragment)) {
+    return false;
+  }
+  frame->in_unit = !(marks & kLastFragment);
+  return true;
+}
+
+// Several units in one packet, each behind its size.
+bool AppendUnits(ByteReader units, bool (*is_slice)(uint8_t header), RtpFrame* frame) {
+  while (units.Left() > 0) {
+    const ByteSpan unit = units.Take(units.U16());
+    if (unit.empty() || !AppendUnit({}, unit, is_slice(unit[0]), frame)) return false;
+  }
+  return true;
+}
+
+// RFC 6184. Encryption covers the unit's header too: the clear one in the packet only says what it is.
+bool AppendH264(ByteSpan payload, bool encrypted, RtpFrame* frame) {
+  constexpr uint32_t kStapA = 24, kStapB = 25, kFuA = 28, kFuB = 29;
+  const auto is_slice = [](uint8_t header) { return AvcNalType(header) >= 1 && AvcNalType(header) <= 5; };
+  if (payload.empty()) return false;
+  const uint32_t type = AvcNalType(payload[0]);
+  if (type >= 1 && type < kStapA) return AppendUnit({}, payload.subspan(encrypted), is_slice(payload[0]), frame);
+  if (type == kStapA || type == kStapB) {
+    ByteReader units(payload);
+    units.Skip(type == kStapA ? 1 : 3);
+    return units.Ok() && AppendUnits(units, is_slice, frame);
+  }
+  if (type != kFuA && type != kFuB) return true;
+  if (payload.size() < 2) return false;
+  const uint8_t marks = payload[1];
+  const uint8_t header[] = {static_cast<uint8_t>((payload[0] & 0xE0) | (marks & 0x1F))};
+  const size_t order_number = type == kFuB && marks & kFirstFragment ? 2 : 0;
+  if (payload.size() < 2 + order_number) return false;
+  const ByteSpan clear_header = encrypted && type == kFuA ? ByteSpan() : ByteSpan(header);
+  return AppendFragment(marks, clear_header, payload.subspan(2 + order_number), is_slice(header[0]), frame);
+}
+
+// RFC 7798.
+bool AppendH265(ByteSpan payload, RtpFrame* frame) {
+  constexpr uint32_t kAggregation = 48, kFragment = 49, kContentInfo = 50;
+  const auto is_slice = [](uint8_t header) { return IsHevcSlice(HevcNalType(header)); };
+  if (payload.size() < 2) return false;
+  const uint32_t type = HevcNalType(payload[0]);
+  if (type == kAggregation) return AppendUnits(ByteReader(payload.subspan(2)), is_slice, frame);
+  if (type == kContentInfo) return true;
+  if (type != kFragment) return AppendUnit({}, payload, is_slice(payload[0]), frame);
+  if (payload.size() < 3) return false;
+  const uint8_t header[] = {static_cast<uint8_t>((payload[0] & 0x81) | (payload[2] & 0x3F) << 1), payload[1]};
+  return AppendFragment(payload[2], header, payload.subspan(3), is_slice(header[0]), frame);
+}
+
+// As H.264, without aggregation. A sequence header looks like a fragment there and comes in front of its picture.
+bool AppendSvac(ByteSpan payload, bool encrypted, RtpFrame* frame) {
+  constexpr uint8_t kSequenceHeader = 0x5C;
+  constexpr uint32_t kFragment = 28;
+  if (payload.empty()) return false;
+  if (payload[0] == kSequenceHeader && payload.size() < 20 && frame->bytes.empty()) {
+    return AppendUnit({}, payload, false, frame);
+  }
+  const uint32_t type = AvcNalType(payload[0]);
+  if (type < 24) return AppendUnit({}, payload.subspan(encrypted), true, frame);
+  if (type != kFragment) return true;
+  if (payload.size() < 2) return false;
+  const uint8_t header[] = {static_cast<uint8_t>((payload[0] & 0xE0) | (payload[1] & 0x1F))};
+  return AppendFragment(payload[1], encrypted ? ByteSpan() : header, payload.subspan(2), true, frame);
+}
+
+// RFC 2250, 3.4: four bytes about the picture, four more when it is one of MPEG-2.
+bool AppendMpeg2(ByteSpan payload, RtpFrame* frame) {
+  constexpr uint32_t kExtended = 1u << 26;
+  ByteReader bytes(payload);
+  if (bytes.U32() & kExtended) bytes.Skip(4);
+  frame->has_picture = true;
+  return bytes.Ok() && frame->bytes.Append(bytes.Rest());
+}
+
+bool AppendAdtsHeader(uint32_t frame_size, const DescriptorTrackInfo& info, RtpFrame* frame) {
+  static constexpr uint32_t kRates[] = {96000, 88200, 64000, 48000, 44100, 32000, 24000,
+                                        22050, 16000, 12000, 11025, 8000,  7350};
+  constexpr uint32_t kLongest = 0x1FFF, kUnknownRate = 8;
+  const auto* const found = std::find(std::begin(kRates), std::end(kRates), info.sample_rate);
+  const uint32_t rate = found == std::end(kRates) ? kUnknownRate : static_cast<uint32_t>(found - kRates);
+  const uint32_t channels = info.channels & 7;
+  std::array<uint8_t, 7> header;
+  const uint32_t length = frame_size + static_cast<uint32_t>(header.size());
+  if (length > kLongest) return false;
+  header[0] = 0xFF;
+  header[1] = 0xF9;
+  header[2] = static_cast<uint8_t>(0x40 | rate << 2 | channels >> 2);
+  header[3] = static_cast<uint8_t>(channels << 6 | length >> 11);
+  header[4] = static_cast<uint8_t>(length >> 3);
+  header[5] = static_cast<uint8_t>(length << 5 | 0x1F);
+  header[6] = 0xFC;
+  return frame->bytes.Append(header);
+}
+
+// RFC 3640 with 16-bit headers (13 bits of size). Several frames travel in a packet, or one in several.
+bool AppendAac(ByteSpan payload, const DescriptorTrackInfo& info, RtpFrame* frame) {
+  ByteReader bytes(payload);
+  const uint32_t header_bits = bytes.U16();
+  ByteReader headers(bytes.Take(header_bits / 8));
+  if (!bytes.Ok() || header_bits == 0 || header_bits % 16 != 0) return false;
+  frame->has_picture = true;
+  while (headers.Left() > 0) {
+    const uint32_t size = headers.U16() >> 3;
+    const ByteSpan data = bytes.Take(std::min<size_t>(size, bytes.Left()));
+    if (frame->missing == 0) {
+      if (!AppendAdtsHeader(size, info, frame)) return false;
+      frame->missing = size;
+    }
+    if (data.size() > frame->missing || !frame->bytes.Append(data)) return false;
+    frame->missing -= static_cast<uint32_t>(data.size());
+  }
+  return true;
+}
+
+bool AppendWhole(ByteSpan payload, RtpFrame* frame) {
+  frame->has_picture = true;
+  return frame->bytes.Append(payload);
+}
+
+}  // namespace
+
+bool AppendPayload(CodecId codec, const RtpPacket& packet, const DescriptorTrackInfo& info, RtpFrame* frame) {
+  const ByteSpan payload = packet.payload;
+  const bool encrypted = packet.encryption != 0;
+  switch (codec) {
+    case kCodecH264:
+      return AppendH264(payload, encrypted, frame);
+    case kCodecH265:
+      return AppendH265(payload, frame);
+    case kCodecSvac:
+      return AppendSvac(payload, encrypted, frame);
+    case kCodecMjpeg:
+      return AppendJpegPayload(payload, info, frame);
+    case kCodecMpeg2:
+      return AppendMpeg2(payload, frame);
+    case kCodecAac:
+      return AppendAac(payload, info, frame);
+    case kCodecMpegAudio:
+      // RFC 2250, 3.5: 16 zero bits and the place in the frame.
+      return payload.size() >= 4 && AppendWhole(payload.subspan(4), frame);
+    default:
+      return AppendWhole(payload, frame);
+  }
+}
+
+}  // namespace tessel

@@ -1,0 +1,24 @@
+// The header of a packet of the Real-time Transport Protocol (RFC 3550, 5.1).
+#pragma once
+
+#include <cstdint>
+
+#include "core/bytes/byte_reader.h"
+
+namespace tessel {
+
+struct RtpPacket {
+  uint8_t payload_type = 0;
+  bool marker = false;
+  uint16_t sequence = 0;
+  uint32_t stamp = 0;
+  uint16_t extension_kind = 0;  // "defined by profile"; 0 without an extension
+  ByteSpan extension;
+  uint32_t encryption = 0;  // of the payload; cameras say it in an extension
+  ByteSpan payload;
+};
+
+// False: no such packet, or a damaged one. The views point into the bytes given.
+bool ParseRtpPacket(ByteSpan bytes, RtpPacket* packet);
+
+}  // namespace tessel

@@ -1,0 +1,43 @@
+// Gives sound the time of the pictures. Both are stamped from moments of their own, by clocks that drift apart over the
+// days.
+#pragma once
+
+#include <cstdint>
+#include <numeric>
+#include <optional>
+
+#include "splitter/stamp_clock.h"
+
+namespace tessel {
+
+class SoundClock {
+ public:
+  // `picture_ms` is the time of the last picture. Sound belongs to the picture that it arrives with, and is moved there
+  // again when it has come too far from it.
+  uint32_t ToMs(uint32_t stamp, uint32_t ticks_per_second, uint32_t picture_ms) {
+    constexpr int32_t kFarthestMs = 300;
+    const uint32_t ms = Count(stamp, ticks_per_second);
+    const auto apart = static_cast<int32_t>(ms + shift_ms_.value_or(0) - picture_ms);
+    const bool new_picture = picture_ms != picture_ms_;  // one that stands still says nothing
+    picture_ms_ = picture_ms;
+    if (!shift_ms_ || (new_picture && (apart > kFarthestMs || apart < -kFarthestMs))) shift_ms_ = picture_ms - ms;
+    return ms + *shift_ms_;
+  }
+
+ private:
+  uint32_t Count(uint32_t stamp, uint32_t ticks_per_second) {
+    if (ticks_per_second != ticks_per_second_) {
+      ticks_per_second_ = ticks_per_second;
+      clock_ = StampClock(ticks_per_second / std::gcd(ticks_per_second, 1000u));
+    }
+    // The clock wants whole ticks a millisecond: in place of 44100 a second it counts ten times as many.
+    return clock_.ToMs(stamp * (1000 / std::gcd(ticks_per_second, 1000u)));
+  }
+
+  StampClock clock_{1};
+  uint32_t ticks_per_second_ = 0;
+  std::optional<uint32_t> shift_ms_;
+  uint32_t picture_ms_ = 0;
+};
+
+}  // namespace tessel

@@ -1,0 +1,44 @@
+// Collects what decode callbacks receive.
+#pragma once
+
+#include <chrono>
+#include <thread>
+
+#include "support/recorder.h"
+#include "tessel/tessel.h"
+
+namespace tessel::test {
+
+struct Unit {
+  _KAVRA_FRAME_INFO_ info;
+  int luma = 0;
+  bool in_buffer = false;
+};
+
+// Receives decoded units, as the user value of a decode callback.
+struct Decoded : Recorder<Unit> {
+  const uint8_t* buffer = nullptr;  // lent to the player
+
+  static void Take(int32_t, const uint8_t* data, uint32_t size, const _KAVRA_FRAME_INFO_* info, void* user, uint32_t) {
+    auto& decoded = *static_cast<Decoded*>(user);
+    decoded.Add({*info, data[size / 3], data == decoded.buffer});
+  }
+  static void TakeWithTime(int32_t, const uint8_t* data, uint32_t size, const _KAVRA_FRAME_INFO_* info,
+                           const _KAVRA_SYSTEM_TIME_*, void* user) {
+    Take(0, data, size, info, user, 0);
+  }
+  size_t Count(uint32_t type) {
+    size_t count = 0;
+    for (const Unit& unit : Entries()) count += unit.info.type == type;
+    return count;
+  }
+};
+
+// Waits for a condition that nobody reports.
+template <class Condition>
+bool Comes(Condition condition) {
+  for (int i = 0; i < 3000 && !condition(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  return condition();
+}
+
+}  // namespace tessel::test

@@ -1,0 +1,139 @@
+// What ffmpeg does not write, and damage.
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include "splitter/mp4/mp4_splitter.h"
+#include "splitter/splitter_tester.h"
+#include "support/byte_writer.h"
+#include "support/damage.h"
+#include "support/media_files.h"
+
+namespace tessel::test {
+namespace {
+
+using Bytes = std::vector<uint8_t>;
+
+Bytes Box(const char* type, const ByteWriter& body) {
+  return ByteWriter().U32(8 + static_cast<uint32_t>(body.bytes.size())).Text(type).Add(body.bytes).bytes;
+}
+
+struct Sample {
+  std::vector<Bytes> nals;
+  bool key = false;
+  uint32_t duration = 40;
+  bool outside = false;  // lies behind the end of the file
+};
+
+const Bytes kSequence = {0x67, 1, 2}, kPicture = {0x68, 1}, kPicture2 = {0x68, 2}, kChanged = {0x68, 3};
+const Bytes kKey = {0x65, 0x88, 5, 5}, kInter = {0x41, 0x98, 6, 6, 6}, kNote = {0x06, 7};  // slice types 7 and 5
+
+// An H.264 file whose NAL units have lengths of two bytes.
+Bytes MakeMovie(const std::vector<Sample>& samples) {
+  ByteWriter media, sizes, durations, keys, places;
+  sizes.U32(0).U32(0).U32(static_cast<uint32_t>(samples.size()));
+  durations.U32(0).U32(static_cast<uint32_t>(samples.size()));
+  places.U32(0).U32(static_cast<uint32_t>(samples.size()));
+  uint32_t number = 0, key_count = 0;
+  for (const Sample& sample : samples) {
+    const size_t begin = media.bytes.size();
+    for (const Bytes& nal : sample.nals) media.U16(static_cast<uint32_t>(nal.size())).Add(nal);
+    sizes.U32(static_cast<uint32_t>(media.bytes.size() - begin));
+    durations.U32(1).U32(sample.duration);
+    places.U32(sample.outside ? 1 << 20 : static_cast<uint32_t>(8 + begin));
+    ++number;
+    if (sample.key) keys.U32(number), ++key_count;
+  }
+  ByteWriter config;
+  config.U8(1).U24(0).U8(0xFD).U8(0xE1).U16(3).Add(kSequence).U8(2).U16(2).Add(kPicture).U16(2).Add(kPicture2);
+  const Bytes entry = Box("avc1", ByteWriter().Fill(24, 0).U16(352).U16(288).Fill(50, 0).Add(Box("avcC", config)));
+  ByteWriter table;
+  table.Add(Box("stsd", ByteWriter().U32(0).U32(1).Add(entry))).Add(Box("stsz", sizes)).Add(Box("stts", durations));
+  table.Add(Box("stsc", ByteWriter().U32(0).U32(1).U32(1).U32(1).U32(1))).Add(Box("stco", places));
+  table.Add(Box("stss", ByteWriter().U32(0).U32(key_count).Add(keys.bytes)));
+  ByteWriter track;
+  track.Add(Box("mdhd", ByteWriter().Fill(12, 0).U32(1000).U32(40 * number).U32(0)));
+  track.Add(Box("hdlr", ByteWriter().Fill(8, 0).Text("vide").Fill(12, 0)));
+  track.Add(Box("minf", ByteWriter().Add(Box("stbl", table))));
+  const Bytes movie = Box("trak", ByteWriter().Add(Box("mdia", track)));
+  return ByteWriter().Add(Box("mdat", media)).Add(Box("moov", ByteWriter().Add(movie))).bytes;
+}
+
+std::filesystem::path Written(ByteSpan movie) {
+  const auto file = StreamFolder() / ("samples-" + std::to_string(getpid()) + ".mp4");
+  WriteAll(file, {movie.begin(), movie.end()});
+  return file;
+}
+
+void Play(ISplitter* splitter, const std::string& path) {
+  for (ResultCode result = TQ_OK; result != TQ_ERR_END_OF_DATA;) {
+    SourceChunk chunk;
+    result =
+        splitter->InputData(reinterpret_cast<const uint8_t*>(path.data()), static_cast<uint32_t>(path.size()), &chunk);
+    splitter->DeliverFrame();
+  }
+}
+
+std::vector<Bytes> Payloads(const std::vector<Sample>& samples) {
+  UnitCollector owner;
+  CMPEG4Splitter splitter(owner, 0);
+  const auto file = Written(MakeMovie(samples));
+  Play(&splitter, file);
+  std::filesystem::remove(file);
+  std::vector<Bytes> payloads;
+  for (const DeliveredUnit& unit : owner.units) payloads.emplace_back(unit.Payload().begin(), unit.Payload().end());
+  return payloads;
+}
+
+Bytes Frame(std::initializer_list<Bytes> nals) {
+  ByteWriter frame;
+  for (const Bytes& nal : nals) frame.U32(1).Add(nal);
+  return frame.bytes;
+}
+
+const Bytes kKeyFrame = Frame({kSequence, kPicture, kPicture2, kKey}), kInterFrame = Frame({kInter});
+
+struct Case {
+  const char* name;
+  std::vector<Sample> samples;
+  std::vector<Bytes> frames;
+};
+const Case kCases[] = {
+    {"EverySetOfTheFile", {{{kKey}, true}, {{kInter}}}, {kKeyFrame, kInterFrame}},
+    {"KnownSetsInTheSample", {{{kSequence, kPicture, kKey}, true}}, {kKeyFrame}},
+    {"NewSetsInTheSample", {{{kChanged, kKey}, true}}, {Frame({kSequence, kPicture, kPicture2, kChanged, kKey})}},
+    {"SampleWithoutTime",  // belongs to the picture behind it
+     {{{kNote}, true, 0}, {{kKey}, true}, {{kInter}}},
+     {Frame({kSequence, kPicture, kPicture2, kNote, kSequence, kPicture, kPicture2, kKey}), kInterFrame}},
+    {"EmptySample", {{{kKey}, true}, {}, {{kInter}}}, {kKeyFrame, kInterFrame}},
+    {"LostSample",  // nothing is shown that refers to it
+     {{{kKey}, true}, {{kInter}, false, 40, true}, {{kInter}}, {{kKey}, true}, {{kInter}}},
+     {kKeyFrame, kKeyFrame, kInterFrame}},
+};
+
+TEST(Mp4Samples, BecomeFrames) {
+  for (const Case& c : kCases) EXPECT_EQ(Payloads(c.samples), c.frames) << c.name;
+}
+
+TEST(Mp4Samples, DamageIsSurvived) {
+  const Bytes movie = ReadAll(MakeFile(
+      "ffmpeg -nostdin -y -v error -f lavfi -i testsrc2=size=96x80:rate=25 -f lavfi -i sine -t 1 -pix_fmt yuv420p "
+      "-threads 1 -c:v libx264 -crf 50 -bf 1 -g 10 -c:a aac -b:a 16k -movflags +faststart {out}",
+      "mp4"));
+  const auto parse = [](ByteSpan bytes) {
+    const std::string path = Written(bytes);
+    UnitCollector owner;
+    CMPEG4Splitter splitter(owner, 0);
+    Play(&splitter, path);
+    ParseRequest request;
+    request.reposition = true;
+    for (request.frame_number = 1; request.frame_number < 30; request.frame_number += 7) {
+      ParsedFrame frame;
+      splitter.ParseFrame(&request, &frame);
+    }
+    std::filesystem::remove(path);
+  };
+  EXPECT_EQ(TryDamaged(movie, parse), "");
+}
+
+}  // namespace
+}  // namespace tessel::test

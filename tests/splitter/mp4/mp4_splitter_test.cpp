@@ -1,0 +1,164 @@
+// MP4 files that ffmpeg makes must give the frames that ffmpeg reads.
+#include "splitter/mp4/mp4_splitter.h"
+
+#include <gtest/gtest.h>
+
+#include "splitter/ffmpeg_packets.h"
+#include "splitter/splitter_tester.h"
+
+namespace tessel::test {
+namespace {
+
+ResultCode Push(ISplitter* splitter, const std::filesystem::path& file, uint32_t frame = 0) {
+  const std::string path = file;
+  SourceChunk chunk{.frame_number = frame};
+  return splitter->InputData(reinterpret_cast<const uint8_t*>(path.data()), static_cast<uint32_t>(path.size()), &chunk);
+}
+
+// As the pump does, up to the end of the file.
+void Play(ISplitter* splitter, const std::filesystem::path& file) {
+  while (Push(splitter, file) != TQ_ERR_END_OF_DATA) splitter->DeliverFrame();
+}
+
+struct Case {
+  const char* name;
+  const char* video;  // options of ffmpeg
+  const char* audio;
+  CodecId video_codec;
+  CodecId audio_codec;
+  const char* elementary;  // ffmpeg's name of the pictures' own format
+};
+const Case kCases[] = {
+    {"H264WithAac", "libx264 -bf 0", "aac", kCodecH264, kCodecAac, "h264"},
+    {"H264WithBFrames", "libx264 -bf 2 -movflags +faststart", "aac -ac 2 -b:a 384k", kCodecH264, kCodecAac, "h264"},
+    {"H264AllIntra", "libx264 -g 1", "libmp3lame", kCodecH264, kCodecMpegAudio, "h264"},
+    {"H264WithDelimitersAndSetsInside", "libx264 -x264-params aud=1:repeat-headers=1", "aac", kCodecH264, kCodecAac,
+     "h264"},
+    {"Mpeg4", "mpeg4 -b:v 330k", "aac", kCodecMpeg4, kCodecAac, "m4v"},
+    {"Mpeg2", "mpeg2video -bf 2", "mp2", kCodecMpeg2, kCodecMpegAudio, "mpegvideo"},
+    {"QuickTimeWithG711", "mjpeg -q 5", "pcm_alaw -ar 8000 -f mov", kCodecMjpeg, kCodecG711A, "mjpeg"},
+};
+void PrintTo(const Case& c, std::ostream* out) { *out << c.name; }
+
+std::filesystem::path MakeMovie(const Case& c) {
+  return MakeFile(std::string("ffmpeg -nostdin -y -v error -f lavfi -i testsrc2=size=352x288:rate=25 "
+                              "-f lavfi -i sine=frequency=440:sample_rate=48000 -t 4 -pix_fmt yuv420p -threads 1 "
+                              "-g 25 -c:v ") +
+                      c.video + " -c:a " + c.audio + " {out}",
+                  "mp4");
+}
+
+std::string PictureHashes(const std::filesystem::path& file, const std::string& options = "") {
+  return Output("ffmpeg -nostdin -v error " + options + " -i '" + file.string() +
+                "' -map 0:v -fps_mode passthrough -f framehash -hash md5 - | grep -v '#' | awk '{print $NF}'");
+}
+
+class Mp4SplitterTest : public testing::TestWithParam<Case> {};
+
+TEST_P(Mp4SplitterTest, GivesWhatFfmpegReads) {
+  const Case& c = GetParam();
+  const auto file = MakeMovie(c);
+  const std::vector<FfmpegPacket> video = FfmpegPackets(file, "v:0");
+  const std::vector<uint8_t> audio = Joined(FfmpegPackets(file, "a:0"));
+  constexpr int64_t kTimescale = 12800;  // ffmpeg's for 25 pictures a second
+
+  UnitCollector owner;
+  CMPEG4Splitter splitter(owner, 0);
+  Play(&splitter, file);
+
+  const auto frames = owner.Of(kPinVideo);
+  ASSERT_EQ(frames.size(), video.size());
+  std::vector<uint8_t> elementary;
+  for (size_t i = 0; i < frames.size(); ++i) {
+    SCOPED_TRACE(i);
+    const ParsedFrameInfo& info = frames[i].video;
+    EXPECT_EQ(frames[i].codec, c.video_codec);
+    EXPECT_EQ(info.frame_number, i);
+    EXPECT_EQ(info.stamp_ms, static_cast<uint32_t>((video[i].stamp - video[0].stamp) * 1000 / kTimescale));
+    EXPECT_EQ(info.frame_type == kFrameI, video[i].key);
+    EXPECT_EQ(info.width, 352u);
+    EXPECT_EQ(info.height, 288u);
+    EXPECT_EQ(info.frame_rate, 25);
+    EXPECT_EQ(info.frame_interval_ms, 40u);
+    const ByteSpan payload = frames[i].Payload();
+    elementary.insert(elementary.end(), payload.begin(), payload.end());
+  }
+  const auto pictures = StreamFolder() / (std::string("mp4_pictures_") + c.name);
+  WriteAll(pictures, elementary);
+  const std::string hashes = PictureHashes(file);
+  EXPECT_EQ(hashes.size(), frames.size() * 33);
+  EXPECT_EQ(PictureHashes(pictures, std::string("-f ") + c.elementary), hashes);
+
+  std::vector<uint8_t> sound;
+  for (const DeliveredUnit& unit : owner.Of(kPinAudio)) {
+    EXPECT_EQ(unit.codec, c.audio_codec);
+    ByteSpan bytes = unit.bytes;
+    if (c.audio_codec == kCodecAac) {
+      ASSERT_EQ(LoadBe16(&bytes[0]), 0xFFF9);
+      ASSERT_EQ((LoadBe32(&bytes[3]) >> 13) & 0x1FFF, bytes.size());
+      bytes = bytes.subspan(7);
+    }
+    sound.insert(sound.end(), bytes.begin(), bytes.end());
+  }
+  EXPECT_EQ(sound, audio);
+}
+
+INSTANTIATE_TEST_SUITE_P(Made, Mp4SplitterTest, testing::ValuesIn(kCases),
+                         [](const auto& info) { return info.param.name; });
+
+// Pulled from a place, then read on: pictures and sound continue where the pull ended.
+TEST(Mp4Splitter, GoesOnFromAnyPlace) {
+  const auto file = MakeMovie(kCases[1]);
+  UnitCollector whole, owner;
+  CMPEG4Splitter whole_splitter(whole, 0), splitter(owner, 0);
+  Play(&whole_splitter, file);
+  const auto frames = whole.Of(kPinVideo), sounds = whole.Of(kPinAudio);
+
+  ASSERT_EQ(Push(&splitter, file), TQ_OK);
+  for (uint32_t i = 50; i < 60; ++i) {
+    ParseRequest request;
+    request.frame_number = 51;
+    request.reposition = i == 50;
+    ParsedFrame frame;
+    ASSERT_EQ(splitter.ParseFrame(&request, &frame), TQ_OK);
+    const auto* info = InfoAs<ParsedFrameInfo>(frame.info);
+    ASSERT_TRUE(info);
+    EXPECT_EQ(info->frame_number, i);
+    EXPECT_EQ(info->stamp_ms, frames[i].video.stamp_ms);
+    EXPECT_TRUE(std::ranges::equal(ByteSpan(frame.data, frame.length), frames[i].bytes));
+  }
+  Play(&splitter, file);
+  const auto later = owner.Of(kPinVideo), later_sounds = owner.Of(kPinAudio);
+  ASSERT_EQ(later.size(), frames.size() - 60);
+  EXPECT_EQ(later[0].bytes, frames[60].bytes);
+  ASSERT_FALSE(later_sounds.empty());
+  EXPECT_NEAR(later_sounds[0].audio.stamp_ms, later[0].video.stamp_ms, 200);
+  EXPECT_EQ(later_sounds.back().bytes, sounds.back().bytes);
+  EXPECT_EQ(later_sounds.back().audio.stamp_ms, sounds.back().audio.stamp_ms);
+
+  // One frame a call from the places given, as in reverse play.
+  owner.units.clear();
+  for (const uint32_t frame : {26, 27, 28, 1, 2, 101}) {
+    EXPECT_EQ(Push(&splitter, file, frame), frame == 101 ? TQ_ERR_END_OF_DATA : TQ_OK);
+    splitter.DeliverFrame();
+  }
+  std::vector<uint32_t> numbers;
+  for (const DeliveredUnit& unit : owner.units) numbers.push_back(unit.video.frame_number);
+  EXPECT_EQ(numbers, (std::vector<uint32_t>{25, 26, 27, 0, 1}));
+}
+
+TEST(Mp4Splitter, EndsWhatItCannotPlay) {
+  UnitCollector owner;
+  CMPEG4Splitter splitter(owner, 0);
+  EXPECT_EQ(Push(&splitter, "/nowhere.mp4"), TQ_ERR_END_OF_DATA);
+  EXPECT_EQ(Push(&splitter, "/proc/self/exe"), TQ_ERR_END_OF_DATA);
+  ParseRequest request;
+  ParsedFrame frame;
+  EXPECT_EQ(splitter.ParseFrame(&request, &frame), TQ_ERR_ORDER);
+  // A file of sound alone plays.
+  Play(&splitter, MakeFile("ffmpeg -nostdin -y -v error -f lavfi -i sine -t 1 -c:a aac {out}", "mp4"));
+  EXPECT_GT(owner.Of(kPinAudio).size(), 40u);
+}
+
+}  // namespace
+}  // namespace tessel::test

@@ -1,0 +1,102 @@
+// Damage costs what it hits, and the next key frame plays again.
+#include <gtest/gtest.h>
+
+#include "splitter/own/own_splitter.h"
+#include "splitter/splitter_tester.h"
+#include "support/access_units.h"
+#include "support/damage.h"
+#include "support/media_files.h"
+#include "support/own_stream.h"
+
+namespace tessel::test {
+namespace {
+
+constexpr size_t kPictures = 40, kKeyDistance = 10;
+
+// Where each picture's group begins, and the stream's end.
+struct Stream {
+  std::vector<uint8_t> bytes;
+  std::vector<size_t> groups;
+};
+Stream MakeStream() {
+  const std::vector<uint8_t> elementary = ElementaryStream(
+      {.width = 176, .height = 144, .frames = kPictures, .key_distance = kKeyDistance, .more = "-bf 0"});
+  OwnStream stream({.width = 176, .height = 144});
+  std::vector<size_t> groups;
+  for (const AccessUnit& unit : CutAccessUnits(elementary, kCodecH264)) {
+    stream.Audio(std::vector<uint8_t>(320, 0x55));
+    groups.push_back(stream.bytes().size());
+    stream.Video(unit.bytes, unit.key ? kFrameI : kFrameP);
+  }
+  groups.push_back(stream.bytes().size());
+  return {stream.bytes(), groups};
+}
+
+std::vector<uint32_t> Numbers(const Stream& stream) {
+  UnitCollector owner;
+  CZorSplitter splitter(owner, 0);
+  Feed(&splitter, stream.bytes, kRandomChunks);
+  std::vector<uint32_t> numbers;
+  for (const DeliveredUnit& unit : owner.Of(kPinVideo)) numbers.push_back(unit.video.frame_number);
+  return numbers;
+}
+
+struct Case {
+  const char* name;
+  void (*damage)(Stream*);
+  uint32_t lost_from, lost_to;
+};
+const Case kCases[] = {
+    {"Overwritten", [](Stream* s) { std::fill_n(s->bytes.begin() + std::ptrdiff_t(s->groups[12]) + 4, 3000, 0x55); },
+     12, 20},
+    {"LostBeforeAKeyFrame",  // the sound in front of it then reaches into its group
+     [](Stream* s) {
+       const auto end = s->bytes.begin() + std::ptrdiff_t(s->groups[20]) - 100;
+       s->bytes.erase(end - 30, end);
+     },
+     20, 20},
+    {"LengthTooLarge", [](Stream* s) { StoreLe32(&s->bytes[s->groups[15] + 48 + 16], 30000); }, 15, 20},
+    {"LengthHuge", [](Stream* s) { StoreLe32(&s->bytes[s->groups[15] + 48 + 16], 0x7FFFFFFF); }, 15, 20},
+    {"StrangeBytesBetweenGroups",
+     [](Stream* s) { s->bytes.insert(s->bytes.begin() + std::ptrdiff_t(s->groups[25]), 41, 1); }, 25, 25},
+    {"SoundTooLong", [](Stream* s) { StoreLe32(&s->bytes[s->groups[15] - 320 - 4], 1601); }, 15, 15},
+};
+
+TEST(OwnStreamDamage, CostsWhatItHits) {
+  const Stream whole = MakeStream();
+  ASSERT_EQ(Numbers(whole).size(), kPictures);
+  for (const Case& c : kCases) {
+    SCOPED_TRACE(c.name);
+    Stream damaged = whole;
+    c.damage(&damaged);
+    std::vector<uint32_t> expected;
+    for (uint32_t i = 0; i < kPictures; ++i) {
+      if (i < c.lost_from || i >= c.lost_to) expected.push_back(i);
+    }
+    EXPECT_EQ(Numbers(damaged), expected);
+  }
+}
+
+TEST(OwnStreamDamage, IsSurvived) {
+  const auto parse = [](ByteSpan bytes) {
+    UnitCollector owner;
+    CZorSplitter splitter(owner, 0);
+    Feed(&splitter, bytes, bytes.size());
+    splitter.ResetParser();
+    for (ParseRequest request{bytes.data(), static_cast<uint32_t>(bytes.size())}; request.length > 0;) {
+      ParsedFrame frame;
+      const ResultCode result = splitter.ParseFrame(&request, &frame);
+      if (result != TQ_OK && request.consumed == 0) break;
+      request.data += request.consumed;
+      request.length -= request.consumed;
+    }
+  };
+  std::vector<uint8_t> stream = MakeStream().bytes;
+  stream.resize(std::min<size_t>(stream.size(), 30000));
+  EXPECT_EQ(TryDamaged(stream, parse), "");
+  StoreLe16(&stream[10], kCodecOwnH264);
+  EXPECT_EQ(TryDamaged(stream, parse), "");
+}
+
+}  // namespace
+}  // namespace tessel::test

@@ -1,0 +1,213 @@
+// What networks and cameras do to packets: lost, late and doubled ones, marks left out, parameter sets on their own.
+#include "support/rtp_packets.h"
+
+#include <gtest/gtest.h>
+
+#include "splitter/rtp/rtp_splitter.h"
+#include "splitter/rtp/rtp_stream.h"
+#include "splitter/splitter_tester.h"
+#include "support/access_units.h"
+#include "support/damage.h"
+
+namespace tessel::test {
+namespace {
+
+// 30 small frames, every tenth one a key frame of several packets.
+class RtpPacketsTest : public testing::Test {
+ protected:
+  RtpPacketsTest() {
+    const std::vector<uint8_t> video =
+        ElementaryStream({.width = 176, .height = 144, .frames = 30, .key_distance = 10});
+    RtpTrack track(kCodecH264, 96, 600);
+    for (const AccessUnit& unit : CutAccessUnits(video, kCodecH264)) {
+      begins_.push_back(packets_.size());
+      for (auto& packet : track.Packets(unit.bytes, 1000 + static_cast<uint32_t>(begins_.size()) * 3600)) {
+        packets_.push_back(std::move(packet));
+      }
+    }
+  }
+
+  // The numbers of the frames that come out whole, found by their stamps.
+  std::vector<uint32_t> Play(const Packets& packets, bool skip_damaged = true) {
+    UnitCollector owner, whole;
+    CRTPSplitter splitter(owner, 0), reference(whole, 0);
+    Feed(&reference, Blocks(kCodecH264, 0, packets_), kRandomChunks);
+    splitter.SetSkipType(kSkipDamaged, skip_damaged);
+    Feed(&splitter, Blocks(kCodecH264, 0, packets), kRandomChunks);
+    splitter.EndOfData();
+    std::vector<uint32_t> numbers;
+    for (const DeliveredUnit& unit : owner.units) {
+      const auto same = std::ranges::find_if(whole.units, [&](const auto& u) { return u.bytes == unit.bytes; });
+      if (same != whole.units.end()) numbers.push_back(same->video.frame_number);
+    }
+    return numbers;
+  }
+  static std::vector<uint32_t> Frames(uint32_t first, uint32_t behind_last) {
+    std::vector<uint32_t> numbers;
+    for (; first < behind_last; ++first) numbers.push_back(first);
+    return numbers;
+  }
+
+  Packets packets_;
+  std::vector<size_t> begins_;  // of the frames
+};
+
+std::vector<uint32_t> operator+(std::vector<uint32_t> a, const std::vector<uint32_t>& b) {
+  a.insert(a.end(), b.begin(), b.end());
+  return a;
+}
+
+TEST_F(RtpPacketsTest, PutsThemInOrder) {
+  Packets swapped = packets_, doubled, late = packets_;
+  for (size_t i = 1; i + 1 < swapped.size(); i += 2) std::swap(swapped[i], swapped[i + 1]);
+  for (const auto& packet : packets_) doubled.insert(doubled.end(), 2, packet);
+  for (size_t i = 4; i + 4 < late.size(); i += 9) std::rotate(&late[i], &late[i + 1], &late[i + 3]);
+  EXPECT_EQ(Play(swapped), Frames(0, 30));
+  EXPECT_EQ(Play(doubled), Frames(0, 30));
+  EXPECT_EQ(Play(late), Frames(0, 30));
+}
+
+TEST_F(RtpPacketsTest, GoesOnWithTheNextKeyFrame) {
+  const auto without = [&](size_t first, size_t count = 1) {
+    Packets packets = packets_;
+    packets.erase(packets.begin() + static_cast<ptrdiff_t>(first),
+                  packets.begin() + static_cast<ptrdiff_t>(first + count));
+    return packets;
+  };
+  ASSERT_GT(begins_[11], begins_[10] + 3);
+  EXPECT_EQ(Play(without(begins_[15])), Frames(0, 15) + Frames(20, 30));
+  EXPECT_EQ(Play(without(begins_[15], begins_[18] - begins_[15])), Frames(0, 15) + Frames(20, 30));
+  // A key frame without its end, its middle and its beginning.
+  EXPECT_EQ(Play(without(begins_[11] - 1)), Frames(0, 10) + Frames(20, 30));
+  EXPECT_EQ(Play(without(begins_[10] + 3)), Frames(0, 10) + Frames(20, 30));
+  EXPECT_EQ(Play(without(begins_[10], 4)), Frames(0, 10) + Frames(20, 30));
+  // Of the frame before a key frame, the packet with the mark.
+  EXPECT_EQ(Play(without(begins_[10] - 1)), Frames(0, 9) + Frames(10, 30));
+  // More than anybody waits for.
+  EXPECT_EQ(Play(without(begins_[2], begins_[15] - begins_[2])), Frames(0, 2) + Frames(20, 30));
+  // Who wants damaged pictures gets what follows them.
+  EXPECT_EQ(Play(without(begins_[15]), false), Frames(0, 15) + Frames(16, 30));
+  // Joined in the middle of a key frame.
+  EXPECT_EQ(Play(without(0, begins_[10] + 3)), Frames(20, 30));
+}
+
+TEST_F(RtpPacketsTest, TakesADamagedPacketForALostOne) {
+  Packets packets = packets_;
+  packets[begins_[13]].resize(12);
+  EXPECT_EQ(Play(packets), Frames(0, 13) + Frames(20, 30));
+}
+
+TEST_F(RtpPacketsTest, EndsFramesWithoutMarks) {
+  Packets packets = packets_;
+  for (auto& packet : packets) packet[1] &= 0x7F;
+  EXPECT_EQ(Play(packets), Frames(0, 30));
+}
+
+TEST_F(RtpPacketsTest, TakesASenderThatBeginsAnew) {
+  Packets packets = packets_;
+  for (size_t i = begins_[10]; i < packets.size(); ++i) {
+    packets[i][2] ^= 0x55;  // of the sequence number
+    packets[i][4] ^= 0x55;  // of the stamp
+  }
+  EXPECT_EQ(Play(packets), Frames(0, 30));
+}
+
+TEST_F(RtpPacketsTest, PassesOverOtherPackets) {
+  Packets packets;
+  RtpTrack other(kCodecH264, 107);
+  for (const auto& packet : packets_) {
+    packets.push_back(packet);
+    packets.push_back({0x80, 200, 0, 6, 0, 0, 0, 1, 0, 0, 0, 0});  // a report
+    packets.push_back(other.Packets(std::vector<uint8_t>{0, 0, 1, 0x65, 0x88, 1, 2, 3}, 5)[0]);
+    packets.push_back({1, 2, 3});
+    packets.emplace_back();
+  }
+  EXPECT_EQ(Play(packets), Frames(0, 30));
+}
+
+TEST_F(RtpPacketsTest, WaitsForTheMediaHeader) {
+  UnitCollector owner;
+  CRTPSplitter splitter(owner, 0);
+  const std::vector<uint8_t> nothing = Blocks(0, 0, {}), stream = Blocks(kCodecH264, 0, packets_);
+  for (int round = 0; round < 2; ++round) {
+    for (const ByteSpan refused : {ByteSpan(nothing), ByteSpan(stream).subspan(44)}) {
+      SourceChunk chunk;
+      const uint32_t block = 4 + LoadLe32(refused.data());
+      EXPECT_EQ(splitter.InputData(refused.data(), static_cast<uint32_t>(refused.size()), &chunk), TQ_ERR_PARAM);
+      EXPECT_EQ(chunk.left, refused.size() - block);  // one packet was dropped
+    }
+    owner.units.clear();
+    Feed(&splitter, stream, kRandomChunks);
+    EXPECT_EQ(owner.units.size(), 30u);
+    splitter.Close();
+  }
+}
+
+// Cameras send static scenes in a few bytes, and parameter sets or delimiters as frames of their own.
+TEST(RtpSmallFrames, AreNotMistakenForParameterSets) {
+  const std::vector<uint8_t> delimiter = {0, 0, 0, 1, 0x09, 0xF0};
+  const std::vector<uint8_t> h264_sets = {0, 0, 0, 1, 0x67, 66, 0, 30, 0xF8, 0x58, 0x96, 0, 0, 0, 1, 0x68, 0xCE, 0x38};
+  const std::vector<uint8_t> h265_sets = {0, 0, 0, 1, 0x40, 1, 0x0C, 0, 0, 0, 1, 0x44, 1, 0xC1};
+  const std::vector<uint8_t> h264_key = {0, 0, 0, 1, 0x65, 0x88, 0x84, 0, 0x21},
+                             h264_p = {0, 0, 0, 1, 0x41, 0x9A, 0x22};
+  const std::vector<uint8_t> h265_key = {0, 0, 0, 1, 0x26, 1, 0xAF, 9, 9}, h265_p = {0, 0, 0, 1, 2, 1, 0xD0, 9, 9};
+  const auto joined = [](std::initializer_list<std::vector<uint8_t>> parts) {
+    ByteWriter all;
+    for (const std::vector<uint8_t>& part : parts) all.Add(part);
+    return all.bytes;
+  };
+  struct {
+    CodecId codec;
+    std::vector<std::vector<uint8_t>> sent, received;
+  } const cases[] = {
+      {kCodecH264, {h264_sets, h264_key, h264_p, h264_p}, {joined({h264_sets, h264_key}), h264_p, h264_p}},
+      {kCodecH264,
+       {joined({delimiter, h264_sets, h264_key}), joined({delimiter, h264_p}), delimiter, h264_p},
+       {joined({delimiter, h264_sets, h264_key}), joined({delimiter, h264_p}), joined({delimiter, h264_p})}},
+      {kCodecH265, {h265_sets, h265_key, h265_p}, {joined({h265_sets, h265_key}), h265_p}},
+  };
+  for (const auto& c : cases) {
+    RtpTrack track(c.codec, 96);
+    Packets packets;
+    uint32_t stamp = 0;
+    for (const auto& frame : c.sent) {
+      for (auto& packet : track.Packets(frame, stamp += 3600)) packets.push_back(std::move(packet));
+    }
+    UnitCollector owner;
+    CRTPSplitter splitter(owner, 0);
+    Feed(&splitter, Blocks(c.codec, 0, packets), kRandomChunks);
+    std::vector<std::vector<uint8_t>> received;
+    for (const DeliveredUnit& unit : owner.units) received.emplace_back(unit.Payload().begin(), unit.Payload().end());
+    EXPECT_EQ(received, c.received);
+  }
+}
+
+// A picture every 40 ms and two packets of sound with it, for ten minutes. The sound's clock runs one in a thousand
+// fast.
+TEST(RtpSound, StaysWithThePictures) {
+  const std::vector<uint8_t> picture = {0, 0, 0, 1, 0x65, 0x88, 0x84, 0, 0x21}, sound(160, 0x55);
+  RtpTrack video(kCodecH264, 96), audio(kCodecG711A, 8);
+  Packets packets;
+  for (uint32_t i = 0; i < 15000; ++i) {
+    packets.push_back(video.Packets(picture, 0xFFFF0000 + i * 3600)[0]);
+    for (uint32_t half = 0; half < 2; ++half) {
+      packets.push_back(audio.Packets(sound, 77777 + (i * 2 + half) * 16016 / 100)[0]);
+    }
+  }
+  UnitCollector owner;
+  CRTPSplitter splitter(owner, 0);
+  const std::vector<uint8_t> stream = Blocks(kCodecH264, kCodecG711A, packets);
+  Feed(&splitter, stream, stream.size());
+  ASSERT_EQ(owner.units.size(), packets.size());
+  int farthest = 0;
+  for (uint32_t picture_ms = 0; const DeliveredUnit& unit : owner.units) {
+    if (unit.pin == kPinVideo) picture_ms = unit.video.stamp_ms;
+    if (unit.pin == kPinAudio)
+      farthest = std::max(farthest, std::abs(static_cast<int>(unit.audio.stamp_ms - picture_ms)));
+  }
+  EXPECT_EQ(owner.Of(kPinAudio).front().audio.stamp_ms, 0u);
+  EXPECT_LT(farthest, 350);
+}
+
+}  // namespace
+}  // namespace tessel::test
