@@ -398,7 +398,8 @@ KAVRA_API uint32_t Kavra_GetPlayedTimeEx(int32_t port);
 /* Its number, and how many pictures were passed up to it; 0xFFFFFFFF on failure. */
 KAVRA_API uint32_t Kavra_GetCurrentFrameNum(int32_t port);
 KAVRA_API uint32_t Kavra_GetPlayedFrames(int32_t port);
-/* Length of the file in seconds and its number of frames; 0xFFFFFFFF on failure and for streams. */
+/* Length of the file in seconds and its number of frames, exact with an index; 0xFFFFFFFF on failure and for streams.
+ */
 KAVRA_API uint32_t Kavra_GetFileTime(int32_t port);
 KAVRA_API uint32_t Kavra_GetFileTotalFrames(int32_t port);
 /*
@@ -508,8 +509,8 @@ KAVRA_API KAVRA_BOOL Kavra_SetDisplayInnerCB(int32_t port, KAVRA_DISPLAY_INNER_C
  */
 
 /*
- * The function receives every decoded picture and block of sound, without waiting for its time and IN PLACE OF THE
- * WINDOW, which comes back when it is set to NULL. Sound comes only while the port's sound is on.
+ * The function receives every decoded picture and block of sound, a little before its time and IN PLACE OF THE WINDOW,
+ * which comes back when it is set to NULL. Sound comes only while the port's sound is on.
  */
 KAVRA_API KAVRA_BOOL Kavra_SetDecCallBack(int32_t port, KAVRA_DECODE_CB function);
 KAVRA_API KAVRA_BOOL Kavra_SetDecCallBackMend(int32_t port, KAVRA_DECODE_CB function, void* user);

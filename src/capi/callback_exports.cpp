@@ -10,14 +10,15 @@ constexpr uint32_t kSoundToCallbackOnly = 11, kSoundToOutputToo = 12;  // decode
 constexpr uint32_t kReadWatermarks = 13, kIgnoreWatermarks = 14;
 
 // Puts the function in its place and lets `register_adapter(user)` tell the player, with null when there is none any
-// more. A function that the player refuses does not replace the old one; null always removes it.
+// more. A function that the player refuses does not replace the old one; removing one always succeeds.
 template <class Function, class Register>
 ResultCode Set(CPortRecord& record, AppCallback<Function>& callback, const typename AppCallback<Function>::Value& value,
                Register register_adapter) {
   const auto old = callback.Get();
   callback.Set(value);
   const ResultCode result = register_adapter(callback.IsSet() ? &record : nullptr);
-  if (result != TQ_OK && callback.IsSet()) callback.Set(old);
+  if (result == TQ_OK || !callback.IsSet()) return TQ_OK;
+  callback.Set(old);
   return result;
 }
 

@@ -15,7 +15,8 @@ using namespace tessel;
 KAVRA_BOOL Kavra_SetVideoWindow(int32_t port, uint32_t region, uintptr_t window) {
   return Do(port, kActs, [=](CPortRecord& record) {
     if (region != 0 || window == 0) return TQ_ERR_PARAM;
-    if (const ResultCode result = TQ_SetVideoWindow(record.player, window, 0); result != TQ_OK) return result;
+    const ResultCode result = TQ_SetVideoWindow(record.player, record.decode_only ? 0 : window, 0);
+    if (result != TQ_OK) return result;
     record.window = window;
     return TQ_SetVideoDisplayRegion(record.player, nullptr, 0);
   });

@@ -17,6 +17,7 @@ bool IsEarlier(uint32_t a_ms, uint32_t b_ms) { return static_cast<int32_t>(a_ms 
 
 void DecodeQueue::Push(VideoUnit unit) {
   b_pictures_seen_ |= unit.info.frame_type == kFrameB;
+  if (!unit.IsKey()) unit.tells_order = !std::exchange(order_seen_, true);
   if (unit.IsKey()) unit.after_gap = std::exchange(needs_key_, false);
   waiting_.push_back(std::move(unit));
 }
@@ -121,7 +122,7 @@ void DecodeQueue::Describe(const Job& job, Picture* picture) const {
 
   picture->interval_ms = info.frame_interval_ms ? info.frame_interval_ms : 40;
   picture->sequence = job.sequence;
-  picture->reorder_depth = stream.reorder_depth.value_or(b_pictures_seen_ ? kUsualReorderDepth : 0);
+  picture->reorder_depth = stream.reorder_depth.value_or(b_pictures_seen_ ? kUsualReorderDepth : job.unit.tells_order);
 
   // The further pictures of a unit follow at the stream's interval.
   record.stamp_ms += job.taken * picture->interval_ms;

@@ -19,9 +19,10 @@ namespace tessel {
 struct VideoUnit {
   std::vector<uint8_t> bytes;  // without the video frame header
   ParsedFrameInfo info;
-  VideoStream stream;      // as its key frame says
-  bool closed = false;     // key frames: nothing behind refers to what came before
-  bool after_gap = false;  // key frames: units before it are missing
+  VideoStream stream;        // as its key frame says
+  bool closed = false;       // key frames: nothing behind refers to what came before
+  bool after_gap = false;    // key frames: units before it are missing
+  bool tells_order = false;  // the first after a key frame: a B picture behind it would be shown before it
 
   bool IsKey() const { return info.frame_type == kFrameI; }
 };
@@ -83,6 +84,7 @@ class DecodeQueue {
   bool needs_key_ = true;
   bool failed_ = false;
   bool b_pictures_seen_ = false;
+  bool order_seen_ = false;  // of the first pictures
 
   // Where the unit given last stands in the stream.
   uint32_t sequence_ = 0;

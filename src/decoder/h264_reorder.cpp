@@ -22,8 +22,7 @@ void SkipScalingLists(BitReader& bits, int lists) {  // H.264 7.3.2.1.1.1
   }
 }
 
-void SkipPictureOrder(BitReader& bits) {
-  const uint32_t type = bits.Ue();
+void SkipPictureOrder(BitReader& bits, uint32_t type) {
   if (type == 0) bits.Ue();
   if (type != 1) return;
   bits.Bit();
@@ -77,7 +76,9 @@ std::optional<uint32_t> ReadH264ReorderDepth(ByteSpan sequence) {  // H.264 7.3.
     if (bits.Flag()) SkipScalingLists(bits, chroma_format == 3 ? 12 : 8);
   }
   bits.Ue();  // log2_max_frame_num_minus4
-  SkipPictureOrder(bits);
+  const uint32_t order_type = bits.Ue();
+  if (order_type == 2) return 0;  // shown as they are decoded (H.264 8.2.1.3)
+  SkipPictureOrder(bits, order_type);
   bits.Ue();  // max_num_ref_frames
   bits.Skip(1);
   bits.Ue(), bits.Ue();            // size

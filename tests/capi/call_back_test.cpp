@@ -28,10 +28,11 @@ struct Once {
 };
 
 TEST(CallBack, FromTheDecodeCallbackOfThePort) {
+  Once once;  // outlives the port
   const Port port;
   const auto refused = [&](KAVRA_BOOL result) { return !result && Kavra_GetLastError(port) == KAVRA_ERR_ORDER; };
   const auto picture = [](const _KAVRA_DISPLAY_INFO_*) {};
-  Once once{[&] {
+  once.inside = [&] {
     uint32_t width = 0, height = 0;
     EXPECT_TRUE(Kavra_GetPictureSize(port, &width, &height));
     EXPECT_EQ(Kavra_GetFileTotalFrames(port) != 0xFFFFFFFF, true);
@@ -45,7 +46,7 @@ TEST(CallBack, FromTheDecodeCallbackOfThePort) {
     EXPECT_TRUE(refused(Kavra_CloseFile(port)));
     EXPECT_TRUE(refused(Kavra_OpenFile(port, Recording().c_str())));
     EXPECT_TRUE(refused(Kavra_FreePort(port)));
-  }};
+  };
   ASSERT_TRUE(Kavra_OpenFile(port, Recording().c_str()));
   EXPECT_TRUE(Kavra_SetDecCallBackMend(port, Once::Decode, &once));
   ASSERT_TRUE(Kavra_Play(port, 0));
@@ -54,14 +55,15 @@ TEST(CallBack, FromTheDecodeCallbackOfThePort) {
 }
 
 TEST(CallBack, AnotherPortMayBeUsedWhole) {
+  Once once;  // outlives the port
   const Port port;
-  Once once{[&] {
+  once.inside = [&] {
     const Port other;
     EXPECT_TRUE(Kavra_OpenFile(other, Recording().c_str()));
     EXPECT_TRUE(Kavra_Play(other, 0));
     EXPECT_TRUE(Kavra_Stop(other));
     EXPECT_TRUE(Kavra_CloseFile(other));
-  }};
+  };
   ASSERT_TRUE(Kavra_OpenFile(port, Recording().c_str()));
   EXPECT_TRUE(Kavra_SetDecCallBackMend(port, Once::Decode, &once));
   ASSERT_TRUE(Kavra_Play(port, 0));
@@ -69,12 +71,13 @@ TEST(CallBack, AnotherPortMayBeUsedWhole) {
 }
 
 TEST(CallBack, TheFileEndMayStartAgain) {
+  Once once, index;  // outlives the port
   const Port port;
-  Once once{[&] {
+  once.inside = [&] {
     EXPECT_TRUE(Kavra_SetPlayPos(port, 0)) << Kavra_GetLastError(port);
     EXPECT_EQ(Kavra_GetCurrentFrameNum(port), 0u);
-  }};
-  Once index{[&] { EXPECT_EQ(Kavra_GetFileTotalFrames(port), 25u); }};
+  };
+  index.inside = [&] { EXPECT_EQ(Kavra_GetFileTotalFrames(port), 25u); };
   EXPECT_TRUE(Kavra_SetFileRefCallBack(port, Once::OfPort, &index));
   ASSERT_TRUE(Kavra_OpenFile(port, Recording(25).c_str()));
   EXPECT_FALSE(Kavra_SetFileRefCallBack(port, Once::OfPort, &index));  // too late
@@ -86,17 +89,18 @@ TEST(CallBack, TheFileEndMayStartAgain) {
 }
 
 TEST(CallBack, StopWaitsForACallbackThatUsesItsPort) {
-  const Port port;
   std::atomic<bool> stopping = false;
   int answered = 0, set = 0;
-  Once once{[&] {
+  Once once;  // outlives the port
+  const Port port;
+  once.inside = [&] {
     while (!stopping) std::this_thread::sleep_for(1ms);
     for (int i = 0; i < 50; ++i) {
       std::this_thread::sleep_for(1ms);
       answered += Kavra_GetFileTotalFrames(port) != 0xFFFFFFFF;
       set += Kavra_SetVolume(port, 1000);
     }
-  }};
+  };
   ASSERT_TRUE(Kavra_OpenFile(port, Recording().c_str()));
   EXPECT_TRUE(Kavra_SetDecCallBackMend(port, Once::Decode, &once));
   ASSERT_TRUE(Kavra_Play(port, 0));
@@ -109,8 +113,9 @@ TEST(CallBack, StopWaitsForACallbackThatUsesItsPort) {
 }
 
 TEST(CallBack, IsOverWhenItWasRemoved) {
+  Once once;  // outlives the port
   const Port port;
-  Once once{[] { std::this_thread::sleep_for(100ms); }};
+  once.inside = [] { std::this_thread::sleep_for(100ms); };
   ASSERT_TRUE(Kavra_OpenFile(port, Recording().c_str()));
   EXPECT_TRUE(Kavra_SetDecCallBackMend(port, Once::Decode, &once));
   ASSERT_TRUE(Kavra_Play(port, 0));
@@ -121,14 +126,16 @@ TEST(CallBack, IsOverWhenItWasRemoved) {
 
 // Two players whose callbacks stop each other: one of them may be refused, both come back.
 TEST(CallBack, TwoPortsMayStopEachOther) {
-  const Port first, second;
   std::atomic<int> inside = 0;
+  Once stops_first, stops_second;  // outlive the ports
+  const Port first, second;
   const auto stop = [&](int32_t other) {
     ++inside;
     for (int i = 0; i < 1000 && inside < 2; ++i) std::this_thread::sleep_for(1ms);
     Kavra_Stop(other);
   };
-  Once stops_second{[&] { stop(second); }}, stops_first{[&] { stop(first); }};
+  stops_second.inside = [&] { stop(second); };
+  stops_first.inside = [&] { stop(first); };
   for (auto [port, once] : {std::pair{int32_t{first}, &stops_second}, std::pair{int32_t{second}, &stops_first}}) {
     ASSERT_TRUE(Kavra_OpenFile(port, Recording().c_str()));
     EXPECT_TRUE(Kavra_SetDecCallBackMend(port, Once::Decode, once));

@@ -18,8 +18,8 @@ int Shown(int32_t port) {
 class Seek : public testing::TestWithParam<const char*> {};
 
 TEST_P(Seek, FindsThePicture) {
-  const Port port;
   std::atomic<int> indexed = 0;
+  const Port port;
   const TestVideo video{.frames = 100, .numbered = true, .more = "-bf 0"};
   const std::string file = MakeFile(VideoCommand(video) + "-f " + GetParam() + " {out}", GetParam());
   EXPECT_TRUE(Kavra_SetFileRefCallBack(

@@ -28,9 +28,9 @@ void Feed(int32_t port, const std::vector<uint8_t>& bytes) {
 }
 
 TEST(Stream, AFullBufferTakesNothingAndLosesNothing) {
-  const Port port;
   Decoded decoded;
   std::atomic<int> ends = 0;
+  const Port port;
   const std::vector<uint8_t> stream = ReadAll(Recording(200));
   ASSERT_TRUE(Kavra_SetStreamOpenMode(port, 1));
   ASSERT_TRUE(Open(port, MediaHeader(kTransportStream), 51200));
@@ -60,8 +60,8 @@ TEST(Stream, AFullBufferTakesNothingAndLosesNothing) {
 }
 
 TEST(Stream, WithoutAHeaderPlaysOnceItsBytesTellTheFormat) {
-  const Port port;
   Decoded decoded;
+  const Port port;
   ASSERT_TRUE(Kavra_OpenStream(port, nullptr, 0, 1 << 20));
   EXPECT_TRUE(Kavra_SetDecCallBackMend(port, Decoded::Take, &decoded));
   EXPECT_TRUE(Kavra_Play(port, 0));
@@ -71,8 +71,8 @@ TEST(Stream, WithoutAHeaderPlaysOnceItsBytesTellTheFormat) {
 }
 
 TEST(Stream, GoesOnWithAnotherHeader) {
-  const Port port;
   Decoded decoded;
+  const Port port;
   const auto draw = [](int32_t, _cairo*, void*) {};
   const auto draw_analysis = [](int32_t, _cairo*, const _KAVRA_FRAME_INFO_*, const _KAVRA_IVS_INFO_*, void*) {};
   const std::vector<uint8_t> header = MediaHeader(kTransportStream, kAac), silent = MediaHeader(kTransportStream);

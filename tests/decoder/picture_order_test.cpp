@@ -87,7 +87,7 @@ std::vector<uint8_t> WithoutVui(ByteSpan unit) {
   return out;
 }
 
-TEST(PictureOrderTest, StreamsThatDoNotTellAreSortedFromTheirFirstBPictureOn) {
+TEST(PictureOrderTest, SortsStreamsThatDoNotTell) {
   test::VideoStreamData stream = test::StreamOf({.frames = 50, .more = "-bf 3 -b_strategy 0"});
   for (test::VideoUnitData& unit : stream.units) {
     if (unit.info.frame_type == kFrameI) unit.bytes = WithoutVui(unit.bytes);
@@ -100,13 +100,13 @@ TEST(PictureOrderTest, StreamsThatDoNotTellAreSortedFromTheirFirstBPictureOn) {
   CZOVDecoder decoder(owner, kPinVideo, kCodecH264);
   decoder.SetVideoPostProcess(1, 1);
   for (const bool again : {false, true}) {
+    SCOPED_TRACE(again);
     decoder.Reset();
     owner.shown.clear();
     for (const test::VideoUnitData& unit : stream.units) owner.Pump(decoder, unit.bytes, unit.info);
     owner.Drain(decoder);
     ASSERT_EQ(owner.shown.size(), stream.pictures.size());
-    // The first time a P picture may have gone before the first B picture is seen.
-    for (uint32_t i = again ? 0 : 25; i < owner.shown.size(); ++i) {
+    for (uint32_t i = 0; i < owner.shown.size(); ++i) {
       EXPECT_EQ(owner.shown[i].record.stamp_ms, i * 40);
       EXPECT_TRUE(owner.shown[i].picture == stream.pictures[i]) << i;
     }

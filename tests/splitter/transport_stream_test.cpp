@@ -1,9 +1,9 @@
 // Transport streams that ffmpeg makes must give the frames that ffmpeg reads.
 #include <gtest/gtest.h>
 
-#include "splitter/ffmpeg_packets.h"
 #include "splitter/mpeg2/mpeg2_splitter.h"
 #include "splitter/splitter_tester.h"
+#include "support/ffmpeg_packets.h"
 
 namespace tessel::test {
 namespace {

@@ -20,15 +20,16 @@ class OwnStream {
   explicit OwnStream(const Settings& settings);
 
   // One picture as a group of its own. `type` is kFrameI, kFrameP or kFrameB; numbers and times follow the rate.
-  void Video(ByteSpan frame, FrameType type);
-  void Audio(ByteSpan samples);                         // at the time of the last picture
-  void Private(ByteSpan data, uint16_t type = 0x3001);  // the same
+  void Video(ByteSpan frame, FrameType type) { Video(frame, type, frames_); }
+  void Video(ByteSpan frame, FrameType type, uint32_t place);  // in display order: where its time is from
+  void Audio(ByteSpan samples);                                // at the time of the last picture
+  void Private(ByteSpan data, uint16_t type = 0x3001);         // the same
 
   static constexpr size_t kHeaderSize = 40;
   const std::vector<uint8_t>& bytes() const { return out_.bytes; }
 
  private:
-  void Group(uint32_t kind, uint32_t type, uint32_t frame);
+  void Group(uint32_t kind, uint32_t type, uint32_t frame, uint32_t place);
   void Block(uint16_t type, ByteSpan payload);
 
   const Settings settings_;

@@ -17,7 +17,7 @@ ResultCode CISOSource::Describe() {
   video.first_frame = 1;
 
   // As the splitter counts: from the first picture on.
-  uint64_t delay = 0;
+  uint64_t delay = 0, key_shown = 0;
   const auto to_ms = [track, &delay](uint64_t time) {
     const uint64_t units = static_cast<int64_t>(time - delay) < 0 ? 0 : time - delay;
     const uint32_t second = std::max(1u, track->timescale);
@@ -32,7 +32,11 @@ ResultCode CISOSource::Describe() {
     if (sample.size > file_.FileSize() || sample.position > file_.FileSize() - sample.size) continue;  // cut off
     video.last_frame = i + 1;
     video.last_time_ms = to_ms(shown + sample.duration);
-    if (!sample.key) continue;
+    if (!sample.key) {
+      if (shown < key_shown) ++KeyFrames().back().leading;
+      continue;
+    }
+    key_shown = shown;
     Add({.offset = sample.position, .time_ms = to_ms(shown), .frame_number = i + 1, .size = sample.size});
   }
   if (const uint64_t duration_ms = movie.DurationMs()) video.last_time_ms = duration_ms;

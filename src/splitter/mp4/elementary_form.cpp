@@ -67,8 +67,8 @@ bool ElementaryForm::AppendAvc(ByteSpan sample, bool key, FrameBuffer* frame) co
       }
       sets_missing = false;
     }
-    // Sets in the sample itself say something new or nothing.
-    const bool known = std::ranges::any_of(sets_, [&](ByteSpan set) { return std::ranges::equal(set, nal); });
+    // In a key sample the same sets say nothing new; elsewhere they take the place of others with their number.
+    const bool known = key && std::ranges::any_of(sets_, [&](ByteSpan set) { return std::ranges::equal(set, nal); });
     if (!known && !AppendNal(nal, frame)) return false;
   }
   return true;

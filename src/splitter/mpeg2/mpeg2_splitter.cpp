@@ -53,11 +53,13 @@ ResultCode CMPEG2Splitter::ParseFrame(ParseRequest* request, ParsedFrame* frame)
 
 ResultCode CMPEG2Splitter::EndOfData() {
   DropReady();
-  // Several streams may have a frame left. One that is held ends the round; the pump comes back for the others.
+  // Several streams may have a frame left. The decoders take them all, whatever they answer; the pump waits for sound.
+  ResultCode result = TQ_OK;
   while (Flush() != TQ_ERR_NEED_DATA) {
-    if (const ResultCode result = DeliverFrame(); result != TQ_OK) return result;
+    const ResultCode answer = DeliverFrame();
+    if (result != TQ_ERR_AUDIO_OUT_FULL) result = answer;
   }
-  return TQ_OK;
+  return result;
 }
 
 ResultCode CMPEG2Splitter::ResetParser() {

@@ -6,8 +6,7 @@ namespace tessel {
 namespace {
 
 constexpr uint8_t kPayloadType = 112;
-constexpr uint32_t kDescriptors = 1;  // and, as with watermarks, descriptors in front of the data
-constexpr uint32_t kLongest = 1u << 20;
+constexpr uint32_t kDescriptors = 1;  // nothing else; watermarks may have some in front of them
 
 // Reads the descriptors and gives what follows them.
 ByteSpan ReadDescriptors(ByteSpan elements, DescriptorGlobalInfo* program, DescriptorTrackInfo* video,
@@ -56,10 +55,7 @@ PrivatePiece PrivatePieces::Gather(const RtpPacket& packet, ByteSpan data) {
   }
   gathered.open = !packet.marker;
   gathered.stamp = packet.stamp;
-  if (gathered.bytes.size() + data.size() > kLongest || !gathered.bytes.Append(data)) {
-    gathered.bytes.Clear();
-    gathered.damaged = true;
-  }
+  if (!gathered.bytes.Append(data)) gathered.damaged = true;
   if (gathered.open || gathered.damaged) return {};
   return {gathered.sub_type, gathered.bytes.bytes()};
 }

@@ -30,12 +30,14 @@ ResultCode CRTPSplitter::Parse(ByteSpan* bytes) {
 
 ResultCode CRTPSplitter::EndOfData() {
   DropReady();
-  // A frame that is held ends the round; the pump comes back for the others.
+  // The decoders take all that is left, whatever they answer; the pump waits for sound.
+  ResultCode result = TQ_OK;
   while (video_track_.Flush() || audio_track_.Flush()) {
     TakeFrames();
-    if (const ResultCode result = DeliverFrame(); result != TQ_OK) return result;
+    const ResultCode answer = DeliverFrame();
+    if (result != TQ_ERR_AUDIO_OUT_FULL) result = answer;
   }
-  return TQ_OK;
+  return result;
 }
 
 ResultCode CRTPSplitter::ResetParser() {

@@ -36,7 +36,7 @@ TEST_P(DamagedIndex, ComesToAnEnd) {
   const std::vector<uint8_t> good = Make(GetParam());
   ASSERT_EQ(test::IndexOf(good).key_frames.size(), 4u);
   const auto index = [](ByteSpan damaged) { test::IndexOf({damaged.begin(), damaged.end()}); };
-  EXPECT_EQ(test::TryDamaged(good, index, {.seconds = 0.3, .memory_mb = 64}), "");
+  EXPECT_EQ(test::TryDamaged(good, index, {.seconds = 0.3}), "");
 }
 
 INSTANTIATE_TEST_SUITE_P(Formats, DamagedIndex, testing::Values("mp4", "mpegts", "program_stream", "recorder", "own"),

@@ -44,6 +44,10 @@ void PrintTo(const Case& c, std::ostream* out) { *out << c.name; }
 
 const Case kCases[] = {
     {"mp4", {.more = "-bf 2"}, "-f mp4 {out}", "mp4"},
+    {"mp4_of_pictures_that_lead",
+     {.key_distance = 12, .more = "-bf 3 -x264-params open-gop=1:b-adapt=0"},
+     "-f mp4 {out}",
+     "mp4"},
     {"mp4_index_in_front", {}, "-f mp4 -movflags faststart {out}", "mp4"},
     {"mp4_of_key_frames_alone", {.codec = "mjpeg"}, "-f mp4 {out}", "mp4"},
     {"ts", {}, "-f mpegts {out}", "ts"},

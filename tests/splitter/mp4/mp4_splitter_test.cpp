@@ -3,8 +3,8 @@
 
 #include <gtest/gtest.h>
 
-#include "splitter/ffmpeg_packets.h"
 #include "splitter/splitter_tester.h"
+#include "support/ffmpeg_packets.h"
 
 namespace tessel::test {
 namespace {

@@ -4,9 +4,9 @@
 #include <gtest/gtest.h>
 
 #include "core/media/frame_probe.h"
-#include "splitter/ffmpeg_packets.h"
 #include "splitter/splitter_tester.h"
 #include "support/access_units.h"
+#include "support/ffmpeg_packets.h"
 #include "support/own_stream.h"
 
 namespace tessel::test {

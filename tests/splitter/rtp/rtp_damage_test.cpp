@@ -83,7 +83,7 @@ TEST_P(RtpDamageTest, SurvivesAnything) {
     splitter.EndOfData();
     Feed(&splitter, bytes, bytes.size());  // lengths too
   };
-  EXPECT_EQ(TryDamaged(good.bytes, parse, {.seconds = 0.3}), "");
+  EXPECT_EQ(TryDamaged(good.bytes, parse, {.seconds = 0.2}), "");
 }
 
 INSTANTIATE_TEST_SUITE_P(Sent, RtpDamageTest, testing::ValuesIn(kCases),

@@ -3,9 +3,9 @@
 
 #include <gtest/gtest.h>
 
-#include "splitter/ffmpeg_packets.h"
 #include "splitter/rtp/rtp_stream.h"
 #include "splitter/splitter_tester.h"
+#include "support/ffmpeg_packets.h"
 
 namespace tessel::test {
 namespace {

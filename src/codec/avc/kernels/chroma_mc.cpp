@@ -14,38 +14,28 @@ template <int Bytes, int H, Store S>
 void ChromaMc(const uint8_t* src, uint8_t* dst, ptrdiff_t src_step, ptrdiff_t dst_step, AvcMv mv) {
   constexpr int N = Bytes < 8 ? Bytes : 8;
   src += (mv.y >> 3) * src_step + 2 * (mv.x >> 3);
-  if constexpr (Bytes == 16) {
-    const ptrdiff_t first = (reinterpret_cast<uintptr_t>(dst) >> 4 & 3) * 2;
-    for (int i = 0; i < 2; ++i) {
-      __builtin_prefetch(src + (first + i) * src_step + 64);
-      __builtin_prefetch(dst + (first + i) * dst_step + 64, 1);
-    }
-  }
-  const I16x8 dx = Splat(mv.x & 7), dy = Splat(mv.y & 7);
-  const auto store = [](uint8_t* at, I16x8 v) {
-    if constexpr (S == Store::Avg) v = (v + LoadSamples<N>(at) + 1) >> 1;
-    StoreSamples<N>(at, v);
+  const auto write = [&](int y, U8x16 samples) {
+    uint8_t* const at = dst + y * dst_step;
+    if constexpr (S == Store::Avg) samples = Average(samples, LoadBytes<Bytes>(at));
+    std::memcpy(at, &samples, Bytes);
   };
   if (((mv.x | mv.y) & 7) == 0) {
-    for (int y = 0; y < H; ++y) {
-      for (int x = 0; x < Bytes; x += N) store(dst + y * dst_step + x, LoadSamples<N>(src + y * src_step + x));
-    }
+    for (int y = 0; y < H; ++y) write(y, LoadBytes<Bytes>(src + y * src_step));
     return;
   }
-  for (int x = 0; x < Bytes; x += N) {
-    // 8 times the row, moved by dx. The weights of both steps sum to 64.
-    const auto row = [dx](const uint8_t* p) {
-      const I16x8 a = LoadSamples<N>(p);
-      return (a << 3) + dx * (LoadSamples<N>(p + 2) - a);
-    };
-    const uint8_t* from = src + x;
-    I16x8 above = row(from);
-    for (int y = 0; y < H; ++y) {
-      from += src_step;
-      const I16x8 below = row(from);
-      store(dst + y * dst_step + x, ((above << 3) + dy * (below - above) + 32) >> 6);
-      above = below;
-    }
+  // 8 times a row, moved by dx; the weights of both steps sum to 64. The second half is only there in 16 bytes.
+  const I16x8 dx = Splat(mv.x & 7), dy = Splat(mv.y & 7);
+  const auto moved = [dx](const uint8_t* p) {
+    const I16x8 a = LoadSamples<N>(p);
+    return (a << 3) + dx * (LoadSamples<N>(p + 2) - a);
+  };
+  const auto between = [dy](I16x8 above, I16x8 below) { return ((above << 3) + dy * (below - above) + 32) >> 6; };
+  I16x8 above = moved(src), above2 = moved(src + Bytes - N);
+  for (int y = 0; y < H; ++y) {
+    src += src_step;
+    const I16x8 below = moved(src), below2 = moved(src + Bytes - N);
+    write(y, Pack(between(above, below), between(above2, below2)));
+    above = below, above2 = below2;
   }
 }
 

@@ -107,15 +107,9 @@ void Centre(const uint8_t* src, ptrdiff_t step, Target dst, int rows, int quarte
 }
 
 template <int W, Store S>
-[[gnu::noinline, gnu::noclone]] void Predict(const uint8_t* src, uint8_t* at, ptrdiff_t step, ptrdiff_t at_step, AvcMv mv, int rows) {
+[[gnu::noinline, gnu::noclone]] void Predict(const uint8_t* src, uint8_t* at, ptrdiff_t step, ptrdiff_t at_step,
+                                             AvcMv mv, int rows) {
   src += (mv.y >> 2) * step + (mv.x >> 2);
-  if constexpr (W == 16) {
-    const ptrdiff_t first = (reinterpret_cast<uintptr_t>(at) >> 4 & 3) * 4;
-    for (int i = 0; i < 4; ++i) {
-      __builtin_prefetch(src + (first + i) * step + 64);
-      __builtin_prefetch(at + (first + i) * at_step + 64, 1);
-    }
-  }
   const int right = mv.x & 3, down = mv.y & 3;
   const uint8_t* const right_column = src + (right == 3);
   const uint8_t* const lower_row = src + (down == 3) * step;

@@ -1,0 +1,144 @@
+// The whole road: whatever container a clip comes in, from a file or live, callbacks receive ffmpeg's pictures.
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "core/bytes/byte_reader.h"
+#include "end_to_end/viewer.h"
+
+namespace tessel::test {
+namespace {
+
+struct Case {
+  const char* name;
+  Container container;
+  ClipContent content;
+};
+
+TestVideo Video(const char* codec, const char* options, int key_distance = 16) {
+  return {.codec = codec,
+          .width = 200,
+          .height = 120,
+          .frames = 40,
+          .rate = 50,
+          .key_distance = key_distance,
+          .more = options};
+}
+const TestVideo kPlain = Video("libx264", "-bf 0"), kWithB = Video("libx264", "-bf 3"),
+                kIntra = Video("libx264", "", 1), kH265 = Video("libx265", "");
+
+const Case kCases[] = {
+    {"Mp4WithH264", Container::kMp4, {kPlain}},
+    {"Mp4WithBPictures", Container::kMp4, {kWithB}},
+    {"Mp4AllIntra", Container::kMp4, {kIntra}},
+    {"TransportStreamWithH264", Container::kTransportStream, {kPlain}},
+    {"TransportStreamWithBPictures", Container::kTransportStream, {kWithB}},
+    {"TransportStreamAllIntra", Container::kTransportStream, {kIntra}},
+    {"TransportStreamWithH265", Container::kTransportStream, {kH265}},
+    {"ProgramStreamWithH264", Container::kProgramStream, {kPlain}},
+    {"ProgramStreamWithBPictures", Container::kProgramStream, {kWithB}},
+    {"ProgramStreamWithH265", Container::kProgramStream, {kH265}},
+    {"RecorderStreamWithH264", Container::kRecorderStream, {kPlain}},
+    {"RecorderStreamAllIntra", Container::kRecorderStream, {kIntra}},
+    {"RecorderStreamWithH265", Container::kRecorderStream, {kH265}},
+    {"OwnFormatWithH264", Container::kOwn, {kPlain}},
+    {"OwnFormatWithBPictures", Container::kOwn, {kWithB}},
+    {"OwnFormatAllIntra", Container::kOwn, {kIntra}},
+    {"RtpWithH264", Container::kRtp, {kPlain}},
+    {"RtpWithBPictures", Container::kRtp, {kWithB}},
+    {"RtpWithH265", Container::kRtp, {kH265}},
+};
+const Case kSoundCases[] = {
+    {"Mp4WithAac", Container::kMp4, {kPlain, kCodecAac}},
+    {"TransportStreamWithAac", Container::kTransportStream, {kWithB, kCodecAac}},
+    {"ProgramStreamWithAac", Container::kProgramStream, {kWithB, kCodecAac}},
+    {"RecorderStreamWithG711", Container::kRecorderStream, {kPlain, kCodecG711A}},
+    {"OwnFormatWithG711", Container::kOwn, {kPlain, kCodecG711Mu}},
+    {"RtpWithAac", Container::kRtp, {kWithB, kCodecAac}},
+    {"RtpWithG711", Container::kRtp, {kPlain, kCodecG711A}},
+};
+void PrintTo(const Case& c, std::ostream* out) { *out << c.name; }
+
+class EndToEnd : public testing::TestWithParam<Case> {
+ protected:
+  EndToEnd() { EXPECT_TRUE(Kavra_GetPort(&port_)); }
+  ~EndToEnd() override { Kavra_FreePort(port_); }
+
+  void OpenFile(const Clip& clip) {
+    ASSERT_TRUE(Kavra_OpenFile(port_, clip.file.c_str())) << Kavra_GetLastError(port_);
+  }
+  void OpenStream(const Clip& clip) {
+    ASSERT_TRUE(Kavra_SetStreamOpenMode(port_, 1));
+    ASSERT_TRUE(Kavra_OpenStream(port_, clip.header.data(), static_cast<uint32_t>(clip.header.size()), 100'000));
+  }
+
+  // Packets as they are, anything else in odd chunks.
+  void Push(const Clip& clip, bool packets) {
+    if (packets) {
+      for (const Clip::Piece& piece : clip.live) Input(piece.bytes);
+    } else {
+      std::vector<uint8_t> bytes;
+      for (const Clip::Piece& piece : clip.live) bytes.insert(bytes.end(), piece.bytes.begin(), piece.bytes.end());
+      std::minstd_rand random(1);
+      for (size_t at = 0, size = 0; at < bytes.size(); at += size) {
+        size = std::min<size_t>(bytes.size() - at, random() % 3 ? random() % 4000 + 1 : 1);
+        if (size == 40) ++size;
+        Input({&bytes[at], size});
+      }
+    }
+    EXPECT_TRUE(Kavra_InputData(port_, nullptr, KAVRA_END_OF_STREAM));
+  }
+  void Input(ByteSpan bytes) {
+    while (!Kavra_InputData(port_, bytes.data(), static_cast<uint32_t>(bytes.size()))) {
+      ASSERT_EQ(Kavra_GetLastError(port_), KAVRA_ERR_FULL);
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+  }
+
+  int32_t port_ = -1;
+};
+
+void ExpectAll(const std::vector<Viewer::Picture>& pictures, const Clip& clip) {
+  ASSERT_EQ(pictures.size(), clip.shown.size());
+  for (size_t i = 0; i < pictures.size(); ++i) {
+    EXPECT_EQ(pictures[i].place, static_cast<int>(i));
+    EXPECT_NEAR(pictures[i].stamp_ms, 20 * i, 16) << i;
+  }
+}
+
+void ExpectAll(const std::vector<std::vector<int16_t>>& blocks, const Clip& clip, int tolerance) {
+  std::vector<int16_t> heard;
+  for (const std::vector<int16_t>& block : blocks) heard.insert(heard.end(), block.begin(), block.end());
+  ASSERT_EQ(heard.size(), clip.sound.size());
+  int farthest = 0;
+  for (size_t i = 0; i < heard.size(); ++i) farthest = std::max(farthest, std::abs(heard[i] - clip.sound[i]));
+  EXPECT_LE(farthest, tolerance);
+}
+
+TEST_P(EndToEnd, CallbacksReceiveWhatFfmpegDecodes) {
+  const Case& c = GetParam();
+  const Clip clip = MakeClip(c.container, c.content);
+  for (const bool live : {false, true}) {
+    if (live ? clip.header.empty() : clip.file.empty()) continue;
+    SCOPED_TRACE(live ? "live" : "file");
+    Viewer viewer(clip);
+    live ? OpenStream(clip) : OpenFile(clip);
+    viewer.Watch(port_);
+    EXPECT_TRUE(Kavra_SetPicQuality(port_, 1));
+    EXPECT_EQ(Kavra_PlaySoundShare(port_), !clip.sound.empty());
+    ASSERT_TRUE(Kavra_Play(port_, 0));
+    if (live) Push(clip, c.container == Container::kRtp);
+    EXPECT_TRUE(viewer.ends.WaitFor(1));
+    EXPECT_TRUE(live ? Kavra_CloseStream(port_) : Kavra_CloseFile(port_));
+    EXPECT_EQ(viewer.ends.size(), 1u);
+    ExpectAll(viewer.decoded.Entries(), clip);
+    ExpectAll(viewer.shown.Entries(), clip);
+    ExpectAll(viewer.sound.Entries(), clip, c.content.sound == kCodecAac ? 2 : 0);
+  }
+}
+const auto kName = [](const auto& row) { return row.param.name; };
+INSTANTIATE_TEST_SUITE_P(Pictures, EndToEnd, testing::ValuesIn(kCases), kName);
+INSTANTIATE_TEST_SUITE_P(Sound, EndToEnd, testing::ValuesIn(kSoundCases), kName);
+
+}  // namespace
+}  // namespace tessel::test
