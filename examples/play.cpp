@@ -1,28 +1,79 @@
-// Plays a recording: the smallest program that uses Tessel for real.
+// Plays a recording, in a window when there is a display.
 #include <tessel/tessel.h>
-#include <unistd.h>
-#include <xcb/xcb.h>
 
+#include <algorithm>
 #include <atomic>
-#include <chrono>
 #include <cstdio>
-#include <thread>
+#include <fstream>
+#include <vector>
+
+#include "window.h"
 
 namespace {
 
-std::atomic<uint32_t> pictures{0};
-std::atomic<bool> ended{false};
+constexpr char kKeys[] =
+    "space pause, . and , step, left and right seek, + and - speed, r reverse, p play, s snapshot, q quit";
+constexpr int64_t kSeekMs = 5000;
 
-// 0 without a display.
-uintptr_t OpenWindow(xcb_connection_t* display, uint16_t width, uint16_t height) {
-  if (xcb_connection_has_error(display)) return 0;
-  const xcb_window_t window = xcb_generate_id(display);
-  const xcb_screen_t* screen = xcb_setup_roots_iterator(xcb_get_setup(display)).data;
-  xcb_create_window(display, XCB_COPY_FROM_PARENT, window, screen->root, 0, 0, width, height, 0,
-                    XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT, 0, nullptr);
-  xcb_map_window(display, window);
-  xcb_flush(display);
-  return window;
+std::atomic<uint32_t> pictures = 0;
+std::atomic<bool> ended = false;
+
+void OnIndex(int32_t, void*) {}
+void OnPicture(const _KAVRA_DISPLAY_INFO_*) { ++pictures; }
+void OnEnd(int32_t, void*) { ended = true; }
+
+bool SaveSnapshot(int32_t port) {
+  uint32_t width = 0, height = 0, size = 0;
+  Kavra_GetPictureSize(port, &width, &height);
+  std::vector<uint8_t> jpeg(size_t{width} * height * 3 / 2);
+  if (!Kavra_GetJPEG(port, jpeg.data(), static_cast<uint32_t>(jpeg.size()), &size)) return false;
+  const std::string name = "snapshot-" + std::to_string(Kavra_GetCurrentFrameNum(port)) + ".jpg";
+  std::ofstream file(name, std::ios::binary);
+  file.write(reinterpret_cast<const char*>(jpeg.data()), size).flush();
+  std::printf("\r%s %s\n", file ? "Saved" : "Could not write", name.c_str());
+  return true;
+}
+
+bool SeekBy(int32_t port, int64_t distance_ms) {
+  // The length is rounded to seconds: the second before it surely lies in the file.
+  const int64_t last_ms = std::max<int64_t>(0, (int64_t{Kavra_GetFileTime(port)} - 1) * 1000);
+  const int64_t time_ms = std::clamp<int64_t>(Kavra_GetPlayedTimeEx(port) + distance_ms, 0, last_ms);
+  return Kavra_SetPlayedTimeEx(port, static_cast<uint32_t>(time_ms));
+}
+
+// False when the player refuses.
+bool Obey(uint32_t key, int32_t port, const Window& window) {
+  switch (key) {
+    case ' ':  // only a running player can pause
+      return Kavra_Pause(port, 1) || Kavra_Pause(port, 0) || Kavra_Play(port, window.id());
+    case '.':
+      return Kavra_OneByOne(port);
+    case ',':
+      return Kavra_OneByOneBack(port);
+    case Window::kLeft:
+      return SeekBy(port, -kSeekMs);
+    case Window::kRight:
+      return SeekBy(port, kSeekMs);
+    case '+':
+      return Kavra_Fast(port);
+    case '-':
+      return Kavra_Slow(port);
+    case 'r':
+      return Kavra_ReversePlay(port);
+    case 'p':
+      return Kavra_Play(port, window.id());
+    case 's':
+      return SaveSnapshot(port);
+    default:
+      return true;
+  }
+}
+
+bool Start(int32_t port, const char* path, const Window& window) {
+  // Asking for the index, before the file is opened, is what makes seeks exact.
+  return Kavra_SetFileRefCallBack(port, OnIndex, nullptr) && Kavra_OpenFile(port, path) &&
+         Kavra_SetDisplayCallBackEx(port, OnPicture, nullptr) && Kavra_SetFileEndCallback(port, OnEnd, nullptr) &&
+         Kavra_Play(port, window.id());
 }
 
 }  // namespace
@@ -33,36 +84,30 @@ int main(int argc, char** argv) {
     std::fprintf(stderr, "usage: play FILE\n");
     return 2;
   }
-  Kavra_SetFileRefCallBack(
-      port, [](int32_t, void*) {}, nullptr);  // asks for an index: total times are exact then
-  if (!Kavra_OpenFile(port, argv[1])) {
+  Window window(argv[1]);
+  if (!Start(port, argv[1], window)) {
     std::fprintf(stderr, "%s: cannot be played (error %u)\n", argv[1], Kavra_GetLastError(port));
-    return 1;
-  }
-  Kavra_SetDisplayCallBackEx(
-      port, [](const _KAVRA_DISPLAY_INFO_*) { ++pictures; }, nullptr);
-  Kavra_SetFileEndCallback(
-      port, [](int32_t, void*) { ended = true; }, nullptr);
-
-  xcb_connection_t* display = xcb_connect(nullptr, nullptr);
-  const uintptr_t window = OpenWindow(display, 960, 540);
-  if (!Kavra_Play(port, window)) {
-    std::fprintf(stderr, "%s: cannot be played (error %u)\n", argv[1], Kavra_GetLastError(port));
+    Kavra_FreePort(port);
     return 1;
   }
   const bool sound = Kavra_PlaySound(port);
+  if (window.id()) std::puts(kKeys);
 
-  const bool terminal = isatty(STDOUT_FILENO);
-  while (!ended && !xcb_connection_has_error(display) == (window != 0)) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(100));
-    if (!terminal) continue;
-    std::printf("\r%5.1f of %u s", Kavra_GetPlayedTimeEx(port) / 1000.0, Kavra_GetFileTime(port));
+  while (!ended) {
+    const uint32_t key = window.WaitForKey(std::chrono::milliseconds(100));
+    if (key == 'q' || key == Window::kEscape) break;
+    if (!Obey(key, port, window)) std::printf("\rNot possible now (error %u)\n", Kavra_GetLastError(port));
+    std::printf("\r%5.1f of %u s ", Kavra_GetPlayedTimeEx(port) / 1000.0, Kavra_GetFileTime(port));
     std::fflush(stdout);
   }
+
   uint32_t width = 0, height = 0;
   Kavra_GetPictureSize(port, &width, &height);
-  std::printf("%sPlayed %u pictures of %ux%u, %s, %s.\n", terminal ? "\r" : "", pictures.load(), width, height,
-              sound ? "with sound" : "without sound", window ? "in a window" : "without a display");
   Kavra_FreePort(port);
-  xcb_disconnect(display);
+  if (pictures == 0 && !sound) {
+    std::fprintf(stderr, "\n%s: holds nothing that can be decoded\n", argv[1]);
+    return 1;
+  }
+  std::printf("\nPlayed %u pictures of %ux%u, %s, %s.\n", pictures.load(), width, height,
+              sound ? "with sound" : "without sound", window.id() ? "in a window" : "without a display");
 }

@@ -2,15 +2,25 @@
 #pragma once
 
 #include <algorithm>
-#include <atomic>
 #include <cstring>
 #include <vector>
 
+#include "core/bytes/byte_reader.h"
 #include "support/clip.h"
 #include "support/recorder.h"
 #include "tessel/tessel.h"
 
 namespace tessel::test {
+
+// Which of the clip's pictures this is, -1 if none. The likely one is tried first.
+inline int PlaceOf(const Clip& clip, ByteSpan picture, size_t likely) {
+  const auto is = [&](const std::vector<uint8_t>& other) {
+    return other.size() == picture.size() && std::memcmp(other.data(), picture.data(), other.size()) == 0;
+  };
+  if (likely < clip.shown.size() && is(clip.shown[likely])) return static_cast<int>(likely);
+  const auto found = std::find_if(clip.shown.begin(), clip.shown.end(), is);
+  return found == clip.shown.end() ? -1 : static_cast<int>(found - clip.shown.begin());
+}
 
 class Viewer {
  public:
@@ -33,19 +43,11 @@ class Viewer {
   }
 
  private:
-  Picture Find(const uint8_t* data, uint32_t size, uint32_t stamp_ms, size_t expected) const {
-    const auto is = [&](const std::vector<uint8_t>& picture) {
-      return picture.size() == size && std::memcmp(picture.data(), data, size) == 0;
-    };
-    if (expected < clip_.shown.size() && is(clip_.shown[expected])) return {static_cast<int>(expected), stamp_ms};
-    const auto found = std::find_if(clip_.shown.begin(), clip_.shown.end(), is);
-    return {found == clip_.shown.end() ? -1 : static_cast<int>(found - clip_.shown.begin()), stamp_ms};
-  }
   static void OnDecoded(int32_t, const uint8_t* data, uint32_t size, const _KAVRA_FRAME_INFO_* info, void* user,
                         uint32_t) {
     auto& viewer = *static_cast<Viewer*>(user);
     if (info->type == KAVRA_FRAME_PICTURE) {
-      viewer.decoded.Add(viewer.Find(data, size, info->stamp_ms, viewer.decoded.size()));
+      viewer.decoded.Add({PlaceOf(viewer.clip_, {data, size}, viewer.decoded.size()), info->stamp_ms});
     } else {
       std::vector<int16_t> samples(size / 2);
       std::memcpy(samples.data(), data, samples.size() * 2);
@@ -54,7 +56,7 @@ class Viewer {
   }
   static void OnShown(const _KAVRA_DISPLAY_INFO_* info) {
     auto& viewer = *static_cast<Viewer*>(info->user);
-    viewer.shown.Add(viewer.Find(info->data, info->size, info->stamp_ms, viewer.shown.size()));
+    viewer.shown.Add({PlaceOf(viewer.clip_, {info->data, info->size}, viewer.shown.size()), info->stamp_ms});
   }
   static void OnEnd(int32_t port, void* user) { static_cast<Viewer*>(user)->ends.Add(port); }
 

@@ -1,0 +1,31 @@
+// The application's side of showing pictures: a plain X11 window and its keys. Any toolkit's window does as well.
+#pragma once
+
+#include <xcb/xcb.h>
+
+#include <chrono>
+#include <cstdint>
+#include <string>
+
+class Window {
+ public:
+  // Letters and signs are their own character codes.
+  enum Key : uint32_t { kNone = 0, kEscape = 0xFF1B, kLeft = 0xFF51, kRight = 0xFF53 };
+
+  explicit Window(const std::string& title);
+  ~Window();
+  Window(const Window&) = delete;
+  Window& operator=(const Window&) = delete;
+
+  uintptr_t id() const { return id_; }  // 0 without a display
+
+  // The next key that is pressed within the time. Closing the window counts as kEscape.
+  uint32_t WaitForKey(std::chrono::milliseconds longest);
+
+ private:
+  xcb_atom_t Atom(const std::string& name);
+  uint32_t KeyOf(const xcb_generic_event_t& event);
+
+  xcb_connection_t* const display_;
+  xcb_window_t id_ = 0;
+};
