@@ -5,6 +5,7 @@
 #include <atomic>
 #include <cstdio>
 #include <fstream>
+#include <utility>
 #include <vector>
 
 #include "window.h"
@@ -93,12 +94,14 @@ int main(int argc, char** argv) {
   const bool sound = Kavra_PlaySound(port);
   if (window.id()) std::puts(kKeys);
 
-  while (!ended) {
+  for (int32_t second = -1; !ended;) {
     const uint32_t key = window.WaitForKey(std::chrono::milliseconds(100));
     if (key == 'q' || key == Window::kEscape) break;
     if (!Obey(key, port, window)) std::printf("\rNot possible now (error %u)\n", Kavra_GetLastError(port));
-    std::printf("\r%5.1f of %u s ", Kavra_GetPlayedTimeEx(port) / 1000.0, Kavra_GetFileTime(port));
-    std::fflush(stdout);
+    if (const int32_t now = static_cast<int32_t>(Kavra_GetPlayedTime(port)); std::exchange(second, now) != now) {
+      std::printf("\r%d of %u s ", now, Kavra_GetFileTime(port));
+      std::fflush(stdout);
+    }
   }
 
   uint32_t width = 0, height = 0;

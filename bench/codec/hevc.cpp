@@ -1,4 +1,4 @@
-// Processor time of the H.265 decoder beside libavcodec alone, turn by turn, on 50 pictures of a 1080p camera: as fast
+// Processor time of the H.265 decoder beside libavcodec alone, turn by turn, on ten seconds of a 1080p camera: as fast
 // as they decode, and at 25 pictures a second as a live stream. The time shown is this decoder's, of all its threads.
 #include <benchmark/benchmark.h>
 
@@ -12,9 +12,15 @@ namespace {
 
 using namespace tessel;
 
+// One group of pictures several times, so that the first use of fresh memory weighs little.
 const std::vector<Bytes>& Units() {
-  static const std::vector<Bytes> units =
-      MakeHevcUnits({"", "bframes=0:keyint=50:ctu=32:bitrate=4000", 1920, 1080, "yuv420p", 50});
+  static const std::vector<Bytes> units = [] {
+    const std::vector<Bytes> group =
+        MakeHevcUnits({"", "bframes=0:keyint=50:ctu=32:bitrate=4000", 1920, 1080, "yuv420p", 50});
+    std::vector<Bytes> groups;
+    for (int i = 0; i < 5; ++i) groups.insert(groups.end(), group.begin(), group.end());
+    return groups;
+  }();
   return units;
 }
 
@@ -30,27 +36,45 @@ class Pace {
   std::chrono::steady_clock::time_point next_ = std::chrono::steady_clock::now();
 };
 
-size_t DecodeWithFront(HevcSession& session, Pace pace) {
+double ProcessorSeconds() {
+  timespec time{};
+  clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &time);
+  return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) / 1e9;
+}
+
+// Of decoding alone: making and ending a decoder counts on neither side.
+struct Run {
+  size_t pictures = 0;
+  double seconds = 0;
+};
+
+Run DecodeWithFront(int threads, bool live) {
+  HevcSession session(Units()[0], threads);
+  session.keep_pictures = false;
+  const double start = ProcessorSeconds();
+  Pace pace(live);
   for (const Bytes& unit : Units()) {
     pace.Next();
     session.Decode(unit);
   }
   HEVCDEC_Flush(session.Handle());
-  return session.Count();
+  return {session.Count(), ProcessorSeconds() - start};
 }
 
-size_t DecodeWithLibavcodecAlone(int threads, Pace pace) {
+Run DecodeWithLibavcodecAlone(int threads, bool live) {
   AVCodecContext* context = avcodec_alloc_context3(avcodec_find_decoder(AV_CODEC_ID_HEVC));
   context->thread_count = threads;
   context->thread_type = FF_THREAD_FRAME;
   avcodec_open2(context, nullptr, nullptr);
   AVPacket* packet = av_packet_alloc();
   AVFrame* frame = av_frame_alloc();
-  size_t pictures = 0;
+  Run run;
   const auto send = [&](const AVPacket* next) {
     avcodec_send_packet(context, next);
-    while (avcodec_receive_frame(context, frame) == 0) ++pictures;
+    while (avcodec_receive_frame(context, frame) == 0) ++run.pictures;
   };
+  const double start = ProcessorSeconds();
+  Pace pace(live);
   for (const Bytes& unit : Units()) {
     pace.Next();
     av_new_packet(packet, static_cast<int>(unit.size()));
@@ -59,16 +83,11 @@ size_t DecodeWithLibavcodecAlone(int threads, Pace pace) {
     av_packet_unref(packet);
   }
   send(nullptr);
+  run.seconds = ProcessorSeconds() - start;
   av_frame_free(&frame);
   av_packet_free(&packet);
   avcodec_free_context(&context);
-  return pictures;
-}
-
-double ProcessorSeconds() {
-  timespec time{};
-  clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &time);
-  return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) / 1e9;
+  return run;
 }
 
 void Camera1080p(benchmark::State& state) {
@@ -77,17 +96,11 @@ void Camera1080p(benchmark::State& state) {
   const size_t expected = Units().size();
   double front = 0, alone = 0;
   for (auto _ : state) {
-    HevcSession session(Units()[0], threads);
-    session.keep_pictures = false;
-    const double start = ProcessorSeconds();
-    const size_t ours = DecodeWithFront(session, Pace(live));
-    const double middle = ProcessorSeconds();
-    const size_t theirs = DecodeWithLibavcodecAlone(threads, Pace(live));
-    const double end = ProcessorSeconds();
-    if (ours != expected || theirs != expected) state.SkipWithError("pictures are missing");
-    state.SetIterationTime(middle - start);
-    front += middle - start;
-    alone += end - middle;
+    const Run ours = DecodeWithFront(threads, live), theirs = DecodeWithLibavcodecAlone(threads, live);
+    if (ours.pictures != expected || theirs.pictures != expected) state.SkipWithError("pictures are missing");
+    state.SetIterationTime(ours.seconds);
+    front += ours.seconds;
+    alone += theirs.seconds;
   }
   state.counters["ratio"] = front / alone;
 }
@@ -95,7 +108,7 @@ BENCHMARK(Camera1080p)
     ->ArgNames({"threads", "live"})
     ->ArgsProduct({{1, 2, 4}, {0, 1}})
     ->UseManualTime()
-    ->Iterations(8)
+    ->Iterations(3)
     ->Unit(benchmark::kMillisecond);
 
 }  // namespace

@@ -11,6 +11,7 @@
 
 #include "picture/image_utils.h"
 #include "picture/jpeg_encoder.h"
+#include "support/side_by_side.h"
 
 extern "C" {
 #include <jpeglib.h>
@@ -42,86 +43,70 @@ const std::vector<uint8_t>& Picture() {
 void Rgb32(benchmark::State& state) {
   const uint8_t* picture = Picture().data();
   std::vector<uint8_t> pixels(size_t{kWidth} * kHeight * 4);
-  for (auto _ : state) {
-    tessel::IMG_YV12ToRGB32(picture, picture + kLayout.cb, picture + kLayout.cr, pixels.data(), kWidth * 4, kWidth,
-                            kHeight);
-    benchmark::DoNotOptimize(pixels.data());
-  }
-}
-BENCHMARK(Rgb32)->Unit(benchmark::kMillisecond);
-
-void Rgb32_Swscale(benchmark::State& state) {
-  const uint8_t* picture = Picture().data();
-  std::vector<uint8_t> pixels(size_t{kWidth} * kHeight * 4);
   SwsContext* scaler = sws_getContext(kWidth, kHeight, AV_PIX_FMT_YUV420P, kWidth, kHeight, AV_PIX_FMT_BGRA,
                                       SWS_BILINEAR, nullptr, nullptr, nullptr);
   const uint8_t* const planes[] = {picture, picture + kLayout.cb, picture + kLayout.cr};
   const int strides[] = {kWidth, kWidth / 2, kWidth / 2};
   uint8_t* const out[] = {pixels.data()};
   const int out_strides[] = {kWidth * 4};
-  for (auto _ : state) {
-    sws_scale(scaler, planes, strides, 0, kHeight, out, out_strides);
-    benchmark::DoNotOptimize(pixels.data());
-  }
+  tessel::test::SideBySide(
+      state, [&] { tessel::IMG_YV12ToRGB32(planes[0], planes[1], planes[2], out[0], kWidth * 4, kWidth, kHeight); },
+      [&] { sws_scale(scaler, planes, strides, 0, kHeight, out, out_strides); });
   sws_freeContext(scaler);
 }
-BENCHMARK(Rgb32_Swscale)->Unit(benchmark::kMillisecond);
+BENCHMARK(Rgb32)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+// The bytes of the stream.
+size_t EncodeWithLibjpeg(int quality, std::vector<uint8_t>* stream) {
+  uint8_t* picture = const_cast<uint8_t*>(Picture().data());
+  jpeg_compress_struct jpeg = {};
+  jpeg_error_mgr errors;
+  jpeg.err = jpeg_std_error(&errors);
+  jpeg_create_compress(&jpeg);
+  uint8_t* out = stream->data();
+  unsigned long length = stream->size();
+  jpeg_mem_dest(&jpeg, &out, &length);
+  jpeg.image_width = kWidth;
+  jpeg.image_height = kHeight;
+  jpeg.input_components = 3;
+  jpeg.in_color_space = JCS_YCbCr;
+  jpeg_set_defaults(&jpeg);  // 4:2:0
+  jpeg_set_quality(&jpeg, quality, TRUE);
+  jpeg.raw_data_in = TRUE;
+  jpeg_start_compress(&jpeg, TRUE);
+  for (uint32_t row = 0; row < kHeight; row += 16) {
+    uint8_t* y[16];
+    uint8_t* cb[8];
+    uint8_t* cr[8];
+    for (uint32_t i = 0; i < 16; ++i) y[i] = picture + size_t{row + i} * kWidth;
+    for (uint32_t i = 0; i < 8; ++i) {
+      cb[i] = picture + kLayout.cb + size_t{row / 2 + i} * (kWidth / 2);
+      cr[i] = picture + kLayout.cr + size_t{row / 2 + i} * (kWidth / 2);
+    }
+    JSAMPARRAY planes[] = {y, cb, cr};
+    jpeg_write_raw_data(&jpeg, planes, 16);
+  }
+  jpeg_finish_compress(&jpeg);
+  jpeg_destroy_compress(&jpeg);
+  return length;
+}
 
 void Jpeg(benchmark::State& state) {
+  const auto quality = static_cast<int32_t>(state.range(0));
   const uint8_t* picture = Picture().data();
   std::vector<uint8_t> stream(kLayout.size * 2);
-  tessel::JpegEncIo io;
-  io.planes = {picture, picture + kLayout.cb, picture + kLayout.cr};
-  io.info.width = kWidth;
-  io.info.height = kHeight;
-  io.out = stream.data();
-  io.capacity = static_cast<uint32_t>(stream.size());
-  for (auto _ : state) {
-    const tessel::JpegEncoder encoder = tessel::JPGENC_Create(static_cast<int32_t>(state.range(0)));
-    if (tessel::JPGENC_Encode(encoder, &io) != tessel::TQ_OK) state.SkipWithError("not encoded");
-  }
-  state.counters["bytes"] = io.length;
+  tessel::JpegEncIo io = {.planes = {picture, picture + kLayout.cb, picture + kLayout.cr},
+                          .info = {.width = kWidth, .height = kHeight},
+                          .out = stream.data(),
+                          .capacity = static_cast<uint32_t>(stream.size())};
+  size_t reference_bytes = 0;
+  tessel::test::SideBySide(
+      state, [&] { tessel::JPGENC_Encode(tessel::JPGENC_Create(quality), &io); },
+      [&] { reference_bytes = EncodeWithLibjpeg(quality, &stream); });
+  if (io.length == 0) state.SkipWithError("not encoded");
+  state.counters["size_ratio"] = io.length / static_cast<double>(reference_bytes);
 }
-BENCHMARK(Jpeg)->Arg(50)->Arg(80)->Arg(100)->Unit(benchmark::kMillisecond);
-
-void Jpeg_Libjpeg(benchmark::State& state) {
-  uint8_t* picture = const_cast<uint8_t*>(Picture().data());
-  std::vector<uint8_t> stream(kLayout.size * 2);
-  unsigned long length = 0;
-  for (auto _ : state) {
-    jpeg_compress_struct jpeg = {};
-    jpeg_error_mgr errors;
-    jpeg.err = jpeg_std_error(&errors);
-    jpeg_create_compress(&jpeg);
-    uint8_t* out = stream.data();
-    length = stream.size();
-    jpeg_mem_dest(&jpeg, &out, &length);
-    jpeg.image_width = kWidth;
-    jpeg.image_height = kHeight;
-    jpeg.input_components = 3;
-    jpeg.in_color_space = JCS_YCbCr;
-    jpeg_set_defaults(&jpeg);  // 4:2:0
-    jpeg_set_quality(&jpeg, static_cast<int>(state.range(0)), TRUE);
-    jpeg.raw_data_in = TRUE;
-    jpeg_start_compress(&jpeg, TRUE);
-    for (uint32_t row = 0; row < kHeight; row += 16) {
-      uint8_t* y[16];
-      uint8_t* cb[8];
-      uint8_t* cr[8];
-      for (uint32_t i = 0; i < 16; ++i) y[i] = picture + size_t{row + i} * kWidth;
-      for (uint32_t i = 0; i < 8; ++i) {
-        cb[i] = picture + kLayout.cb + size_t{row / 2 + i} * (kWidth / 2);
-        cr[i] = picture + kLayout.cr + size_t{row / 2 + i} * (kWidth / 2);
-      }
-      JSAMPARRAY planes[] = {y, cb, cr};
-      jpeg_write_raw_data(&jpeg, planes, 16);
-    }
-    jpeg_finish_compress(&jpeg);
-    jpeg_destroy_compress(&jpeg);
-  }
-  state.counters["bytes"] = static_cast<double>(length);
-}
-BENCHMARK(Jpeg_Libjpeg)->Arg(50)->Arg(80)->Arg(100)->Unit(benchmark::kMillisecond);
+BENCHMARK(Jpeg)->ArgName("quality")->Arg(50)->Arg(80)->Arg(100)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 }  // namespace
 

@@ -1,8 +1,13 @@
-// What a 1080p picture costs on its way from the decoder into a 960x540 window, beside scaling and converting it in one
-// go with swscale, which is no more than a part of that. At 25 pictures a second, 2 ms of processor time each are a
-// twentieth of a core.
+// What a 1080p picture costs on its way from the decoder into a window, beside scaling and converting it in one go with
+// swscale, which is no more than a part of that. At 25 pictures a second, 2 ms each are a twentieth of a core.
 #include <benchmark/benchmark.h>
 
+#include <chrono>
+#include <ctime>
+#include <memory>
+#include <thread>
+
+#include "picture/rotate.h"
 #include "render/stand.h"
 #include "render/video_display.h"
 #include "support/xvfb.h"
@@ -17,67 +22,86 @@ namespace {
 constexpr uint32_t kWidth = 1920, kHeight = 1080;
 
 struct Player {
-  explicit Player(int width = 960, int height = 540) {
+  Player(int window_width, int window_height) : width(window_width), height(window_height) {
     display.SetRegionWindow(server.OpenWindow(width, height), 0);
     display.SetRegionActive(0, true);
+    std::ranges::copy(test::Noise(kWidth, kHeight, 1).bytes, picture.get());
+    Show();
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));  // a new window is painted at every refresh
   }
   void Show() {
-    const DecodedFrameRecord record = test::RecordOf(kWidth, kHeight, number++);
-    display.InputData(picture.bytes.data(), picture.Size(), &record);
+    DecodedFrameRecord record = test::RecordOf(kWidth, kHeight, number++);
+    record.storage = picture;  // as a decoder lends it
+    display.InputData(picture.get(), PictureBytes(kWidth, kHeight), &record);
     display.DisplayFrame(0);
   }
 
+  const int width, height;
   test::Xvfb server;
   test::Stand stand;
   CVideoDisplay display{stand, 0};
-  const test::Picture picture = test::Noise(kWidth, kHeight, 1);
+  const std::shared_ptr<uint8_t[]> picture{new uint8_t[PictureBytes(kWidth, kHeight)]};
   uint32_t number = 0;
 };
 
-void Show(benchmark::State& state) {
-  Player player;
-  for (auto _ : state) player.Show();
+template <class Work>
+double ProcessorMs(Work work) {
+  const std::clock_t start = std::clock();
+  work();
+  return 1000.0 * static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
 }
-BENCHMARK(Show)->MeasureProcessCPUTime()->Unit(benchmark::kMillisecond);
+
+// In processor time: the clock on the wall would count the display server's work as well.
+template <class Work>
+void BesideSwscale(benchmark::State& state, const Player& player, Work work) {
+  const std::unique_ptr<SwsContext, decltype(&sws_freeContext)> scaler(
+      sws_getContext(kWidth, kHeight, AV_PIX_FMT_YUV420P, player.width, player.height, AV_PIX_FMT_BGR0, SWS_AREA,
+                     nullptr, nullptr, nullptr),
+      sws_freeContext);
+  std::vector<uint8_t> pixels(size_t{4} * player.width * (player.height + 1));
+  const uint8_t* const cr = player.picture.get() + kWidth * kHeight;
+  const uint8_t* const planes[4] = {player.picture.get(), cr + kWidth * kHeight / 4, cr};
+  const int steps[4] = {kWidth, kWidth / 2, kWidth / 2}, out_steps[4] = {player.width * 4};
+  uint8_t* const out[4] = {pixels.data()};
+
+  double ours_ms = 0, reference_ms = 0;
+  for (auto _ : state) {
+    ours_ms += ProcessorMs(work);
+    reference_ms += ProcessorMs([&] { sws_scale(scaler.get(), planes, steps, 0, kHeight, out, out_steps); });
+  }
+  state.counters["ms"] = ours_ms / static_cast<double>(state.iterations());
+  state.counters["ratio"] = ours_ms / reference_ms;
+}
+
+void Show(benchmark::State& state) {
+  Player player(static_cast<int>(state.range(0)), static_cast<int>(state.range(1)));
+  BesideSwscale(state, player, [&] { player.Show(); });
+}
+BENCHMARK(Show)->Args({960, 540})->Args({951, 533})->Args({1280, 720})->Args({320, 180});
 
 void ShowTurned(benchmark::State& state) {
   Player player(540, 960);
-  player.display.SetRotateAngle(0, 0);
-  for (auto _ : state) player.Show();
+  player.display.SetRotateAngle(0, kRotateLeft);
+  BesideSwscale(state, player, [&] { player.Show(); });
 }
-BENCHMARK(ShowTurned)->MeasureProcessCPUTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(ShowTurned);
 
 void ShowBrightened(benchmark::State& state) {
-  Player player;
-  player.display.SetVideoEffect(0, 80, 0);
-  for (auto _ : state) player.Show();
+  Player player(960, 540);
+  player.display.SetVideoEffect(kVideoEffectBrightness, 80, 0);
+  BesideSwscale(state, player, [&] { player.Show(); });
 }
-BENCHMARK(ShowBrightened)->MeasureProcessCPUTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(ShowBrightened);
 
 // A paused player does this 25 times a second.
 void Refresh(benchmark::State& state) {
-  Player player;
+  Player player(960, 540);
   if (state.range(0) != 0) {
     player.stand.callbacks.draw[0].Set([](PlayerHandle, DrawingContext, void*, int32_t, int32_t) {}, nullptr);
   }
-  player.Show();
-  for (auto _ : state) player.display.RefreshPlay(0);
+  BesideSwscale(state, player, [&] { player.display.RefreshPlay(0); });
 }
-BENCHMARK(Refresh)->ArgName("drawn_on")->Arg(0)->Arg(1)->MeasureProcessCPUTime()->Unit(benchmark::kMillisecond);
-
-void ScaleInOneGo(benchmark::State& state) {
-  const test::Picture picture = test::Noise(kWidth, kHeight, 1);
-  std::vector<uint8_t> pixels(960 * 541 * 4);
-  SwsContext* const scaler = sws_getContext(kWidth, kHeight, AV_PIX_FMT_YUV420P, 960, 540, AV_PIX_FMT_BGR0, SWS_AREA,
-                                            nullptr, nullptr, nullptr);
-  const uint8_t* const cr = picture.bytes.data() + kWidth * kHeight;
-  const uint8_t* const planes[] = {picture.bytes.data(), cr + kWidth * kHeight / 4, cr};
-  const int steps[] = {kWidth, kWidth / 2, kWidth / 2}, out_steps[] = {960 * 4};
-  uint8_t* const out[] = {pixels.data()};
-  for (auto _ : state) sws_scale(scaler, planes, steps, 0, kHeight, out, out_steps);
-  sws_freeContext(scaler);
-}
-BENCHMARK(ScaleInOneGo)->MeasureProcessCPUTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(Refresh)->ArgName("drawn_on")->Arg(0)->Arg(1);
 
 }  // namespace
 }  // namespace tessel

@@ -27,11 +27,14 @@
  *     thread of your own;
  *   - opening, Kavra_Stop, closing and Kavra_FreePort of the callback's own port always fail with KAVRA_ERR_ORDER.
  * Records and data that a callback receives are valid until it returns. A callback is removed by setting NULL, and once
- * that call has returned, the old function is no longer running on any other thread. CLOSING A FILE OR STREAM REMOVES
- * ALL CALLBACKS of the port; opening closes what is open. So close first, then set callbacks, then open.
+ * that call has returned, the old function is no longer running on any other thread. CLOSING A FILE OR STREAM ENDS ALL
+ * CALLBACKS of the port, and opening closes what is open. So close first, then set callbacks, then open.
  *
  * MEMORY. Keys, paths, headers and stream data are copied before a function returns. The one exception is the buffer of
  * Kavra_SetDecCallBackExMend.
+ *
+ * NOT BUILT YET are sync groups, motion flow, hardware decoding, the drawing of private data, fisheye views and image
+ * enhancement. Their functions are there, and say so beside them.
  */
 #ifndef TESSEL_TESSEL_H
 #define TESSEL_TESSEL_H
@@ -46,9 +49,11 @@ extern "C" {
 
 typedef int32_t KAVRA_BOOL; /* 1 success, 0 failure */
 
+enum { KAVRA_MAX_PORTS = 500 };
+
 struct _cairo; /* a cairo_t; include cairo.h to draw with it */
 
-/* What Kavra_GetLastError returns. 100 to 115 come from the fisheye functions. */
+/* What Kavra_GetLastError returns. */
 enum {
   KAVRA_NO_ERROR = 0, /* also after a failure of the sound device */
   KAVRA_ERR_PARAM = 1,
@@ -63,7 +68,9 @@ enum {
   KAVRA_ERR_NEED_DATA = 31,
   KAVRA_ERR_PORT = 32, /* no such port, or it was freed */
   KAVRA_ERR_NO_KEY_FRAME = 33,
-  KAVRA_ERR_BUFFER_SMALL = 34
+  KAVRA_ERR_BUFFER_SMALL = 34,
+  KAVRA_ERR_FISHEYE_FIRST = 100, /* the fisheye functions have numbers of their own */
+  KAVRA_ERR_FISHEYE_LAST = 115
 };
 
 /* ---- records ---------------------------------------------------------------------------------------------------- */
@@ -101,8 +108,10 @@ typedef struct _KAVRA_FRAME_POS_ {
   uint32_t time_ms;
 } _KAVRA_FRAME_POS_;
 
+enum { KAVRA_SESSION_SDP = 1 };
+
 typedef struct _KAVRA_SESSION_INFO_ {
-  uint32_t kind;   /* 1: an SDP text */
+  uint32_t kind;   /* KAVRA_SESSION_SDP */
   uint32_t length; /* of the text, without a closing zero */
   const char* text;
 } _KAVRA_SESSION_INFO_;
@@ -207,8 +216,7 @@ typedef struct _KAVRA_RUNTIME_INFO_ {
   uint32_t reserved[3];
 } _KAVRA_RUNTIME_INFO_;
 
-/* ---- callbacks; `user` is the value given when the function was set -----------------------------------------------
- */
+/* ---- callbacks; `user` is the value given when the function was set --------------------------------------------- */
 
 typedef void (*KAVRA_DRAW_CB)(int32_t port, struct _cairo* context, void* user);
 typedef void (*KAVRA_IVS_DRAW_CB)(int32_t port, struct _cairo* context, const _KAVRA_FRAME_INFO_* frame,
@@ -231,8 +239,7 @@ typedef void (*KAVRA_PRIVATE_DATA_CB)(int32_t port, const _KAVRA_PRIVATE_DATA_* 
 typedef void (*KAVRA_TEXT_CB)(int32_t port, const _KAVRA_TEXT_DATA_* info, void* user);
 typedef void (*KAVRA_RUNTIME_INFO_CB)(int32_t port, const _KAVRA_RUNTIME_INFO_* info, void* user);
 
-/* ---- ports --------------------------------------------------------------------------------------------------------
- */
+/* ---- ports ------------------------------------------------------------------------------------------------------ */
 
 /* Takes the lowest free port. Fails when all 500 are in use. */
 KAVRA_API KAVRA_BOOL Kavra_GetPort(int32_t* port);
@@ -243,17 +250,17 @@ KAVRA_API uint32_t Kavra_GetLastError(int32_t port);
 /* 0x0703003D: version 7.3.0.61. */
 KAVRA_API uint32_t Kavra_GetSdkVersion(void);
 
-/* ---- opening and input --------------------------------------------------------------------------------------------
- */
+/* ---- opening and input ------------------------------------------------------------------------------------------ */
 
 /*
  * Opens a recording: MP4, MPEG-2 program or transport stream, or the cameras' own format. What is open is closed first.
  * An index of key frames, and with it exact seeks, exists only when Kavra_SetFileRefCallBack was called before this
  * function (or stored index data is set with Kavra_SetRefValue behind it). Without an index the player guesses places
  * by the size of the file, an MP4 file cannot seek at all, and stepping back and playing backwards fail.
+ * KAVRA_ERR_END_OF_DATA: the file cannot be read. KAVRA_ERR_NOT_SUPPORTED: it is none of these formats.
  */
 KAVRA_API KAVRA_BOOL Kavra_OpenFile(int32_t port, const char* path);
-/* Closes a file. When a stream is open it is closed too, but the answer is 0 with KAVRA_ERR_ORDER. */
+/* Closes a file. A stream is closed too, but with the answer 0 and KAVRA_ERR_ORDER: use the function that fits. */
 KAVRA_API KAVRA_BOOL Kavra_CloseFile(int32_t port);
 
 /*
@@ -270,10 +277,14 @@ KAVRA_API int32_t Kavra_GetStreamOpenMode(int32_t port);
  * format is found out from the first bytes of Kavra_InputData; playing then starts by itself.
  */
 KAVRA_API KAVRA_BOOL Kavra_OpenStream(int32_t port, const uint8_t* header, uint32_t length, uint32_t buffer_size);
-/* The same for an RTP stream that is described by an SDP text; `kind` is 1. */
+/*
+ * The same for an RTP stream that is described by an SDP text; `kind` is KAVRA_SESSION_SDP. Whatever the text says, RTP
+ * packets must have the payload type of their codec: H.264, H.265 and MPEG-4 96, SVAC 99, MPEG-2 32, JPEG 26; AAC 104,
+ * G.711 0 and 8, G.722.1 98, G.726 102 and 103, MPEG audio 14, PCM 11. Others are dropped.
+ */
 KAVRA_API KAVRA_BOOL Kavra_OpenStreamAdvanced(int32_t port, int32_t kind, const _KAVRA_SESSION_INFO_* session,
                                               uint32_t buffer_size);
-/* Closes a stream. When a file is open it is closed too, but the answer is 0 with KAVRA_ERR_ORDER. */
+/* Closes a stream. A file is closed too, but with the answer 0 and KAVRA_ERR_ORDER: use the function that fits. */
 KAVRA_API KAVRA_BOOL Kavra_CloseStream(int32_t port);
 
 /*
@@ -283,8 +294,9 @@ KAVRA_API KAVRA_BOOL Kavra_CloseStream(int32_t port);
  * Kavra_InputData(port, NULL, KAVRA_END_OF_STREAM) says that no more will come. What is there is played to the end,
  * then the file-end callback is called and Kavra_GetSourceBufferRemain returns 0xFFFFFFFF.
  *
- * A block of exactly 40 bytes with a new media header opens the stream again with that header. Window, speed, sound,
- * key, and the drawing and addition-data callbacks stay; decode and display callbacks must be set again.
+ * A block of exactly 40 bytes with a new media header opens the stream again with that header and plays it. Mode,
+ * window, speed, sound, key, and the functions of Kavra_RegisterDrawFun and Kavra_SetAdditionDataCallBack (first group)
+ * stay. ALL OTHER CALLBACKS MUST BE SET AGAIN. A header that says nothing new is dropped.
  */
 KAVRA_API KAVRA_BOOL Kavra_InputData(int32_t port, const uint8_t* data, uint32_t length);
 #define KAVRA_END_OF_STREAM 0xFFFFFFFFu
@@ -315,21 +327,29 @@ KAVRA_API KAVRA_BOOL Kavra_SetSourceBufCallBack(int32_t port, uint32_t threshold
                                                 void* user, uint32_t reserved);
 KAVRA_API KAVRA_BOOL Kavra_ResetSourceBufFlag(int32_t port);
 
-/* Sets the key for encrypted payloads: type 1 with 128 bits is AES, type 0 clears it. Before or after opening. */
+/* The key for encrypted payloads, before or after opening: type 1 with 128 bits is AES. Type 0 or a close clears it. */
 KAVRA_API KAVRA_BOOL Kavra_SetSecretKey(int32_t port, uint32_t type, const void* key, uint32_t bits);
-/* Reports encryption: kind 0 each change, kind 1 only the change from clear to encrypted. */
+/*
+ * Reports encryption: kind 0 each change, kind 1 only the change from clear to encrypted. Set it before
+ * Kavra_SetDisplayCallBack, whose function makes it fail with KAVRA_ERR_ORDER.
+ */
 KAVRA_API KAVRA_BOOL Kavra_SetEncryptTypeCallBack(int32_t port, uint32_t kind, KAVRA_ENCRYPT_TYPE_CB function,
                                                   void* user);
-
-/* ---- play control -------------------------------------------------------------------------------------------------
+/*
+ * For devices that protect watermarks (12 bytes) and texts (16 bytes) with other keys than the usual ones, which NULL
+ * stands for. Counts for all ports and never fails.
  */
+KAVRA_API KAVRA_BOOL Kavra_SetPrivateDataKeys(const uint8_t* watermark_key, const uint8_t* text_key);
+
+/* ---- play control ----------------------------------------------------------------------------------------------- */
 
 /*
  * Starts playing, or goes on at normal speed after a pause, a step or reverse play. `window` is the id of an X11
- * window, 0 for none. The window is not used while a decode callback of the Kavra_SetDecCallBack family is set.
+ * window, 0 for none. The window is not used while a decode callback of the Kavra_SetDecCallBack family is set. When
+ * the port's sound is on and the stream has none (any more), it plays, but the answer is 0.
  */
 KAVRA_API KAVRA_BOOL Kavra_Play(int32_t port, uintptr_t window);
-/* Ends playing and rewinds. Waits for the player's threads, and so for a callback that is running. */
+/* Ends playing, rewinds and turns the sound off. Waits for the player's threads, and so for a running callback. */
 KAVRA_API KAVRA_BOOL Kavra_Stop(int32_t port);
 /* 1 pauses, 0 goes on. */
 KAVRA_API KAVRA_BOOL Kavra_Pause(int32_t port, uint32_t pause);
@@ -349,19 +369,18 @@ KAVRA_API KAVRA_BOOL Kavra_RefreshPlayEx(int32_t port, uint32_t region);
 /* The function is called once when everything was played. It may seek or pause, but not close or free its port. */
 KAVRA_API KAVRA_BOOL Kavra_SetFileEndCallback(int32_t port, KAVRA_PORT_CB function, void* user);
 
-/* Joins one of the groups 0 to 3, whose players keep together; 0xFFFFFFFF leaves it. */
+/* Joins one of the groups 0 to 3, whose players keep together; 0xFFFFFFFF leaves it. Not built yet: fails. */
 KAVRA_API KAVRA_BOOL Kavra_SetSycGroup(int32_t port, uint32_t group);
-/* Joins the group `port` modulo 4. */
+/* The same for the group `port` modulo 4. */
 KAVRA_API KAVRA_BOOL Kavra_SetSyncRef(int32_t port, uint32_t reserved1, uint32_t reserved2);
-/* Joins the group `reference` modulo 4; enable 0 leaves. */
+/* The same for the group `reference` modulo 4; enable 0 leaves. */
 KAVRA_API KAVRA_BOOL Kavra_SyncToRef(int32_t port, int32_t reference, uint32_t enable);
 /* 1: pictures wait for the sound that belongs to them; 0: they don't. */
 KAVRA_API KAVRA_BOOL Kavra_SyncToAudio(int32_t port, uint32_t on);
-/* Not supported. */
+/* Always fails with KAVRA_ERR_NOT_SUPPORTED. */
 KAVRA_API KAVRA_BOOL Kavra_SetSycStartTime(int32_t port, const _KAVRA_SYSTEM_TIME_* time);
 
-/* ---- sound --------------------------------------------------------------------------------------------------------
- */
+/* ---- sound ------------------------------------------------------------------------------------------------------ */
 
 /* Turns the port's sound on and that of the port which had it through this function off. */
 KAVRA_API KAVRA_BOOL Kavra_PlaySound(int32_t port);
@@ -377,8 +396,7 @@ KAVRA_API uint16_t Kavra_GetVolume(int32_t port);
 /* Amplifies the samples themselves: -100 to 100, at first 0. */
 KAVRA_API KAVRA_BOOL Kavra_AdjustWaveAudio(int32_t port, int32_t level);
 
-/* ---- positions and time -------------------------------------------------------------------------------------------
- */
+/* ---- positions and time ----------------------------------------------------------------------------------------- */
 
 /*
  * Seeks, for files that are playing or paused. Each shows the picture at the place before it returns. Times are
@@ -398,8 +416,7 @@ KAVRA_API uint32_t Kavra_GetPlayedTimeEx(int32_t port);
 /* Its number, and how many pictures were passed up to it; 0xFFFFFFFF on failure. */
 KAVRA_API uint32_t Kavra_GetCurrentFrameNum(int32_t port);
 KAVRA_API uint32_t Kavra_GetPlayedFrames(int32_t port);
-/* Length of the file in seconds and its number of frames, exact with an index; 0xFFFFFFFF on failure and for streams.
- */
+/* Length of the file in seconds and in frames, exact with an index; 0xFFFFFFFF on failure and for streams. */
 KAVRA_API uint32_t Kavra_GetFileTime(int32_t port);
 KAVRA_API uint32_t Kavra_GetFileTotalFrames(int32_t port);
 /*
@@ -417,7 +434,7 @@ KAVRA_API KAVRA_BOOL Kavra_SetEncTypeChangeCallBack(int32_t port, KAVRA_PORT_CB 
 /* Recording time of the current picture; the first packed as for Kavra_GetFileTimeEx, 0xFFFFFFFF on failure. */
 KAVRA_API uint32_t Kavra_GetSpecialData(int32_t port);
 KAVRA_API KAVRA_BOOL Kavra_GetSystemTime(int32_t port, _KAVRA_SYSTEM_TIME_* time);
-/* Time zone of the device in minutes from UTC. KAVRA_ERR_NOT_SUPPORTED when the stream has none. */
+/* Time zone of the device in minutes from UTC; 0 when the stream has none, KAVRA_ERR_NOT_SUPPORTED for a wrong one. */
 KAVRA_API KAVRA_BOOL Kavra_GetTimeZone(int32_t port, int32_t* minutes);
 /* Number and time stamp of the current picture as the device wrote them; 0xFFFFFFFF on failure. */
 KAVRA_API uint32_t Kavra_GetAbsFrameNum(int32_t port);
@@ -433,7 +450,10 @@ KAVRA_API KAVRA_BOOL Kavra_GetStreamAdditionalInfo(int32_t port, uint32_t type, 
 KAVRA_API KAVRA_BOOL Kavra_SetFileRefCallBack(int32_t port, KAVRA_PORT_CB function, void* user);
 
 enum { KAVRA_BY_FRAME = 1, KAVRA_BY_TIME = 2 };
-/* The key frame at or before a frame number or time in ms (`type`). Needs an index. */
+/*
+ * The key frame at or before a frame number or a time in ms (`type`). Needs an index. Unlike everywhere else, FRAMES
+ * COUNT FROM 1 here in MP4 files, transport streams and plain program streams: the key frame of time 0 tells which.
+ */
 KAVRA_API KAVRA_BOOL Kavra_GetKeyFramePos(int32_t port, uint32_t value, uint32_t type, _KAVRA_FRAME_POS_* position);
 /* The key frame behind it; KAVRA_ERR_NO_KEY_FRAME when there is none. */
 KAVRA_API KAVRA_BOOL Kavra_GetNextKeyFramePos(int32_t port, uint32_t value, uint32_t type, _KAVRA_FRAME_POS_* position);
@@ -441,14 +461,14 @@ KAVRA_API KAVRA_BOOL Kavra_GetNextKeyFramePos(int32_t port, uint32_t value, uint
 /*
  * Index data to keep beside a file: read it when the index is complete, and set it after the next Kavra_OpenFile to
  * have the index at once. *length is the room in the buffer, then the number of bytes; with a buffer that is NULL or
- * too small the answer is 0 and *length what is needed. The second form also holds absolute times.
+ * too small the answer is 0 and *length what is needed. Only the first form (48 bytes a key frame) can be set again;
+ * the second (64 bytes) also holds the sizes of the key frames.
  */
 KAVRA_API KAVRA_BOOL Kavra_GetRefValue(int32_t port, uint8_t* buffer, uint32_t* length);
 KAVRA_API KAVRA_BOOL Kavra_GetRefValueEx(int32_t port, uint8_t* buffer, uint32_t* length);
 KAVRA_API KAVRA_BOOL Kavra_SetRefValue(int32_t port, const uint8_t* buffer, int32_t length);
 
-/* ---- display ------------------------------------------------------------------------------------------------------
- */
+/* ---- display ---------------------------------------------------------------------------------------------------- */
 
 /* Shows the pictures in another window, whole. `region` is 0. */
 KAVRA_API KAVRA_BOOL Kavra_SetVideoWindow(int32_t port, uint32_t region, uintptr_t window);
@@ -458,7 +478,7 @@ KAVRA_API KAVRA_BOOL Kavra_SetVideoWindow(int32_t port, uint32_t region, uintptr
  */
 KAVRA_API KAVRA_BOOL Kavra_SetDisplayRegion(int32_t port, uint32_t region, const _TQ_RECT_* rect, uintptr_t window,
                                             uint32_t enable);
-/* Bits: 1 full or 2 half resolution, 4 wider range of brightness, 8 no tearing. While something is played. */
+/* Bits: 1 full or 2 half resolution, 4 wider range of brightness, 8 no tearing. While playing in a window. */
 KAVRA_API KAVRA_BOOL Kavra_SetDisplayType(int32_t port, int32_t type);
 /* The bits; 0 on failure. */
 KAVRA_API int32_t Kavra_GetDisplayType(int32_t port);
@@ -471,7 +491,7 @@ KAVRA_API KAVRA_BOOL Kavra_SetTimerType(int32_t port, uint32_t type, uint32_t re
 KAVRA_API KAVRA_BOOL Kavra_GetTimerType(int32_t port, uint32_t* type, uint32_t reserved);
 /* Turns the pictures of a region: 0 to the left, 1 to the right, 2 upside down, 0xFFFFFFFF not at all. */
 KAVRA_API KAVRA_BOOL Kavra_SetRotateAngle(int32_t port, uint32_t region, uint32_t angle);
-/* Each value goes from 0 to 128, 64 leaves the picture as it is. */
+/* Each value goes from 0 to 128, 64 leaves the picture as it is. Only a region with a window can be asked. */
 KAVRA_API KAVRA_BOOL Kavra_SetColor(int32_t port, uint32_t region, int32_t brightness, int32_t contrast,
                                     int32_t saturation, int32_t hue);
 KAVRA_API KAVRA_BOOL Kavra_GetColor(int32_t port, uint32_t region, int32_t* brightness, int32_t* contrast,
@@ -479,8 +499,8 @@ KAVRA_API KAVRA_BOOL Kavra_GetColor(int32_t port, uint32_t region, int32_t* brig
 /* 0 (off) to 6. */
 KAVRA_API KAVRA_BOOL Kavra_SetImageSharpen(int32_t port, int32_t level);
 /*
- * How many decoded pictures may wait for their time: 1 to 50, at first 6. Fewer lower the delay of a live stream, more
- * make it smoother. Between opening and Kavra_Play.
+ * How many decoded pictures may wait for their time: 1 gives a live stream the least delay, 15 makes it smoothest, and
+ * every other number counts as 6, as at first. Between opening and Kavra_Play.
  */
 KAVRA_API KAVRA_BOOL Kavra_SetDisplayBuf(int32_t port, uint32_t pictures);
 /* The number last set, 6 when it was not from 1 to 50; 0xFFFFFFFF on failure. */
@@ -505,8 +525,7 @@ KAVRA_API KAVRA_BOOL Kavra_SetDisplayCallBack(int32_t port, KAVRA_DISPLAY_CB fun
 KAVRA_API KAVRA_BOOL Kavra_SetDisplayCallBackEx(int32_t port, KAVRA_DISPLAY_EX_CB function, void* user);
 KAVRA_API KAVRA_BOOL Kavra_SetDisplayInnerCB(int32_t port, KAVRA_DISPLAY_INNER_CB function, void* user);
 
-/* ---- decoding -----------------------------------------------------------------------------------------------------
- */
+/* ---- decoding --------------------------------------------------------------------------------------------------- */
 
 /*
  * The function receives every decoded picture and block of sound, a little before its time and IN PLACE OF THE WINDOW,
@@ -526,9 +545,14 @@ KAVRA_API KAVRA_BOOL Kavra_SetDecCallBackMendAbs(int32_t port, KAVRA_DECODE_CB f
 KAVRA_API KAVRA_BOOL Kavra_SetDecCallBackEx(int32_t port, KAVRA_DECODE_CB function, uint8_t* buffer, int32_t size);
 KAVRA_API KAVRA_BOOL Kavra_SetDecCallBackExMend(int32_t port, KAVRA_DECODE_CB function, uint8_t* buffer, int32_t size,
                                                 void* user);
-/* Beside the window and beside a function of the others, with the recording time. */
+/*
+ * Beside the window too, and with the recording time. It is called behind a function of the first three forms when both
+ * are set. Setting a function with a buffer, or NULL through any of the six, ends its calls.
+ */
 KAVRA_API KAVRA_BOOL Kavra_RegisterDecCallBack(int32_t port, KAVRA_DECODE_TIME_CB function, void* user);
-/* What decode callbacks receive: 1 pictures, 2 sound, 3 both (at first). Call it before they are set. */
+
+enum { KAVRA_STREAM_PICTURES = 1, KAVRA_STREAM_SOUND = 2 };
+/* What the decode callbacks set or removed from now on are for: one of the two, or (at first) their sum. */
 KAVRA_API KAVRA_BOOL Kavra_SetDecCBStream(int32_t port, uint32_t streams);
 
 /* 0 decodes all pictures, 1 key frames only, 2 none. */
@@ -539,15 +563,18 @@ KAVRA_API KAVRA_BOOL Kavra_ThrowBFrameNum(int32_t port, uint32_t count);
 KAVRA_API KAVRA_BOOL Kavra_CheckDiscontinuousFrameNum(int32_t port, uint32_t on);
 /* 1: damaged data is dropped before it is decoded. */
 KAVRA_API KAVRA_BOOL Kavra_SkipErrorData(int32_t port, uint32_t on);
-/* 0 decodes on the processor, 1 in hardware where there is such a decoder. Between opening and Kavra_Play. */
+/* 0 decodes on the processor, 1 in hardware, which is not built yet and fails. Between opening and Kavra_Play. */
 KAVRA_API KAVRA_BOOL Kavra_SetDecodeEngine(int32_t port, uint32_t engine);
 KAVRA_API KAVRA_BOOL Kavra_SetDecodeEngineEx(int32_t port, uint32_t engine);
-/* Returns 0 for success, unlike its neighbours, else an internal code; Kavra_GetLastError does not know of it. */
+/*
+ * Hands out only every level-th packet of private data of kind 6 (vehicles). Returns 0 FOR SUCCESS, unlike its
+ * neighbours, else an internal code; Kavra_GetLastError does not know of it.
+ */
 KAVRA_API uint32_t Kavra_SetVehDecodeLevel(int32_t port, uint32_t level);
 /* Tracks of the input; 0 also on failure. */
 KAVRA_API uint32_t Kavra_GetVideoTrackCnt(int32_t port);
 KAVRA_API uint32_t Kavra_GetAudioTrackCnt(int32_t port);
-/* Chooses a track, 0 to 16. Return 0 for success, unlike their neighbours; Kavra_GetLastError does not know of it. */
+/* Choose a track, 0 to 16. They too return 0 FOR SUCCESS, else an internal code. */
 KAVRA_API uint32_t Kavra_SetVideoTrack(int32_t port, int32_t track);
 KAVRA_API uint32_t Kavra_SetAudioTrack(int32_t port, int32_t track);
 /* 1: better pictures, more work. */
@@ -555,19 +582,20 @@ KAVRA_API KAVRA_BOOL Kavra_SetPicQuality(int32_t port, uint32_t quality);
 KAVRA_API KAVRA_BOOL Kavra_GetPictureQuality(int32_t port, uint32_t* quality);
 /* 1: less flicker at key frames. */
 KAVRA_API KAVRA_BOOL Kavra_SetDeflash(int32_t port, uint32_t on);
-/* 1 doubles the frame rate with pictures computed in between, 0 stops that. */
+/* 1 doubles the frame rate with pictures computed in between, 0 stops that. Not built yet: fails. */
 KAVRA_API KAVRA_BOOL Kavra_MotionFlow(int32_t port, int32_t on);
 
-/* ---- snapshots and conversions ------------------------------------------------------------------------------------
- */
+/* ---- snapshots and conversions ---------------------------------------------------------------------------------- */
 
 /*
  * The current picture as a file in memory. A BMP needs width x height x 4 + 54 bytes, a JPEG width x height x 3 / 2;
  * with less room the answer is 0 with KAVRA_ERR_BUFFER_SMALL. *picture_size receives the number of bytes written.
+ * Pictures of 704 x 288 and 704 x 240 come out twice as high and need the room for that. A pixel of a BMP is B, G, R,
+ * 255.
  */
 KAVRA_API KAVRA_BOOL Kavra_GetBMP(int32_t port, uint8_t* buffer, uint32_t buffer_size, uint32_t* picture_size);
 KAVRA_API KAVRA_BOOL Kavra_GetJPEG(int32_t port, uint8_t* buffer, uint32_t buffer_size, uint32_t* picture_size);
-/* A part of the current picture. */
+/* A part of the current picture, in the same two forms. */
 KAVRA_API KAVRA_BOOL Kavra_GetCropBMP(int32_t port, TQ_CROP_PIC_INFO* info);
 KAVRA_API KAVRA_BOOL Kavra_GetCropJPEG(int32_t port, TQ_CROP_PIC_INFO* info);
 /* For the snapshots of all ports: 0 to 100, anything else is 80. A port that is closed goes back to 80. */
@@ -575,8 +603,10 @@ KAVRA_API KAVRA_BOOL Kavra_SetJpegQuality(int32_t quality);
 
 /*
  * Convert a picture that the program holds, e.g. from a decode callback; no port is needed and no reason kept. `type`
- * is 3 for YV12, for BMP also 1 for packed 4:2:2. Sides go from 32 to 6000 pixels. 704 x 288 and 704 x 240 are single
- * fields and come out twice as high.
+ * is KAVRA_FRAME_PICTURE, with sides from 32 to 6000 pixels; 704 x 288 and 704 x 240 are single fields and come out
+ * twice as high. A BMP may also be made of type 1, packed 4:2:2 (U, Y, V, Y) from 96 x 64 to 3840 x 3072, and in memory
+ * of type 7, which writes only its 54 bytes of headers. The JPEG has quality 80. An existing file is replaced only once
+ * the new one is ready to be written; a full disk is a failure.
  */
 KAVRA_API KAVRA_BOOL Kavra_ConvertToBmp(const uint8_t* picture, uint32_t picture_size, int32_t width, int32_t height,
                                         int32_t type, uint8_t* bmp, int32_t bmp_room, uint32_t* bmp_size);
@@ -589,10 +619,9 @@ KAVRA_API KAVRA_BOOL Kavra_ConvertToJpegFile(const uint8_t* picture, uint32_t pi
 KAVRA_API KAVRA_BOOL KAvra_ConvertToBmpFile(const uint8_t* picture, uint32_t picture_size, int32_t width,
                                             int32_t height, int32_t type, const char* path); /* an older spelling */
 
-/* ---- analysis data, private data, recording -----------------------------------------------------------------------
- */
+/* ---- analysis data, private data, recording --------------------------------------------------------------------- */
 
-/* Bits of private data that is drawn over the pictures. */
+/* Bits of private data to draw over the pictures. The drawing is not built yet: the switches have no effect. */
 enum {
   KAVRA_DRAW_ANALYSIS = 1,
   KAVRA_DRAW_MOTION = 2,
@@ -601,6 +630,7 @@ enum {
   KAVRA_DRAW_HOT_SPOTS = 16,
   KAVRA_DRAW_THERMAL = 32
 };
+/* Turns the drawing of those types on or off. */
 KAVRA_API KAVRA_BOOL Kavra_RenderPrivateData(int32_t port, uint32_t types, uint32_t on);
 /* One part of KAVRA_DRAW_HOT_SPOTS (1, 2, 4, 8) or KAVRA_DRAW_THERMAL (1 areas, 2 lines, 4 points). */
 KAVRA_API KAVRA_BOOL Kavra_RenderPrivateDataEx(int32_t port, uint32_t type, uint32_t part, uint32_t on);
@@ -615,18 +645,21 @@ KAVRA_API KAVRA_BOOL Kavra_RegisterIVSDrawFunCB(int32_t port, KAVRA_IVS_DRAW_CB 
 
 /*
  * Hands out data that travels beside the pictures. There are two groups of kinds: 6 (private data), 9, 257 and 259;
- * 7 (text) and 2049. Of each group one kind at a time, the one set last. Kinds 6 and 7 go to the functions of
- * Kavra_SetPrivateDataCallBack and Kavra_SetTextCallBack when those are set.
+ * 7 (text) and 2049. Of each group one kind at a time, the one asked for last. Data that says of itself that it is of
+ * kind 6 or 7 goes ONLY to the functions of the next two, whichever of the three asked for it.
  */
 KAVRA_API KAVRA_BOOL Kavra_SetAdditionDataCallBack(int32_t port, uint32_t kind, KAVRA_ADDITION_DATA_CB function,
                                                    void* user);
+/* These ask for kind 6 and for kind 7. A close does not forget their functions, but they must be asked for again. */
 KAVRA_API KAVRA_BOOL Kavra_SetPrivateDataCallBack(int32_t port, KAVRA_PRIVATE_DATA_CB function, void* user);
 KAVRA_API KAVRA_BOOL Kavra_SetTextCallBack(int32_t port, KAVRA_TEXT_CB function, void* user);
+/* The function receives the watermark of each picture that has one. */
 KAVRA_API KAVRA_BOOL Kavra_SetCheckWatermarkCallBack(int32_t port, KAVRA_WATERMARK_CB function, void* user);
 
 /*
  * 1 keeps the last seconds of a live stream, so that a recording can begin before the alarm. Set it before Kavra_Play;
- * the function then receives the stream from the key frame on the screen on, as an MPEG-2 program stream.
+ * the function then receives the stream from the key frame on the screen on, as an MPEG-2 program stream. It can be set
+ * once a picture was shown, and may not change the flag or close its port.
  */
 KAVRA_API KAVRA_BOOL Kavra_SetPreRecordFlag(int32_t port, int32_t on);
 KAVRA_API KAVRA_BOOL Kavra_SetPreRecordCallBack(int32_t port, KAVRA_PRE_RECORD_CB function, void* user);
@@ -636,8 +669,7 @@ KAVRA_API KAVRA_BOOL Kavra_SetRunTimeInfoCallBack(int32_t port, KAVRA_RUNTIME_IN
 KAVRA_API KAVRA_BOOL Kavra_SetRunTimeInfoCallBackEx(int32_t port, int32_t module, KAVRA_RUNTIME_INFO_CB function,
                                                     void* user);
 
-/* ---- fisheye views ------------------------------------------------------------------------------------------------
- */
+/* ---- fisheye views ---------------------------------------------------------------------------------------------- */
 
 typedef struct tagPTZParam {
   float x; /* 0 to 1: pan, or across the window */
@@ -663,46 +695,52 @@ typedef void (*KAVRA_FEC_CB)(void* value1, uint32_t value2, uint32_t value3, voi
 /*
  * Views of a fisheye camera, each a sub-port (1 to 31) with a window of its own. Call Kavra_FEC_Enable first. `place`
  * says how the camera is mounted (1 to 3), `correction` what the view is: 0x100 one that turns, 0x200 to 0x400 wide.
+ * Not built yet: all fail.
  */
 KAVRA_API KAVRA_BOOL Kavra_FEC_Enable(int32_t port);
 KAVRA_API KAVRA_BOOL Kavra_FEC_Disable(int32_t port);
+/* 0x400 makes the views from the surfaces of a hardware decoder. */
 KAVRA_API KAVRA_BOOL Kavra_FEC_SetConfig(int32_t port, uint32_t configuration);
+/* Makes a view, and gives one up. */
 KAVRA_API KAVRA_BOOL Kavra_FEC_GetPort(int32_t port, int32_t* sub_port, uint32_t place, uint32_t correction);
 KAVRA_API KAVRA_BOOL Kavra_FEC_DelPort(int32_t port, uint32_t sub_port);
+/* The members that param->fields names. */
 KAVRA_API KAVRA_BOOL Kavra_FEC_SetParam(int32_t port, uint32_t sub_port, const tagFECParam* param);
 KAVRA_API KAVRA_BOOL Kavra_FEC_GetParam(int32_t port, uint32_t sub_port, tagFECParam* param);
+/* The window of a view (0: none), a function that is called for each of its pictures, and a snapshot (mode 0 or 1). */
 KAVRA_API KAVRA_BOOL Kavra_FEC_SetWnd(int32_t port, uint32_t sub_port, uintptr_t window);
 KAVRA_API KAVRA_BOOL Kavra_FEC_SetCallBack(int32_t port, uint32_t sub_port, KAVRA_FEC_CB function, void* user);
 KAVRA_API KAVRA_BOOL Kavra_FEC_Capture(int32_t port, uint32_t sub_port, uint32_t mode, char* buffer);
 /* The view whose outline lies at a point of the window, and the view that is being turned. */
 KAVRA_API KAVRA_BOOL Kavra_FEC_GetCurrentPTZPort(int32_t port, float x, float y, uint32_t* sub_port);
 KAVRA_API KAVRA_BOOL Kavra_FEC_SetCurrentPTZPort(int32_t port, uint32_t sub_port);
+/* How the outlines of the views that turn are drawn: 1 or 2. */
 KAVRA_API KAVRA_BOOL Kavra_FEC_SetPTZOutLineShowMode(int32_t port, uint32_t mode);
 /* Where `point` of the window moves when the view turns from one setting to another. */
 KAVRA_API KAVRA_BOOL Kavra_FEC_PTZ2Window(int32_t port, uint32_t sub_port, tagPTZParam point, tagPTZParam from,
                                           tagPTZParam to, float* x, float* y);
 KAVRA_API KAVRA_BOOL Kavra_FEC_PTZ2WindowEx(int32_t port, uint32_t sub_port, uint32_t other_sub_port, tagPTZParam point,
                                             tagPTZParam from, tagPTZParam to, float* x, float* y);
+/* Moves a view one step along its round and tells where it points now. */
 KAVRA_API KAVRA_BOOL Kavra_FEC_Scan(int32_t port, uint32_t sub_port, float step, float* x, float* y, uint32_t place);
 
-/* ---- image enhancement --------------------------------------------------------------------------------------------
- */
+/* ---- image enhancement ------------------------------------------------------------------------------------------ */
 
 typedef struct _KAVRA_VIE_DYNPARAM_ {
   int32_t modules;    /* bits of the modules whose values count */
   int32_t values[17]; /* modules 1, 2, 4: 3, 4 and 3 values; 8: 1; 16: 3; 32: 1; 128: 2 */
 } _KAVRA_VIE_DYNPARAM_;
 
-/* Modules are the bits 1 to 128. */
+/* Turns modules, the bits 1 to 128, on or off, and tells which are on. Not built yet: all five functions fail. */
 KAVRA_API KAVRA_BOOL Kavra_VIE_SetModuConfig(int32_t port, int32_t modules, int32_t on);
 KAVRA_API KAVRA_BOOL Kavra_VIE_GetModuConfig(int32_t port, int32_t* modules);
 /* Only this part of the picture; NULL: all of it. `region` is 0. */
 KAVRA_API KAVRA_BOOL Kavra_VIE_SetRegion(int32_t port, int32_t region, const _TQ_RECT_* rect);
+/* The values of the modules that param->modules names. */
 KAVRA_API KAVRA_BOOL Kavra_VIE_SetParaConfig(int32_t port, const _KAVRA_VIE_DYNPARAM_* param);
 KAVRA_API KAVRA_BOOL Kavra_VIE_GetParaConfig(int32_t port, _KAVRA_VIE_DYNPARAM_* param);
 
-/* ---- kept for programs written for earlier versions ---------------------------------------------------------------
- */
+/* ---- kept for programs written for earlier versions ------------------------------------------------------------- */
 
 /* These answer a fixed value and do nothing. */
 KAVRA_API int32_t Kavra_InitDDraw(uintptr_t window);                                      /* 0 */

@@ -1,4 +1,4 @@
-// The functions that the application has set on one port. The player calls our adapters (app_callbacks.cpp), which
+// The functions that the application has set on one port. The player calls the adapters of callback_adapters.h, which
 // build the public records and call these.
 #pragma once
 
@@ -6,11 +6,15 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "core/handle/tq.h"
+#include "core/media/callbacks.h"
 #include "core/os/callback_slot.h"
 #include "tessel/tessel.h"
 
 namespace tessel {
+
+// Kinds of data beside the pictures that have a function and a record of their own.
+inline constexpr uint32_t kPrivateDataKind = 6;
+inline constexpr uint32_t kTextKind = 7;
 
 // A function of the application with its user value. Get and Set expect the port lock; the player's threads Call.
 template <class Function>
@@ -27,9 +31,9 @@ class AppCallback {
     value_ = value;
     slot_.Set(value.function, value.user);
   }
-  template <class Invoke>
-  bool Call(PlayerHandle player, Invoke&& invoke) {
-    return slot_.Call(player, invoke);
+  template <class Invoke>  // invoke(function, user), when one is set
+  void Call(PlayerHandle player, Invoke&& invoke) {
+    slot_.Call(player, invoke);
   }
 
  private:
@@ -37,7 +41,8 @@ class AppCallback {
   CallbackSlot<Function> slot_;
 };
 
-// A decode callback together with the buffer it may have lent: who replaces it gets the buffer back.
+// A decode callback together with the buffer that it may have lent, so that both are replaced in one step. Behaves
+// like a function pointer towards CallbackSlot.
 struct DecodeTarget {
   DecodeTarget(std::nullptr_t = nullptr) {}
   DecodeTarget(KAVRA_DECODE_CB the_function, uint8_t* the_buffer = nullptr, int32_t the_size = 0)
@@ -52,7 +57,7 @@ struct DecodeTarget {
 
 struct AppCallbacks {
   AppCallback<DecodeTarget> decode;
-  AppCallback<KAVRA_DECODE_TIME_CB> decode_time;
+  AppCallback<KAVRA_DECODE_TIME_CB> registered_decode;
   AppCallback<KAVRA_DISPLAY_CB> display;
   AppCallback<KAVRA_DISPLAY_EX_CB> display_ex;
   AppCallback<KAVRA_DISPLAY_INNER_CB> display_inner;
@@ -65,36 +70,24 @@ struct AppCallbacks {
   AppCallback<KAVRA_WATERMARK_CB> watermark;
   AppCallback<KAVRA_ENCRYPT_TYPE_CB> encrypt_type;
   AppCallback<KAVRA_PRE_RECORD_CB> pre_record;
-  AppCallback<KAVRA_ADDITION_DATA_CB> addition_data;  // kinds 6, 9, 257 and 259
-  AppCallback<KAVRA_PRIVATE_DATA_CB> private_data;    // kind 6 first
-  AppCallback<KAVRA_ADDITION_DATA_CB> text_addition;  // kinds 7 and 2049
-  AppCallback<KAVRA_TEXT_CB> text;                    // kind 7 first
+  AppCallback<KAVRA_ADDITION_DATA_CB> addition;         // of the kinds that come from the splitter
+  AppCallback<KAVRA_ADDITION_DATA_CB> second_addition;  // of those from the renderer
   AppCallback<KAVRA_RUNTIME_INFO_CB> run_time;
   AppCallback<KAVRA_RUNTIME_INFO_CB> run_time_ex;
-  uint32_t addition_kind = 0;                // of addition_data; with the port lock
-  std::atomic<int32_t> run_time_module{-1};  // of run_time_ex
-  std::atomic<bool> absolute_time = false;   // decode callbacks report the device's own stamps and numbers
 
-  void Clear();  // returns when no other thread is inside any of them
+  // These outlive a close.
+  AppCallback<KAVRA_PRIVATE_DATA_CB> private_data;
+  AppCallback<KAVRA_TEXT_CB> text;
+  uint32_t addition_kind = 0;               // given with `addition`; under the port lock
+  std::atomic<bool> absolute_time = false;  // frames are reported with the device's own stamps and numbers
+
+  // All that does not outlive a close. Returns when no other thread is inside any of them.
+  void Clear() {
+    const auto clear = [](auto&... callbacks) { (callbacks.Set({}), ...); };
+    clear(decode, registered_decode, display, display_ex, display_inner, ivs_draw, file_index, file_end, size_change,
+          source_buffer, watermark, encrypt_type, pre_record, addition, second_addition, run_time, run_time_ex);
+    for (auto& callback : draw) clear(callback);
+  }
 };
-
-// What the player calls. The user value is the port's CPortRecord.
-void OnDecode(PlayerHandle player, const _TQ_FRAME_INFO_* info, void* record, int32_t channel);
-void OnDisplay(PlayerHandle player, const _TQ_FRAME_INFO_* info, void* record, int32_t region, int32_t channel);
-void OnDisplayInner(PlayerHandle player, const _TQ_FRAME_INFO_* info, const uint8_t* analysis, uint32_t analysis_size,
-                    void* record, int32_t region, int32_t channel);
-void OnDraw(PlayerHandle player, DrawingContext context, void* record, int32_t region, int32_t channel);
-void OnIVSDraw(PlayerHandle player, DrawingContext context, const _TQ_FRAME_INFO_* info, void* record, int32_t region,
-               int32_t channel);
-void OnFileIndex(PlayerHandle player, int32_t state, void* record);
-void OnPlayEnd(PlayerHandle player, void* record, int32_t channel);
-void OnVideoDimension(PlayerHandle player, void* record, uint32_t width, uint32_t height, int32_t channel);
-void OnSourceBuffer(PlayerHandle player, uint32_t remaining, void* record);
-void OnWatermark(PlayerHandle player, const _TQ_FRAME_INFO_* info, void* record, int32_t channel);
-void OnEncryptType(PlayerHandle player, const _TQ_ENCRYPT_INFO_* info, void* record, int32_t channel);
-void OnPreRecord(PlayerHandle player, const TQ_RECORD_DATA_INFO* info, void* record, int32_t channel);
-void OnAdditionData(PlayerHandle player, const TQ_ADDITION_DATA* data, void* record, int32_t channel);
-void OnTextData(PlayerHandle player, const TQ_ADDITION_DATA* data, void* record, int32_t channel);
-void OnRunTimeInfo(PlayerHandle player, const TQ_RUNTIME_INFO* info, void* record, int32_t channel);
 
 }  // namespace tessel

@@ -1,123 +1,110 @@
 // Setting the application's functions.
+#include "capi/callback_adapters.h"
 #include "capi/port_call.h"
 #include "capi/port_operations.h"
 
 namespace tessel {
 namespace {
 
-constexpr uint32_t kPrivateKind = 6, kTextKind = 7;
-constexpr uint32_t kSoundToCallbackOnly = 11, kSoundToOutputToo = 12;  // decode types
-constexpr uint32_t kReadWatermarks = 13, kIgnoreWatermarks = 14;
-
-// Puts the function in its place and lets `register_adapter(user)` tell the player, with null when there is none any
-// more. A function that the player refuses does not replace the old one; removing one always succeeds.
-template <class Function, class Register>
+// Puts the function in its place, where it stays whatever the player answers, and lets `tell_player(adapter, user)`
+// register the adapter, or null when there is no function.
+template <class Function, class Adapter, class TellPlayer>
 ResultCode Set(CPortRecord& record, AppCallback<Function>& callback, const typename AppCallback<Function>::Value& value,
-               Register register_adapter) {
-  const auto old = callback.Get();
+               Adapter adapter, TellPlayer tell_player) {
   callback.Set(value);
-  const ResultCode result = register_adapter(callback.IsSet() ? &record : nullptr);
-  if (result == TQ_OK || !callback.IsSet()) return TQ_OK;
-  callback.Set(old);
-  return result;
+  return callback.IsSet() ? tell_player(adapter, &record) : tell_player(Adapter{}, nullptr);
 }
 
-// The usual export: TQ_Register...CB(player, adapter, record, more...).
-template <class Function, class Adapter, class... Parameters, class... More>
-KAVRA_BOOL Set(int32_t port, AppCallback<Function> AppCallbacks::*callback,
-               const typename AppCallback<Function>::Value& value,
-               ResultCode (*register_callback)(PlayerHandle, Adapter, void*, Parameters...),
-               std::type_identity_t<Adapter> adapter, More... more) {
+// The two shapes of the player's registrations: with further values behind the function, or with one in front of it.
+template <class Register, class... More>
+auto Behind(const CPortRecord& record, Register register_callback, More... more) {
+  return [=, player = record.player.load()](auto adapter, void* user) {
+    return register_callback(player, adapter, user, more...);
+  };
+}
+template <class Register, class First>
+auto InFront(const CPortRecord& record, Register register_callback, First first) {
+  return [=, player = record.player.load()](auto adapter, void* user) {
+    return register_callback(player, first, adapter, user);
+  };
+}
+
+// An export that does nothing else.
+template <class Function, class Adapter, class Register>
+KAVRA_BOOL SetPlain(int32_t port, AppCallback<Function> AppCallbacks::*callback,
+                    const typename AppCallback<Function>::Value& value, Adapter adapter, Register register_callback) {
   return Do(port, kWaits, [&](CPortRecord& record) {
-    return Set(record, record.callbacks.get()->*callback, value,
-               [&](void* user) { return register_callback(record.player, user ? adapter : nullptr, user, more...); });
+    return Set(record, (*record.callbacks).*callback, value, adapter, Behind(record, register_callback));
   });
 }
 
 // Only one form of display callback may be set.
-template <class Function, class Adapter>
+template <class Function, class Adapter, class Register>
 KAVRA_BOOL SetDisplay(int32_t port, AppCallback<Function> AppCallbacks::*callback,
-                      const typename AppCallback<Function>::Value& value,
-                      ResultCode (*register_callback)(PlayerHandle, Adapter, void*, uint32_t),
-                      std::type_identity_t<Adapter> adapter) {
+                      const typename AppCallback<Function>::Value& value, Adapter adapter, Register register_callback) {
   return Do(port, kWaits, [&](CPortRecord& record) {
     AppCallbacks& callbacks = *record.callbacks;
     const int others = callbacks.display.IsSet() + callbacks.display_ex.IsSet() + callbacks.display_inner.IsSet() -
                        (callbacks.*callback).IsSet();
     if (others != 0) return TQ_ERR_ORDER;
-    return Set(record, callbacks.*callback, value,
-               [&](void* user) { return register_callback(record.player, user ? adapter : nullptr, user, 0); });
+    return Set(record, callbacks.*callback, value, adapter, Behind(record, register_callback, kMainRegion));
   });
 }
 
-// The player calls one adapter for each channel that is wanted, whatever functions are behind it.
-ResultCode RegisterDecode(CPortRecord& record) {
-  const bool wanted = record.callbacks->decode.IsSet() || record.callbacks->decode_time.IsSet();
-  ResultCode result = TQ_OK;
-  for (const uint32_t channel : {kPinVideo, kPinAudio}) {
-    const bool on = wanted && (record.decode_channels >> channel & 1) != 0;
-    result |= TQ_RegisterDecodeCB(record.player, on ? OnDecode : nullptr, &record, channel);
-  }
-  return result;
-}
-
-// Pictures go either to the window or, alone, to the decode callback.
+// Pictures and sound go either to window and speaker or, alone, to the decode callback.
 ResultCode SetDecodeOnly(CPortRecord& record, bool on) {
-  const ResultCode result = TQ_SetVideoWindow(record.player, on ? 0 : record.window, 0);
-  if (result != TQ_OK) return result;
+  if (on || record.window != 0) {
+    const ResultCode result = TQ_SetVideoWindow(record.player, on ? 0 : record.window, kMainRegion);
+    // A window that is gone hinders nothing. But none can be changed from inside the step that draws into it.
+    if (result == TQ_ERR_ORDER && InCallback::Any() && on != record.decode_only) return result;
+  }
   record.decode_only = on;
-  return TQ_SetDecodeType(record.player, on ? kSoundToCallbackOnly : kSoundToOutputToo, kPinAudio);
+  RouteSound(record);
+  return TQ_OK;
 }
 
-ResultCode SetDecode(CPortRecord& record, const DecodeTarget& target, void* user, bool in_place_of_window) {
-  ResultCode result = TQ_OK;
-  if (target ? in_place_of_window : record.decode_only) result = SetDecodeOnly(record, in_place_of_window && target);
-  if (target && result != TQ_OK) return result;
-  record.callbacks->decode.Set({target, user});
-  return result | RegisterDecode(record);
-}
+enum class Place { kBesideWindow, kInPlaceOfWindow };
 
-ResultCode SetAdditionKind(CPortRecord& record, uint32_t kind, void* user) {
-  if (user) record.callbacks->addition_kind = kind;
-  return TQ_RegisterAdditionDataCB(record.player, kind, user ? OnAdditionData : nullptr, user);
-}
-ResultCode SetTextKind(CPortRecord& record, uint32_t kind, void* user) {
-  return TQ_RegisterAdditionDataCB(record.player, kind, user ? OnTextData : nullptr, user);
+// The player has one adapter for each channel: the last registration decides which functions hear from it.
+template <class Function>
+ResultCode SetDecode(CPortRecord& record, AppCallback<Function>& callback,
+                     const typename AppCallback<Function>::Value& value, DecodeCB adapter, Place place) {
+  const bool removes = value.function == nullptr;
+  if (removes || place == Place::kInPlaceOfWindow) {
+    if (const ResultCode result = SetDecodeOnly(record, !removes); result != TQ_OK) return result;
+  }
+  return Set(record, callback, value, adapter, [&](DecodeCB function, void* user) {
+    ResultCode result = TQ_OK;
+    for (const uint32_t channel : {kPinVideo, kPinAudio}) {
+      if (record.DecodeCallbackWants(channel)) result = TQ_RegisterDecodeCB(record.player, function, user, channel);
+    }
+    return result;
+  });
 }
 
 }  // namespace
 
 ResultCode SetDraw(CPortRecord& record, uint32_t region, const AppCallback<KAVRA_DRAW_CB>::Value& value) {
-  if (region >= kMaxRegions) return TQ_ERR_PARAM;
   if (record.callbacks->ivs_draw.IsSet()) return TQ_ERR_ORDER;
-  return Set(record, record.callbacks->draw[region], value,
-             [&](void* user) { return TQ_RegisterDrawCB(record.player, user ? OnDraw : nullptr, user, region); });
+  if (region >= kMaxRegions) return TQ_ERR_PARAM;
+  return Set(record, record.callbacks->draw[region], value, OnDraw, Behind(record, TQ_RegisterDrawCB, region));
 }
 
 ResultCode SetAddition(CPortRecord& record, uint32_t kind, const AppCallback<KAVRA_ADDITION_DATA_CB>::Value& value) {
+  const auto tell_player = InFront(record, TQ_RegisterAdditionDataCB, kind);
   switch (kind) {
-    case kPrivateKind:
+    case kPrivateDataKind:
     case 9:
-    case 257:
-    case 259:
-      return Set(record, record.callbacks->addition_data, value,
-                 [&](void* user) { return SetAdditionKind(record, kind, user); });
+    case 0x101:
+    case 0x103:
+      record.callbacks->addition_kind = kind;
+      return Set(record, record.callbacks->addition, value, OnAdditionData, tell_player);
     case kTextKind:
-    case 2049:
-      return Set(record, record.callbacks->text_addition, value,
-                 [&](void* user) { return SetTextKind(record, kind, user); });
+    case 0x801:
+      return Set(record, record.callbacks->second_addition, value, OnTextData, tell_player);
     default:
       return TQ_ERR_NOT_SUPPORTED;
   }
-}
-
-ResultCode SetPrivateData(CPortRecord& record, const AppCallback<KAVRA_PRIVATE_DATA_CB>::Value& value) {
-  return Set(record, record.callbacks->private_data, value,
-             [&](void* user) { return SetAdditionKind(record, kPrivateKind, user); });
-}
-
-ResultCode SetText(CPortRecord& record, const AppCallback<KAVRA_TEXT_CB>::Value& value) {
-  return Set(record, record.callbacks->text, value, [&](void* user) { return SetTextKind(record, kTextKind, user); });
 }
 
 }  // namespace tessel
@@ -130,32 +117,31 @@ KAVRA_BOOL Kavra_RegisterDrawFunEx(int32_t port, uint32_t region, KAVRA_DRAW_CB 
   return Do(port, kWaits, [&](CPortRecord& record) { return SetDraw(record, region, {function, user}); });
 }
 KAVRA_BOOL Kavra_RegisterDrawFun(int32_t port, KAVRA_DRAW_CB function, void* user) {
-  return Kavra_RegisterDrawFunEx(port, 0, function, user);
+  return Kavra_RegisterDrawFunEx(port, kMainRegion, function, user);
 }
 KAVRA_BOOL Kavra_RigisterDrawFun(int32_t port, KAVRA_DRAW_CB function, void* user) {
-  return Kavra_RegisterDrawFunEx(port, 0, function, user);
+  return Kavra_RegisterDrawFun(port, function, user);
 }
 
 KAVRA_BOOL Kavra_RegisterIVSDrawFunCB(int32_t port, KAVRA_IVS_DRAW_CB function, void* user) {
   return Do(port, kWaits, [&](CPortRecord& record) {
-    if (record.callbacks->draw[0].IsSet()) return TQ_ERR_ORDER;
-    return Set(record, record.callbacks->ivs_draw, {function, user}, [&](void* adapter_user) {
-      return TQ_RegisterIVSDrawFunCB(record.player, adapter_user ? OnIVSDraw : nullptr, adapter_user, 0);
-    });
+    if (record.callbacks->draw[kMainRegion].IsSet()) return TQ_ERR_ORDER;
+    return Set(record, record.callbacks->ivs_draw, {function, user}, OnIVSDraw,
+               Behind(record, TQ_RegisterIVSDrawFunCB, kMainRegion));
   });
 }
 
 KAVRA_BOOL Kavra_SetDisplayCallBack(int32_t port, KAVRA_DISPLAY_CB function) {
-  return SetDisplay(port, &AppCallbacks::display, {function}, TQ_RegisterDisplayCB, OnDisplay);
+  return SetDisplay(port, &AppCallbacks::display, {function}, OnDisplay, TQ_RegisterDisplayCB);
 }
 KAVRA_BOOL Kavra_SetDisplayCallBackEx(int32_t port, KAVRA_DISPLAY_EX_CB function, void* user) {
-  return SetDisplay(port, &AppCallbacks::display_ex, {function, user}, TQ_RegisterDisplayCB, OnDisplay);
+  return SetDisplay(port, &AppCallbacks::display_ex, {function, user}, OnDisplayEx, TQ_RegisterDisplayCB);
 }
 KAVRA_BOOL Kavra_SetDisplayInnerCB(int32_t port, KAVRA_DISPLAY_INNER_CB function, void* user) {
-  return SetDisplay(port, &AppCallbacks::display_inner, {function, user}, TQ_RegisterDisplayInnerCB, OnDisplayInner);
+  return SetDisplay(port, &AppCallbacks::display_inner, {function, user}, OnDisplayInner, TQ_RegisterDisplayInnerCB);
 }
 KAVRA_BOOL Kavra_SetEncTypeChangeCallBack(int32_t port, KAVRA_PORT_CB function, void* user) {
-  return Set(port, &AppCallbacks::size_change, {function, user}, TQ_RegisterVideoDimensionCB, OnVideoDimension);
+  return SetPlain(port, &AppCallbacks::size_change, {function, user}, OnVideoDimension, TQ_RegisterVideoDimensionCB);
 }
 
 // ---- decoded pictures and sound
@@ -164,12 +150,14 @@ KAVRA_BOOL Kavra_SetDecCallBack(int32_t port, KAVRA_DECODE_CB function) {
   return Kavra_SetDecCallBackMend(port, function, nullptr);
 }
 KAVRA_BOOL Kavra_SetDecCallBackMend(int32_t port, KAVRA_DECODE_CB function, void* user) {
-  return Do(port, kWaits, [&](CPortRecord& record) { return SetDecode(record, function, user, true); });
+  return Do(port, kWaits, [&](CPortRecord& record) {
+    return SetDecode(record, record.callbacks->decode, {function, user}, OnDecode, Place::kInPlaceOfWindow);
+  });
 }
 KAVRA_BOOL Kavra_SetDecCallBackMendAbs(int32_t port, KAVRA_DECODE_CB function, void* user) {
   return Do(port, kWaits, [&](CPortRecord& record) {
-    record.callbacks->absolute_time = true;
-    return SetDecode(record, function, user, true);
+    record.callbacks->absolute_time = true;  // before the function can hear of a frame
+    return SetDecode(record, record.callbacks->decode, {function, user}, OnDecode, Place::kInPlaceOfWindow);
   });
 }
 KAVRA_BOOL Kavra_SetDecCallBackEx(int32_t port, KAVRA_DECODE_CB function, uint8_t* buffer, int32_t size) {
@@ -178,37 +166,32 @@ KAVRA_BOOL Kavra_SetDecCallBackEx(int32_t port, KAVRA_DECODE_CB function, uint8_
 KAVRA_BOOL Kavra_SetDecCallBackExMend(int32_t port, KAVRA_DECODE_CB function, uint8_t* buffer, int32_t size,
                                       void* user) {
   return Do(port, kWaits, [&](CPortRecord& record) {
-    return SetDecode(record, {function, buffer, size}, user, false);
+    const DecodeTarget target(function, buffer, size);
+    return SetDecode(record, record.callbacks->decode, {target, user}, OnDecodeCopy, Place::kBesideWindow);
   });
 }
 KAVRA_BOOL Kavra_RegisterDecCallBack(int32_t port, KAVRA_DECODE_TIME_CB function, void* user) {
   return Do(port, kWaits, [&](CPortRecord& record) {
-    record.callbacks->decode_time.Set({function, user});
-    return RegisterDecode(record);
+    return SetDecode(record, record.callbacks->registered_decode, {function, user}, OnDecode, Place::kBesideWindow);
   });
 }
 KAVRA_BOOL Kavra_SetDecCBStream(int32_t port, uint32_t streams) {
-  return Do(port, kActs, [streams](CPortRecord& record) {
-    if (streams < 1 || streams > 3) return TQ_ERR_PARAM;
-    record.decode_channels = streams;
-    return TQ_OK;
-  });
+  return Do(port, kActs, [streams](CPortRecord& record) { return record.SetDecCBStream(streams); });
 }
 
 // ---- files and streams
 
 KAVRA_BOOL Kavra_SetFileRefCallBack(int32_t port, KAVRA_PORT_CB function, void* user) {
-  return Set(port, &AppCallbacks::file_index, {function, user}, TQ_RegisterFileIndexCB, OnFileIndex);
+  return SetPlain(port, &AppCallbacks::file_index, {function, user}, OnFileIndex, TQ_RegisterFileIndexCB);
 }
 KAVRA_BOOL Kavra_SetFileEndCallback(int32_t port, KAVRA_PORT_CB function, void* user) {
-  return Set(port, &AppCallbacks::file_end, {function, user}, TQ_RegisterPlayEndCB, OnPlayEnd);
+  return SetPlain(port, &AppCallbacks::file_end, {function, user}, OnPlayEnd, TQ_RegisterPlayEndCB);
 }
 KAVRA_BOOL Kavra_SetSourceBufCallBack(int32_t port, uint32_t threshold, KAVRA_SOURCE_BUFFER_CB function, void* user,
                                       uint32_t) {
   return Do(port, kWaits, [&](CPortRecord& record) {
-    return Set(record, record.callbacks->source_buffer, {function, user}, [&](void* adapter_user) {
-      return TQ_RegisterSourceBufCB(record.player, threshold, adapter_user ? OnSourceBuffer : nullptr, adapter_user);
-    });
+    return Set(record, record.callbacks->source_buffer, {function, user}, OnSourceBuffer,
+               InFront(record, TQ_RegisterSourceBufCB, threshold));
   });
 }
 
@@ -216,45 +199,43 @@ KAVRA_BOOL Kavra_SetSourceBufCallBack(int32_t port, uint32_t threshold, KAVRA_SO
 
 KAVRA_BOOL Kavra_SetCheckWatermarkCallBack(int32_t port, KAVRA_WATERMARK_CB function, void* user) {
   return Do(port, kWaits, [&](CPortRecord& record) {
-    TQ_SetDecodeType(record.player, function ? kReadWatermarks : kIgnoreWatermarks, kPinVideo);
-    return Set(record, record.callbacks->watermark, {function, user}, [&](void* adapter_user) {
-      return TQ_RegisterWatermarkCB(record.player, adapter_user ? OnWatermark : nullptr, adapter_user);
-    });
+    TQ_SetDecodeType(record.player, function ? kDecodingWatermarks : kDecodingNoWatermarks, kPinVideo);
+    return Set(record, record.callbacks->watermark, {function, user}, OnWatermark,
+               Behind(record, TQ_RegisterWatermarkCB));
   });
 }
 KAVRA_BOOL Kavra_SetEncryptTypeCallBack(int32_t port, uint32_t kind, KAVRA_ENCRYPT_TYPE_CB function, void* user) {
   return Do(port, kWaits, [&](CPortRecord& record) {
     if (record.callbacks->display.IsSet()) return TQ_ERR_ORDER;
-    return Set(record, record.callbacks->encrypt_type, {function, user}, [&](void* adapter_user) {
-      return TQ_RegisterEncryptTypeCB(record.player, kind, adapter_user ? OnEncryptType : nullptr, adapter_user);
-    });
+    return Set(record, record.callbacks->encrypt_type, {function, user}, OnEncryptType,
+               InFront(record, TQ_RegisterEncryptTypeCB, kind));
   });
 }
 KAVRA_BOOL Kavra_SetAdditionDataCallBack(int32_t port, uint32_t kind, KAVRA_ADDITION_DATA_CB function, void* user) {
   return Do(port, kWaits, [&](CPortRecord& record) { return SetAddition(record, kind, {function, user}); });
 }
 KAVRA_BOOL Kavra_SetPrivateDataCallBack(int32_t port, KAVRA_PRIVATE_DATA_CB function, void* user) {
-  return Do(port, kWaits, [&](CPortRecord& record) { return SetPrivateData(record, {function, user}); });
+  return Do(port, kWaits, [&](CPortRecord& record) {
+    return Set(record, record.callbacks->private_data, {function, user}, OnAdditionData,
+               InFront(record, TQ_RegisterAdditionDataCB, kPrivateDataKind));
+  });
 }
 KAVRA_BOOL Kavra_SetTextCallBack(int32_t port, KAVRA_TEXT_CB function, void* user) {
-  return Do(port, kWaits, [&](CPortRecord& record) { return SetText(record, {function, user}); });
+  return Do(port, kWaits, [&](CPortRecord& record) {
+    return Set(record, record.callbacks->text, {function, user}, OnTextData,
+               InFront(record, TQ_RegisterAdditionDataCB, kTextKind));
+  });
 }
 KAVRA_BOOL Kavra_SetPreRecordCallBack(int32_t port, KAVRA_PRE_RECORD_CB function, void* user) {
-  return Set(port, &AppCallbacks::pre_record, {function, user}, TQ_RegisterPreRecordCB, OnPreRecord);
+  return SetPlain(port, &AppCallbacks::pre_record, {function, user}, OnPreRecord, TQ_RegisterPreRecordCB);
 }
 
 KAVRA_BOOL Kavra_SetRunTimeInfoCallBack(int32_t port, KAVRA_RUNTIME_INFO_CB function, void* user) {
-  return Do(port, kWaits, [&](CPortRecord& record) {
-    record.callbacks->run_time.Set({function, user});
-    return TQ_RegisterRunTimeInfoCB(record.player, OnRunTimeInfo, &record);
-  });
+  return SetPlain(port, &AppCallbacks::run_time, {function, user}, OnRunTimeInfo, TQ_RegisterRunTimeInfoCB);
 }
 KAVRA_BOOL Kavra_SetRunTimeInfoCallBackEx(int32_t port, int32_t module, KAVRA_RUNTIME_INFO_CB function, void* user) {
   return Do(port, kWaits, [&](CPortRecord& record) {
-    const ResultCode result = TQ_RegisterRunTimeInfoCBEx(record.player, module, OnRunTimeInfo, &record);
-    if (result != TQ_OK) return result;
-    record.callbacks->run_time_module = module;
-    record.callbacks->run_time_ex.Set({function, user});
-    return TQ_OK;
+    return Set(record, record.callbacks->run_time_ex, {function, user}, OnRunTimeInfoEx,
+               InFront(record, TQ_RegisterRunTimeInfoCBEx, module));
   });
 }

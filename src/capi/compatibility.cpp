@@ -1,17 +1,20 @@
 // Functions that exist so that older programs link: some answer a fixed value, the others that they are not supported.
 #include "capi/port_call.h"
+#include "core/media/media_header.h"
+
+using namespace tessel;
 
 namespace {
 
-using tessel::CPortRecord;
+constexpr uint32_t kAllCapabilities = 0x1FF;
 
 KAVRA_BOOL Unsupported(int32_t port) {
-  return tessel::Do(port, tessel::kAsks, [](CPortRecord&) { return tessel::TQ_ERR_NOT_SUPPORTED; });
+  return Do(port, kAsks, [](CPortRecord&) { return TQ_ERR_NOT_SUPPORTED; });
 }
 
 uint32_t NoValue(int32_t port) {
   Unsupported(port);
-  return 0xFFFFFFFF;
+  return kNoValue;
 }
 
 }  // namespace
@@ -24,10 +27,10 @@ int32_t Kavra_SetDDrawDevice(int32_t, uint32_t) { return 0; }
 int32_t Kavra_SetDDrawDeviceEx(int32_t, uint32_t, uint32_t) { return 0; }
 int32_t Kavra_GetDDrawDeviceTotalNums() { return 1; }
 int32_t Kavra_GetDDrawDeviceInfo(uint32_t, char*, uint32_t, char*, uint32_t, void*) { return 1; }
-uint32_t Kavra_GetCaps() { return 0x1FF; }
-uint32_t Kavra_GetCapsEx(uint32_t) { return 0x1FF; }
-uint32_t Kavra_GetFileHeadLength() { return 40; }
-uint32_t Kavra_GetSparePortNum() { return 0xFFFFFFFF; }
+uint32_t Kavra_GetCaps() { return kAllCapabilities; }
+uint32_t Kavra_GetCapsEx(uint32_t) { return kAllCapabilities; }
+uint32_t Kavra_GetFileHeadLength() { return kMediaHeaderSize; }
+uint32_t Kavra_GetSparePortNum() { return kNoValue; }
 KAVRA_BOOL Kavra_SetKeyFrameDecodeLevel(int32_t, uint32_t) { return 1; }
 KAVRA_BOOL Kavra_SetRevPlayFluency(int32_t, uint32_t) { return 1; }
 

@@ -1,23 +1,26 @@
 // What is decoded, and how.
+#include <span>
+
 #include "capi/port_call.h"
 #include "core/media/splitter.h"
 
 namespace tessel {
 namespace {
 
-// Decode types of the player.
-constexpr uint32_t kFrameTypes[] = {0, 6, 1};  // all, key frames, none
-constexpr uint32_t kDroppedB[] = {2, 7, 8};    // none, one, two
-constexpr uint32_t kWaitForKey[] = {10, 9};    // off, on
+// The exports' choices, from 0 on.
+constexpr _TQ_DECODE_TYPE_ kFrameTypes[] = {kDecodingAll, kDecodingKeyFrames, kDecodingNothing};
+constexpr _TQ_DECODE_TYPE_ kDroppedB[] = {kDecodingVideoOn, kDecodingDropOneB, kDecodingDropTwoB};
+constexpr _TQ_DECODE_TYPE_ kWaitForKey[] = {kDecodingIgnoreNumbers, kDecodingCheckNumbers};
 
-template <size_t kCount>
-KAVRA_BOOL SetDecodeType(int32_t port, const uint32_t (&types)[kCount], uint32_t choice) {
+KAVRA_BOOL SetDecodeType(int32_t port, std::span<const _TQ_DECODE_TYPE_> types, uint32_t choice) {
   return Do(port, kActs, [&](CPortRecord& record) {
-    return choice < kCount ? TQ_SetDecodeType(record.player, types[choice], kPinVideo) : TQ_ERR_PARAM;
+    return choice < types.size() ? TQ_SetDecodeType(record.player, types[choice], kPinVideo) : TQ_ERR_PARAM;
   });
 }
 
-constexpr uint32_t kDeflash = 0, kQuality = 1;  // post-processing
+// The items of post-processing.
+constexpr uint32_t kDeflash = 0;
+constexpr uint32_t kQuality = 1;
 
 // These exports give the internal result itself, and keep nothing for Kavra_GetLastError.
 template <class... Parameters, class... Arguments>
@@ -27,7 +30,10 @@ uint32_t Direct(int32_t port, ResultCode (*function)(PlayerHandle, Parameters...
 
 uint32_t CountTracks(int32_t port, uint32_t (*count)(PlayerHandle)) {
   uint32_t tracks = 0;
-  OnPort(port, kAsks, [&](CPortRecord& record) { return tracks = count(record.player), TQ_OK; });
+  OnPort(port, kAsks, [&](CPortRecord& record) {
+    tracks = count(record.player);
+    return TQ_OK;
+  });
   return tracks;
 }
 

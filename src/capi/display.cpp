@@ -4,8 +4,13 @@
 namespace tessel {
 namespace {
 
-constexpr uint32_t kSharpness = 4;            // of the video effects; 0 to 3 are the colours
-constexpr uint32_t kColors[] = {0, 2, 1, 3};  // brightness, contrast, saturation, hue
+// In the order of the exports' arguments.
+constexpr _TQ_VIDEO_EFFECT_ kColors[] = {kVideoEffectBrightness, kVideoEffectContrast, kVideoEffectSaturation,
+                                         kVideoEffectHue};
+
+// The public numbers of the engines: first those for pictures, then those for sound. The player counts both from 1.
+constexpr uint32_t kVideoEngines = 3;
+constexpr uint32_t kAudioEngines = 4;
 
 }  // namespace
 }  // namespace tessel
@@ -14,24 +19,21 @@ using namespace tessel;
 
 KAVRA_BOOL Kavra_SetVideoWindow(int32_t port, uint32_t region, uintptr_t window) {
   return Do(port, kActs, [=](CPortRecord& record) {
-    if (region != 0 || window == 0) return TQ_ERR_PARAM;
-    const ResultCode result = TQ_SetVideoWindow(record.player, record.decode_only ? 0 : window, 0);
-    if (result != TQ_OK) return result;
-    record.window = window;
-    return TQ_SetVideoDisplayRegion(record.player, nullptr, 0);
+    if (region != kMainRegion || window == 0) return TQ_ERR_PARAM;
+    if (const ResultCode result = TQ_SetVideoWindow(record.player, window, region); result != TQ_OK) return result;
+    record.window = window;  // the old one may be gone when the port needs its window again
+    return TQ_SetVideoDisplayRegion(record.player, nullptr, region);
   });
 }
 
-KAVRA_BOOL Kavra_SetDisplayRegion(int32_t port, uint32_t region, const ::_TQ_RECT_* rect, uintptr_t window,
+KAVRA_BOOL Kavra_SetDisplayRegion(int32_t port, uint32_t region, const _TQ_RECT_* rect, uintptr_t window,
                                   uint32_t enable) {
   return Do(port, kActs, [=](CPortRecord& record) {
-    const tessel::_TQ_RECT_ part =
-        rect ? tessel::_TQ_RECT_{rect->left, rect->top, rect->right, rect->bottom} : tessel::_TQ_RECT_{};
-    if (region != 0 && (window != 0 || !enable)) {
+    if (region != kMainRegion && (window != 0 || !enable)) {
       const ResultCode result = TQ_SetVideoWindow(record.player, enable ? window : 0, region);
       if (result != TQ_OK) return result;
     }
-    return TQ_SetVideoDisplayRegion(record.player, rect && (region == 0 || enable) ? &part : nullptr, region);
+    return TQ_SetVideoDisplayRegion(record.player, region == kMainRegion || enable ? rect : nullptr, region);
   });
 }
 
@@ -50,9 +52,10 @@ int32_t Kavra_GetDisplayType(int32_t port) {
 KAVRA_BOOL Kavra_SetDisplayMode(int32_t port, uint32_t mode) { return Forward(port, kActs, TQ_SetDisplayMode, mode); }
 
 KAVRA_BOOL Kavra_SetDisplayEngine(int32_t port, uint32_t engine) {
-  if (engine >= 4 && engine <= 7) return Forward(port, kActs, TQ_SetAudioEngine, engine - 3);
   return Do(port, kActs, [engine](CPortRecord& record) {
-    return engine >= 1 && engine <= 3 ? TQ_SetVideoEngine(record.player, engine) : TQ_ERR_PARAM;
+    if (engine == 0 || engine > kVideoEngines + kAudioEngines) return TQ_ERR_PARAM;
+    return engine <= kVideoEngines ? TQ_SetVideoEngine(record.player, engine)
+                                   : TQ_SetAudioEngine(record.player, engine - kVideoEngines);
   });
 }
 
@@ -74,7 +77,8 @@ KAVRA_BOOL Kavra_SetColor(int32_t port, uint32_t region, int32_t brightness, int
   return Do(port, kActs, [&](CPortRecord& record) {
     const int32_t values[] = {brightness, contrast, saturation, hue};
     ResultCode result = TQ_OK;
-    for (int i = 0; i < 4; ++i) result |= TQ_SetVideoEffect(record.player, kColors[i], values[i], region);
+    for (size_t i = 0; i < std::size(kColors); ++i)
+      result |= TQ_SetVideoEffect(record.player, kColors[i], values[i], region);
     return result;
   });
 }
@@ -83,32 +87,28 @@ KAVRA_BOOL Kavra_GetColor(int32_t port, uint32_t region, int32_t* brightness, in
   return Do(port, kAsks, [&](CPortRecord& record) {
     int32_t* const values[] = {brightness, contrast, saturation, hue};
     ResultCode result = TQ_OK;
-    for (int i = 0; i < 4; ++i) result |= TQ_GetVideoEffect(record.player, kColors[i], values[i], region);
+    for (size_t i = 0; i < std::size(kColors); ++i)
+      result |= TQ_GetVideoEffect(record.player, kColors[i], values[i], region);
     return result;
   });
 }
 KAVRA_BOOL Kavra_SetImageSharpen(int32_t port, int32_t level) {
-  return Forward(port, kActs, TQ_SetVideoEffect, kSharpness, level, 0);
+  return Forward(port, kActs, TQ_SetVideoEffect, kVideoEffectSharpness, level, kMainRegion);
 }
 
 KAVRA_BOOL Kavra_SetDisplayBuf(int32_t port, uint32_t pictures) {
   return Do(port, kActs, [pictures](CPortRecord& record) {
-    const ResultCode result = TQ_SetBufferValue(record.player, kBufferVideo, pictures);
-    if (result == TQ_OK) record.SetDisplayBufCount(pictures);
-    return result;
+    record.SetDisplayBufCount(pictures);
+    return TQ_SetBufferValue(record.player, kBufferVideo, pictures);
   });
 }
 uint32_t Kavra_GetDisplayBuf(int32_t port) {
-  return Ask<uint32_t>(port, 0xFFFFFFFF, [](CPortRecord& record, uint32_t* pictures) {
+  return Ask(port, kNoValue, [](CPortRecord& record, uint32_t* pictures) {
     const ResultCode result = TQ_GetBufferValue(record.player, kBufferVideo, pictures);
     *pictures = record.display_buffers;
     return result;
   });
 }
 
-KAVRA_BOOL Kavra_SetOverlayMode(int32_t port, uint32_t, uint32_t) {
-  return Do(port, kAsks, [](CPortRecord&) { return TQ_OK; });
-}
-KAVRA_BOOL Kavra_GetOverlayMode(int32_t port) {
-  return Do(port, kAsks, [](CPortRecord&) { return TQ_OK; });
-}
+KAVRA_BOOL Kavra_SetOverlayMode(int32_t port, uint32_t, uint32_t) { return Do(port, kAsks, Nothing); }
+KAVRA_BOOL Kavra_GetOverlayMode(int32_t port) { return Do(port, kAsks, Nothing); }

@@ -1,4 +1,5 @@
 // Opening, the bytes of live streams, and closing.
+#include <algorithm>
 #include <string_view>
 
 #include "capi/port_call.h"
@@ -8,13 +9,15 @@
 namespace tessel {
 namespace {
 
-constexpr uint32_t kUsualBuffer = 0x200000;
+constexpr uint32_t kOnePump = 1;
+constexpr uint32_t kUsualBuffer = 2 << 20;  // bytes
 
-// Every open has one pump; the mode is what Kavra_SetStreamOpenMode chose.
+// The mode stays what Kavra_SetStreamOpenMode chose.
 ResultCode PrepareStream(CPortRecord& record, uint32_t buffer_size) {
-  uint32_t streams = 0, mode = 0;
-  ResultCode result = TQ_GetStreamMode(record.player, &streams, &mode);
-  if (result == TQ_OK) result = TQ_SetStreamMode(record.player, 1, mode);
+  _TQ_STREAM_PARA_ parameters;
+  ResultCode result = TQ_GetStreamMode(record.player, &parameters);
+  parameters.stream_count = kOnePump;
+  if (result == TQ_OK) result = TQ_SetStreamMode(record.player, &parameters);
   if (result == TQ_OK) result = TQ_SetBufferValue(record.player, kBufferSource, buffer_size);
   return result;
 }
@@ -27,83 +30,94 @@ ResultCode OpenStream(CPortRecord& record, const uint8_t* header, uint32_t lengt
   return result;
 }
 
-// Closes, and says whether it was what the caller took it for.
-KAVRA_BOOL Close(int32_t port, OpenMode expected) {
-  return Do(port, kEnds, [expected](CPortRecord& record) {
-    const bool as_expected = record.open_mode == expected;
-    TurnSoundOff(record);
-    const ResultCode result = CloseInput(record);
-    return result != TQ_OK || as_expected ? result : TQ_ERR_ORDER;
-  });
+// Closes whatever is open, but forgets the port's settings only when that was what the caller took it for.
+ResultCode Close(CPortRecord& record, OpenMode expected) {
+  if (const ResultCode result = TQ_Close(record.player); result != TQ_OK) return result;
+  if (record.open_mode != expected) return TQ_ERR_ORDER;
+  record.open_mode = OpenMode::kNothing;
+  record.ResetCallbacks();
+  return TQ_OK;
+}
+
+ResultCode SilenceAndClose(CPortRecord& record, OpenMode expected) {
+  TurnSoundOff(record);
+  return Close(record, expected);
 }
 
 // Does `open` with nothing open.
 template <class Open>
 KAVRA_BOOL OpenAnew(int32_t port, Open open) {
   return Do(port, kEnds, [&](CPortRecord& record) {
-    if (record.open_mode != OpenMode::kNothing) {
-      TurnSoundOff(record);
-      if (const ResultCode result = CloseInput(record); result != TQ_OK) return result;
-    }
-    return open(record);
+    const bool closed = record.open_mode == OpenMode::kNothing;
+    const ResultCode result = closed ? TQ_OK : SilenceAndClose(record, record.open_mode);
+    return result == TQ_OK ? open(record) : result;
   });
 }
 
-// Older headers inside a stream are ordinary data.
-bool IsNewHeader(const uint8_t* data, uint32_t length) {
+// Headers with the two other magics are ordinary data inside a stream.
+bool IsMediaHeader(const uint8_t* data, uint32_t length) {
   if (!data || length != kMediaHeaderSize) return false;
   const std::string_view magic(reinterpret_cast<const char*>(data), 4);
   return magic == "IMOZ" || magic == "4HOZ" || magic == "4MQZ";
 }
 
-// The stream goes on with another header: as if it had been closed and opened again by hand.
-ResultCode Reopen(CPortRecord& record, const uint8_t* header) {
-  const PlayerHandle player = record.player;
-  bool same = false;
-  if (TQ_CompareMediaHeader(player, header, kMediaHeaderSize, &same) == TQ_OK && same) return TQ_OK;
+// What a stream keeps when it goes on with another header. Its sound stays on too.
+class KeptSettings {
+ public:
+  ResultCode Read(const CPortRecord& record) {
+    window_ = record.window;
+    draw_ = record.callbacks->draw[kMainRegion].Get();
+    addition_ = record.callbacks->addition.Get();
+    ResultCode result = TQ_GetStreamMode(record.player, &stream_parameters_);
+    if (result == TQ_OK) result = TQ_GetPreBufSize(record.player, &buffer_size_);
+    if (result == TQ_OK) result = TQ_GetDecryptKey(record.player, &key_);
+    if (key_.key) {  // the player's copy goes when it is closed
+      std::copy_n(key_.key, key_.bits / 8, key_bytes_);
+      key_.key = key_bytes_;
+    }
+    if (result == TQ_OK) result = TQ_GetPlaySpeed(record.player, &speed_);
+    return result;
+  }
+
+  ResultCode OpenAndPlay(CPortRecord& record, const uint8_t* header) const {
+    if (draw_.function) SetDraw(record, kMainRegion, draw_);
+    if (addition_.function) SetAddition(record, record.callbacks->addition_kind, addition_);
+    if (key_.key) TQ_SetDecryptKey(record.player, &key_);
+    TQ_SetStreamMode(record.player, &stream_parameters_);
+    ResultCode result = OpenStream(record, header, kMediaHeaderSize, buffer_size_ != 0 ? buffer_size_ : kUsualBuffer);
+    if (result == TQ_OK) result = PlayIn(record, window_);
+    if (result != TQ_OK) return result;
+    ApplySoundSwitch(record);  // refused when the stream has no sound any more
+    TQ_SetPlaySpeed(record.player, speed_);
+    return TQ_OK;
+  }
+
+ private:
+  WindowHandle window_ = 0;
+  AppCallback<KAVRA_DRAW_CB>::Value draw_;
+  AppCallback<KAVRA_ADDITION_DATA_CB>::Value addition_;
+  _TQ_STREAM_PARA_ stream_parameters_;
+  uint32_t buffer_size_ = 0;
+  _TQ_DECRYPT_KEY_ key_;  // points to key_bytes_
+  uint8_t key_bytes_[kLongestKeyBits / 8] = {};
+  int32_t speed_ = 0;
+};
+
+// A header that says something new is as if the stream had been closed and opened again by hand.
+ResultCode InputHeader(CPortRecord& record, const uint8_t* header) {
   if (record.open_mode != OpenMode::kStream) return TQ_ERR_ORDER;
-  const ForeignWait wait(player);  // once for all steps: none may be refused after the first
+  bool same = false;
+  if (TQ_CompareMediaHeader(record.player, header, kMediaHeaderSize, &same) == TQ_OK && same) return TQ_OK;
+  const ForeignWait wait(record.player);  // once for all steps: none may be refused after the first
   if (!wait.Allowed()) return TQ_ERR_ORDER;
 
-  uint32_t streams = 0, mode = 0, buffer_size = 0;
-  int32_t speed = 1;
-  _TQ_DECRYPT_KEY_ key;
-  uint8_t key_bytes[32];
-  TQ_GetStreamMode(player, &streams, &mode);
-  TQ_GetPreBufSize(player, &buffer_size);
-  TQ_GetPlaySpeed(player, &speed);
-  TQ_GetDecryptKey(player, &key, key_bytes);
-  const WindowHandle window = record.window;
-  const uint32_t addition_kind = record.callbacks->addition_kind;
-  const auto draw = record.callbacks->draw[0].Get();
-  const auto addition_data = record.callbacks->addition_data.Get();
-  const auto private_data = record.callbacks->private_data.Get();
-  const auto text = record.callbacks->text.Get();
-
-  if (const ResultCode result = CloseInput(record); result != TQ_OK) return result;  // the port's sound stays on
-  if (draw.function) SetDraw(record, 0, draw);
-  if (text.function) SetText(record, text);
-  if (private_data.function) SetPrivateData(record, private_data);
-  if (addition_data.function) SetAddition(record, addition_kind, addition_data);
-  if (key.key) TQ_SetDecryptKey(player, &key);
-  TQ_SetStreamMode(player, 1, mode);
-
-  ResultCode result = OpenStream(record, header, kMediaHeaderSize, buffer_size ? buffer_size : kUsualBuffer);
-  if (result == TQ_OK) result = PlayIn(record, window);
-  if (result == TQ_OK && speed != 1) result = TQ_SetPlaySpeed(player, speed);
-  return result;
+  KeptSettings kept;
+  ResultCode result = kept.Read(record);
+  if (result == TQ_OK) result = Close(record, OpenMode::kStream);
+  return result == TQ_OK ? kept.OpenAndPlay(record, header) : result;
 }
 
 }  // namespace
-
-ResultCode CloseInput(CPortRecord& record) {
-  const ResultCode result = TQ_Close(record.player);
-  if (result != TQ_OK) return result;
-  record.open_mode = OpenMode::kNothing;
-  record.ResetCallbacks();
-  return TQ_OK;
-}
-
 }  // namespace tessel
 
 using namespace tessel;
@@ -116,18 +130,23 @@ KAVRA_BOOL Kavra_OpenFile(int32_t port, const char* path) {
   });
 }
 
-KAVRA_BOOL Kavra_CloseFile(int32_t port) { return Close(port, OpenMode::kFile); }
-KAVRA_BOOL Kavra_CloseStream(int32_t port) { return Close(port, OpenMode::kStream); }
+KAVRA_BOOL Kavra_CloseFile(int32_t port) {
+  return Do(port, kEnds, [](CPortRecord& record) { return SilenceAndClose(record, OpenMode::kFile); });
+}
+KAVRA_BOOL Kavra_CloseStream(int32_t port) {
+  return Do(port, kEnds, [](CPortRecord& record) { return SilenceAndClose(record, OpenMode::kStream); });
+}
 
 KAVRA_BOOL Kavra_SetStreamOpenMode(int32_t port, uint32_t mode) {
-  return Forward(port, kActs, TQ_SetStreamMode, 1, mode);
+  const _TQ_STREAM_PARA_ parameters = {kOnePump, mode};
+  return Forward(port, kActs, TQ_SetStreamMode, &parameters);
 }
 
 int32_t Kavra_GetStreamOpenMode(int32_t port) {
   return Ask<int32_t>(port, -1, [](CPortRecord& record, int32_t* answer) {
-    uint32_t streams = 0, mode = 0;
-    const ResultCode result = TQ_GetStreamMode(record.player, &streams, &mode);
-    *answer = static_cast<int32_t>(mode);
+    _TQ_STREAM_PARA_ parameters;
+    const ResultCode result = TQ_GetStreamMode(record.player, &parameters);
+    *answer = static_cast<int32_t>(parameters.stream_mode);
     return result;
   });
 }
@@ -139,9 +158,8 @@ KAVRA_BOOL Kavra_OpenStream(int32_t port, const uint8_t* header, uint32_t length
 KAVRA_BOOL Kavra_OpenStreamAdvanced(int32_t port, int32_t kind, const _KAVRA_SESSION_INFO_* session,
                                     uint32_t buffer_size) {
   return OpenAnew(port, [=](CPortRecord& record) {
-    if (!session || session->kind != 1 || !session->text) return TQ_ERR_PARAM;
     ResultCode result = PrepareStream(record, buffer_size);
-    if (result == TQ_OK) result = TQ_OpenStreamAdvanced(record.player, kind, session->text, session->length);
+    if (result == TQ_OK) result = TQ_OpenStreamAdvanced(record.player, kind, session);
     if (result == TQ_OK) record.open_mode = OpenMode::kStream;
     return result;
   });
@@ -149,14 +167,14 @@ KAVRA_BOOL Kavra_OpenStreamAdvanced(int32_t port, int32_t kind, const _KAVRA_SES
 
 KAVRA_BOOL Kavra_InputData(int32_t port, const uint8_t* data, uint32_t length) {
   return Do(port, kActs, [=](CPortRecord& record) {
-    if (IsNewHeader(data, length)) return Reopen(record, data);
+    if (IsMediaHeader(data, length)) return InputHeader(record, data);
     const _TQ_STREAM_DATA_ bytes = {length, data};
     return TQ_InputData(record.player, &bytes);
   });
 }
 
 uint32_t Kavra_GetSourceBufferRemain(int32_t port) {
-  return Ask<uint32_t>(port, 0xFFFFFFFF, [](CPortRecord& record, uint32_t* bytes) {
+  return Ask(port, kNoValue, [](CPortRecord& record, uint32_t* bytes) {
     return TQ_GetBufferValue(record.player, kBufferSourceRemain, bytes);
   });
 }
@@ -182,7 +200,7 @@ KAVRA_BOOL Kavra_ResetBuffer(int32_t port, uint32_t kind) {
 }
 
 uint32_t Kavra_GetBufferValue(int32_t port, uint32_t kind) {
-  return Ask<uint32_t>(port, 0xFFFFFFFF, [kind](CPortRecord& record, uint32_t* value) {
+  return Ask(port, kNoValue, [kind](CPortRecord& record, uint32_t* value) {
     constexpr _TQ_BUFFER_ kBuffers[] = {kBufferSource, kBufferSource,      kBufferVideo,
                                         kBufferAudio,  kBufferVideoRemain, kBufferAudioRemain};
     if (kind < KAVRA_BUFFER_SOURCE || kind > KAVRA_BUFFER_AUDIO_USED) return TQ_ERR_PARAM;

@@ -10,6 +10,9 @@
 
 namespace tessel {
 
+// What most exports that answer a number give on failure.
+inline constexpr uint32_t kNoValue = 0xFFFFFFFF;
+
 // Where application code may call from inside a callback, and what such a call would have to wait for.
 enum CallKind {
   kAsks,   // a question or a snapshot: answered at once in the player's own callbacks
@@ -30,6 +33,8 @@ class CPortGuard {
   CPortRecord& Record() const { return *record_; }
 
  private:
+  ResultCode Enter(CallKind kind);
+
   CPortRecord* const record_;
   bool locked_ = false;
   std::optional<ForeignWait> wait_;
@@ -48,7 +53,11 @@ ResultCode OnPort(int32_t port, CallKind kind, Operation operation) {
   }
 }
 
-// The three forms of an export. The first two keep a failure for Kavra_GetLastError.
+// For exports that have nothing to do but to see that the port has a player.
+inline ResultCode Nothing(CPortRecord&) { return TQ_OK; }
+
+// The three forms of an export: it does something, answers a value, or is one function of the player. All keep a
+// failure for Kavra_GetLastError.
 template <class Operation>
 KAVRA_BOOL Do(int32_t port, CallKind kind, Operation operation) {
   return SetPortResult(port, OnPort(port, kind, operation));

@@ -5,14 +5,16 @@
 namespace tessel {
 namespace {
 
-constexpr uint32_t kFailed = 0xFFFFFFFF;
+constexpr CPortRecord::PictureSize kUnknownSize = {352, 288};  // what is answered before the first picture
+
+uint32_t RoundToSeconds(uint64_t time_ms) { return static_cast<uint32_t>((time_ms + 500) / 1000); }
 
 KAVRA_BOOL Seek(int32_t port, _TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place) {
   return Do(port, kActs, [&](CPortRecord& record) { return TQ_SetPlayPosition(record.player, kind, place); });
 }
 
 uint32_t AskPosition(int32_t port, _TQ_POS_TYPE_ kind) {
-  return Ask(port, kFailed, [kind](CPortRecord& record, uint32_t* value) {
+  return Ask(port, kNoValue, [kind](CPortRecord& record, uint32_t* value) {
     _TQ_POS_INFO_ place;
     const ResultCode result = TQ_GetPlayPosition(record.player, kind, &place);
     *value = place.value;
@@ -23,7 +25,7 @@ uint32_t AskPosition(int32_t port, _TQ_POS_TYPE_ kind) {
 // A value that `pick` takes from the information on the current picture.
 template <class Pick>
 uint32_t AskFrame(int32_t port, Pick pick) {
-  return Ask(port, kFailed, [&](CPortRecord& record, uint32_t* value) {
+  return Ask(port, kNoValue, [&](CPortRecord& record, uint32_t* value) {
     _TQ_FRAME_INFO_ info;
     const ResultCode result = TQ_GetCurrentFrameInfo(record.player, &info);
     *value = pick(info);
@@ -34,10 +36,11 @@ uint32_t AskFrame(int32_t port, Pick pick) {
 uint64_t LengthOf(PlayerHandle player, const _TQ_MEDIA_INFO_& info) {
   const VideoTrackInfo& video = info.video[0];
   if (video.first_time_ms <= video.last_time_ms) return video.last_time_ms - video.first_time_ms;
-  // The stamps wrapped. MPEG-2 streams count them in 32 bits of 45 kHz.
+  // The stamps wrapped: the wall clock knows better, where there is one.
   if (const uint32_t span = TQ_CalculateFiletimeByGolbeTime(player, &video.first_time, &video.last_time)) return span;
   const bool mpeg2 = info.system_format == kFormatProgramStream || info.system_format == kFormatTransportStream;
-  return (uint64_t{1} << 32) / (mpeg2 ? 45 : 1) - video.first_time_ms + video.last_time_ms;
+  const uint64_t ticks_per_ms = mpeg2 ? 45 : 1;  // of the 32 bits that wrapped
+  return UINT32_MAX / ticks_per_ms - video.first_time_ms + video.last_time_ms;
 }
 
 using FindKeyFrame = ResultCode (*)(PlayerHandle, _TQ_POS_TYPE_, uint32_t, TQ_FRAME_POS*);
@@ -55,6 +58,7 @@ KAVRA_BOOL AskKeyFrame(int32_t port, FindKeyFrame find, uint32_t value, uint32_t
   });
 }
 
+// Streams without a time zone have something else in its place.
 bool IsTimeZone(int32_t minutes) { return minutes / 60 >= -12 && minutes / 60 <= 13 && minutes % 15 == 0; }
 
 }  // namespace
@@ -87,19 +91,19 @@ float Kavra_GetPlayPos(int32_t port) {
 uint32_t Kavra_GetPlayedTimeEx(int32_t port) { return AskPosition(port, kPosTime); }
 uint32_t Kavra_GetPlayedTime(int32_t port) {
   const uint32_t time_ms = AskPosition(port, kPosTime);
-  return time_ms == kFailed ? kFailed : time_ms / 1000 + (time_ms % 1000 >= 500);
+  return time_ms == kNoValue ? kNoValue : RoundToSeconds(time_ms);
 }
 uint32_t Kavra_GetCurrentFrameNum(int32_t port) { return AskPosition(port, kPosFrame); }
 uint32_t Kavra_GetPlayedFrames(int32_t port) {
   const uint32_t number = AskPosition(port, kPosFrame);
-  return number == kFailed ? kFailed : number + 1;
+  return number == kNoValue ? kNoValue : number + 1;
 }
 
 uint32_t Kavra_GetFileTime(int32_t port) {
-  return Ask(port, kFailed, [](CPortRecord& record, uint32_t* seconds) {
+  return Ask(port, kNoValue, [](CPortRecord& record, uint32_t* seconds) {
     _TQ_MEDIA_INFO_ info;
     const ResultCode result = TQ_GetMediaInfo(record.player, &info);
-    if (result == TQ_OK) *seconds = static_cast<uint32_t>((LengthOf(record.player, info) + 500) / 1000);
+    if (result == TQ_OK) *seconds = RoundToSeconds(LengthOf(record.player, info));
     return result;
   });
 }
@@ -118,7 +122,7 @@ int32_t Kavra_GetFileTimeEx(int32_t port, uint32_t* start, uint32_t* end, uint32
 }
 
 uint32_t Kavra_GetFileTotalFrames(int32_t port) {
-  return Ask(port, kFailed, [](CPortRecord& record, uint32_t* frames) {
+  return Ask(port, kNoValue, [](CPortRecord& record, uint32_t* frames) {
     _TQ_MEDIA_INFO_ info;
     const ResultCode result = TQ_GetMediaInfo(record.player, &info);
     *frames = static_cast<uint32_t>(info.video[0].last_frame - info.video[0].first_frame + 1);
@@ -127,7 +131,7 @@ uint32_t Kavra_GetFileTotalFrames(int32_t port) {
 }
 
 uint32_t Kavra_GetCurrentFrameRate(int32_t port) {
-  return AskFrame(port, [](const auto& info) { return info.frame_interval_ms ? 1000 / info.frame_interval_ms : 25; });
+  return AskFrame(port, [](const auto& info) { return PublicFrameRate<uint32_t>(info.frame_interval_ms); });
 }
 
 KAVRA_BOOL Kavra_GetCurrentFrameRateEx(int32_t port, float* rate) {
@@ -135,8 +139,7 @@ KAVRA_BOOL Kavra_GetCurrentFrameRateEx(int32_t port, float* rate) {
     if (!rate) return TQ_ERR_PARAM;
     _TQ_FRAME_INFO_ info;
     const ResultCode result = TQ_GetCurrentFrameInfo(record.player, &info);
-    const uint32_t interval_ms = info.frame_interval_ms ? info.frame_interval_ms : 40;
-    *rate = result == TQ_OK ? 1000.0f / static_cast<float>(interval_ms) : 0.0f;
+    *rate = result == TQ_OK ? PublicFrameRate<float>(info.frame_interval_ms) : 0.0f;
     return result;
   });
 }
@@ -145,10 +148,11 @@ KAVRA_BOOL Kavra_GetPictureSize(int32_t port, uint32_t* width, uint32_t* height)
   return Do(port, kAsks, [=](CPortRecord& record) {
     if (!width || !height) return TQ_ERR_PARAM;
     _TQ_FRAME_INFO_ info;
-    const bool shown = TQ_GetCurrentFrameInfo(record.player, &info) == TQ_OK;
-    *width = shown ? info.width : record.picture_width.load();
-    *height = shown ? info.height : record.picture_height.load();
-    if (*width == 0 || *height == 0) *width = 352, *height = 288;
+    CPortRecord::PictureSize size = record.picture_size;
+    if (TQ_GetCurrentFrameInfo(record.player, &info) == TQ_OK) size = {info.width, info.height};
+    if (size.width == 0 || size.height == 0) size = kUnknownSize;
+    *width = size.width;
+    *height = size.height;
     return TQ_OK;
   });
 }

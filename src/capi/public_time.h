@@ -1,4 +1,4 @@
-// Wall-clock times as the public functions give and take them.
+// Times and rates as the public functions give and take them.
 #pragma once
 
 #include "core/media/system_time.h"
@@ -14,6 +14,12 @@ inline _TQ_SYSTEM_TIME_ PlayerTime(const _KAVRA_SYSTEM_TIME_& time) {
   const auto narrow = [](uint32_t value) { return static_cast<uint16_t>(value); };
   return {narrow(time.year),   narrow(time.month),       0, narrow(time.day), narrow(time.hour), narrow(time.minute),
           narrow(time.second), narrow(time.milliseconds)};
+}
+
+// Frames a second, whole or exact. Streams that don't tell are taken to have 25.
+template <class Rate>
+Rate PublicFrameRate(uint32_t frame_interval_ms) {
+  return frame_interval_ms != 0 ? Rate{1000} / static_cast<Rate>(frame_interval_ms) : Rate{25};
 }
 
 // Year since 2000, month, day, hour, minute and second, from the top bit down.

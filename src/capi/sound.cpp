@@ -1,3 +1,4 @@
+// Which ports are heard: any number with shared sound, and one that has taken the sound from the port before it.
 #include "capi/port_call.h"
 #include "capi/port_operations.h"
 #include "core/media/splitter.h"
@@ -8,21 +9,43 @@ namespace {
 constexpr int32_t kNoPort = -1;
 std::atomic<int32_t> g_exclusive_port = kNoPort;  // chosen by Kavra_PlaySound
 
-ResultCode Silence(CPortRecord& record) {
-  const ResultCode result = TQ_SetSkipType(record.player, kSkipAudio, 1);
-  record.sound_on = false;
-  int32_t port = record.port;
-  g_exclusive_port.compare_exchange_strong(port, kNoPort);  // another port may have taken it meanwhile
+// Leaves the exclusive sound alone when another port has taken it meanwhile.
+void PassExclusiveSound(int32_t from, int32_t to) { g_exclusive_port.compare_exchange_strong(from, to); }
+
+ResultCode SwitchSound(CPortRecord& record, bool on) {
+  const ResultCode result = TQ_SetSkipType(record.player, kSkipAudio, !on);
+  if (result == TQ_OK) record.sound_on = on;
   return result;
 }
 
-ResultCode TurnSoundOn(CPortRecord& record) {
-  const ResultCode result = TQ_SetSkipType(record.player, kSkipAudio, 0);
-  if (result == TQ_OK) record.sound_on = true;
+ResultCode Silence(CPortRecord& record) {
+  const ResultCode result = SwitchSound(record, false);
+  record.sound_on = false;
+  PassExclusiveSound(record.port, kNoPort);
   return result;
+}
+
+// False when a callback calls that may not wait for the port which had the sound: that one keeps it.
+bool TakeExclusiveSound(int32_t port) {
+  const int32_t other = g_exclusive_port.exchange(port);
+  if (other == kNoPort || other == port) return true;
+  const ResultCode refusal = OnPort(other, kActs, [](CPortRecord& record) {
+    if (g_exclusive_port != record.port) Silence(record);  // else it has taken the sound back already
+    return TQ_OK;
+  });
+  if (refusal == TQ_ERR_ORDER) PassExclusiveSound(port, other);
+  return refusal != TQ_ERR_ORDER;
 }
 
 }  // namespace
+
+void RouteSound(const CPortRecord& record) {
+  TQ_SetDecodeType(record.player, record.decode_only ? kDecodingSoundToCallback : kDecodingSoundToOutput, kPinAudio);
+}
+
+ResultCode ApplySoundSwitch(const CPortRecord& record) {
+  return TQ_SetSkipType(record.player, kSkipAudio, !record.sound_on);
+}
 
 void TurnSoundOff(CPortRecord& record) {
   if (record.sound_on || g_exclusive_port == record.port) Silence(record);
@@ -33,12 +56,11 @@ void TurnSoundOff(CPortRecord& record) {
 using namespace tessel;
 
 KAVRA_BOOL Kavra_PlaySound(int32_t port) {
-  // A port without a player takes nobody's sound away.
-  if (!Do(port, kAsks, [](CPortRecord&) { return TQ_OK; })) return 0;
-  const int32_t other = g_exclusive_port.exchange(port);
-  if (other != kNoPort && other != port) OnPort(other, kActs, Silence);  // before our own port is locked
+  if (!Do(port, kAsks, Nothing)) return 0;  // a port without a player takes nobody's sound away
+  // Before our own port is locked: two threads that hold a port each must not wait for the other one.
+  if (!TakeExclusiveSound(port)) return SetPortResult(port, TQ_ERR_ORDER);
   return Do(port, kActs, [](CPortRecord& record) {
-    return g_exclusive_port == record.port ? TurnSoundOn(record) : TQ_OK;  // else it went on to a third port already
+    return g_exclusive_port == record.port ? SwitchSound(record, true) : TQ_OK;  // else a third port has it already
   });
 }
 
@@ -47,15 +69,13 @@ KAVRA_BOOL Kavra_StopSound() {
   return port != kNoPort && OnPort(port, kActs, Silence) == TQ_OK;
 }
 
-KAVRA_BOOL Kavra_PlaySoundShare(int32_t port) { return Do(port, kActs, TurnSoundOn); }
+KAVRA_BOOL Kavra_PlaySoundShare(int32_t port) {
+  return Do(port, kActs, [](CPortRecord& record) { return SwitchSound(record, true); });
+}
 
 KAVRA_BOOL Kavra_StopSoundShare(int32_t port) {
-  return Do(port, kActs, [](CPortRecord& record) {
-    if (!record.sound_on) return TQ_ERR_ORDER;
-    const ResultCode result = TQ_SetSkipType(record.player, kSkipAudio, 1);
-    if (result == TQ_OK) record.sound_on = false;
-    return result;
-  });
+  return Do(port, kActs,
+            [](CPortRecord& record) { return record.sound_on ? SwitchSound(record, false) : TQ_ERR_ORDER; });
 }
 
 KAVRA_BOOL Kavra_SetVolume(int32_t port, uint16_t volume) { return Forward(port, kActs, TQ_SetVolume, volume); }

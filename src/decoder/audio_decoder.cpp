@@ -1,6 +1,5 @@
 #include "decoder/audio_decoder.h"
 
-#include <algorithm>
 #include <cstring>
 #include <new>
 
@@ -8,12 +7,26 @@
 #include "decoder/audio/g711.h"
 
 namespace tessel {
+namespace {
+
+// What neither the library nor the stream tells.
+constexpr uint32_t kUsualSampleRate = 8000, kUsualBits = 16;
+
+bool IsLinear(CodecId codec) { return codec == kCodecPcm || codec == kCodecPcm2; }
+
+}  // namespace
 
 CZOADecoder::CZOADecoder(IStageOwner& owner, uint32_t channel, CodecId codec)
     : owner_(owner), channel_(channel), codec_(codec) {}
 
 ResultCode CZOADecoder::SetDecodeType(uint32_t flags) {
   flags_ = flags;
+  return TQ_OK;
+}
+
+ResultCode CZOADecoder::GetFrameInterval(uint32_t* interval_ms) {
+  if (!interval_ms) return TQ_ERR_PARAM;
+  *interval_ms = interval_ms_;
   return TQ_OK;
 }
 
@@ -31,10 +44,11 @@ ResultCode CZOADecoder::Release() {
   handle_ = nullptr;
   connected_ = false;
   flags_ = kDefaultFlags;
+  interval_ms_ = 0;
   return TQ_OK;
 }
 
-ResultCode CZOADecoder::Decode(const uint8_t* data, uint32_t length, const UnitInfo& info) {
+ResultCode CZOADecoder::Decode(const uint8_t* data, uint32_t length, const UnitInfo& info) try {
   ResultCode result = held_ ? DeliverBlock() : TQ_OK;
   while (!held_ && !waiting_.empty()) {
     const Waiting next = std::move(waiting_.front());
@@ -44,37 +58,38 @@ ResultCode CZOADecoder::Decode(const uint8_t* data, uint32_t length, const UnitI
   const auto* audio = InfoAs<AudioFrameInfo>(info);
   if (!data || length == 0 || !audio) return result;
   if (!held_) return DecodeUnit({data, length}, *audio);
-  try {
-    waiting_.push_back({{data, data + length}, *audio});
-  } catch (const std::bad_alloc&) {  // only this unit is lost
-  }
+  waiting_.push_back({{data, data + length}, *audio});
   return TQ_ERR_AUDIO_OUT_FULL;
+} catch (const std::bad_alloc&) {  // only the unit that was to wait is lost
+  return held_ ? TQ_ERR_AUDIO_OUT_FULL : TQ_ERR_ALLOC;
 }
 
-// A unit becomes one block for each frame in it: transport streams pack several frames of sound together.
+// A unit becomes one block. Only AAC may need more: transport streams pack up to seconds of it into a unit.
 ResultCode CZOADecoder::DecodeUnit(ByteSpan unit, AudioFrameInfo info) {
-  if (!created_) {
-    const ResultCode result = CreateAudioCodec();
-    if (result != TQ_OK) return result;
-    created_ = true;
-  }
-  while (!unit.empty()) {
-    const uint32_t flags = flags_;
-    if (!(flags & kDecodeAudio)) return TQ_OK;
-    ResultCode result = DecodeBlock(&unit, info);
-    if (result != TQ_OK) return result;
-    if (format_.byte_count == 0) continue;
+  ResultCode result = created_ ? TQ_OK : CreateAudioCodec();
+  created_ = result == TQ_OK;
+  const uint32_t flags = flags_;
+  if (!created_ || !(flags & kDecodeAudio)) return result;
+  if (codec_ != kCodecAac && unit.size() > kLongestUnit) return TQ_ERR_DECODE;
 
-    if (!connected_) owner_.ConnectPin(channel_, kRendererAudio);
-    connected_ = true;
+  const AudioFrameInfo first = info;
+  for (uint64_t bytes_before = 0; !unit.empty() && !held_;) {
+    AudioDecIo block;
+    result = DecodeAudioFrame(&unit, &block);
+    if (result != TQ_OK || block.produced == 0) return result;
+    if (!connected_) connected_ = owner_.ConnectPin(channel_, kRendererAudio) == TQ_OK;
+    DescribeBlock(block, info);
     RunDecodeCallback(info);
     if (!(flags & kDecodeCallbackOnly)) result = DeliverBlock();
-    info.stamp_ms += static_cast<uint32_t>(uint64_t{format_.byte_count} * 1000 / format_.bytes_per_second);
-    if (!held_) continue;
-    if (!unit.empty()) waiting_.push_front({{unit.begin(), unit.end()}, info});
-    return result;
+    if (unit.empty()) return result;
+
+    bytes_before += block.produced;
+    const auto later_ms = static_cast<uint32_t>(bytes_before * 1000 / format_.bytes_per_second);
+    info.stamp_ms = first.stamp_ms + later_ms;
+    if (first.absolute_stamp_ms != 0) info.absolute_stamp_ms = first.absolute_stamp_ms + later_ms;
   }
-  return TQ_OK;
+  waiting_.push_front({{unit.begin(), unit.end()}, info});
+  return result;
 }
 
 ResultCode CZOADecoder::CreateAudioCodec() {
@@ -117,34 +132,48 @@ ResultCode CZOADecoder::CreateAudioCodec() {
   return library_->create(&param, &memory, &handle_) == AUDIO_DEC_OK ? TQ_OK : TQ_ERR_DECODE;
 }
 
-// Decodes what stands first in the unit and moves behind it.
-ResultCode CZOADecoder::DecodeBlock(ByteSpan* unit, const AudioFrameInfo& info) {
-  // AAC frames say themselves how long they are; other codecs give as much as they get.
-  const ByteSpan input = codec_ == kCodecAac ? *unit : unit->first(std::min<size_t>(unit->size(), kMostInput));
-  AudioDecIo io;
-  io.input = input.data();
-  io.input_length = static_cast<uint32_t>(input.size());
-  io.output = pcm_;
-  io.law = codec_ == kCodecG711A;
-  const bool linear = codec_ == kCodecPcm || codec_ == kCodecPcm2;
-  if (linear) {
-    std::memcpy(pcm_, input.data(), input.size());
-    io.produced = io.input_length;
-    io.channels = info.channels == 2 ? 2 : 1;
-  } else if (library_ && library_->decode(handle_, &io) != AUDIO_DEC_OK) {
-    return TQ_ERR_DECODE;
+// Fills the PCM buffer from the front of the unit and moves behind what it took. A failure costs the rest of the unit,
+// and is none when there was sound before it.
+ResultCode CZOADecoder::DecodeAudioFrame(ByteSpan* unit, AudioDecIo* block) {
+  if (!library_) {
+    if (IsLinear(codec_)) {
+      std::memcpy(pcm_, unit->data(), unit->size());
+      block->produced = static_cast<uint32_t>(unit->size());
+    }
+    *unit = {};
+    return TQ_OK;
   }
-  *unit = unit->subspan(library_ ? std::clamp<size_t>(io.consumed, 1, input.size()) : input.size());
+  AudioDecIo io;
+  io.law = codec_ == kCodecG711A;
+  do {
+    io.input = unit->data();
+    io.input_length = static_cast<uint32_t>(unit->size());
+    io.output = pcm_ + block->produced / sizeof(int16_t);
+    if (library_->decode(handle_, &io) != AUDIO_DEC_OK) {
+      *unit = {};
+      return block->produced > 0 ? TQ_OK : TQ_ERR_DECODE;
+    }
+    *unit = unit->subspan(io.consumed);
+    block->produced += io.produced;
+    block->channels = io.channels;
+    block->sample_rate = io.sample_rate;
+  } while (!unit->empty() && block->produced + io.produced <= kLargestBlock);
+  return block->produced <= kLargestBlock ? TQ_OK : TQ_ERR_DECODE;
+}
 
-  // What neither the library nor the stream tells is 8 kHz, 16 bits, mono.
-  format_.channels = static_cast<uint16_t>(io.channels ? io.channels : 1);
-  format_.sample_rate = io.sample_rate ? io.sample_rate : info.sample_rate ? info.sample_rate : 8000;
-  format_.bits_per_sample = static_cast<uint16_t>(linear && info.bits_per_sample ? info.bits_per_sample : 16);
+void CZOADecoder::DescribeBlock(const AudioDecIo& block, const AudioFrameInfo& info) {
+  const bool linear = IsLinear(codec_);
+  const uint32_t rate = block.sample_rate != 0 ? block.sample_rate : info.sample_rate;
+  const auto bits = static_cast<uint16_t>(linear ? info.bits_per_sample : 0);
+  format_.channels = (linear ? info.channels : block.channels) == 2 ? 2 : 1;
+  format_.sample_rate = rate != 0 ? rate : kUsualSampleRate;
+  format_.bits_per_sample = bits != 0 ? bits : kUsualBits;
   format_.block_align = static_cast<uint16_t>(format_.channels * format_.bits_per_sample / 8);
   format_.bytes_per_second = format_.block_align * format_.sample_rate;
-  format_.byte_count = static_cast<uint16_t>(io.produced);
+  format_.byte_count = static_cast<uint16_t>(block.produced);
   format_.stamp_ms = info.stamp_ms;
-  return TQ_OK;
+  // As if the sound were mono: the display loop only wants to know whether blocks are long.
+  interval_ms_ = static_cast<uint32_t>(block.produced / sizeof(int16_t) * 1000 / format_.sample_rate);
 }
 
 void CZOADecoder::RunDecodeCallback(const AudioFrameInfo& info) {

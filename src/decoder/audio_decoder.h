@@ -21,10 +21,12 @@ class CZOADecoder final : public IDecoder {
   ResultCode Reset() override;
   ResultCode Release() override;
   ResultCode SetDecodeType(uint32_t flags) override;
+  ResultCode GetFrameInterval(uint32_t* interval_ms) override;
 
  private:
-  static constexpr uint32_t kMostInput = 3584;   // of codecs without frames; doubled by G.711
-  static constexpr uint32_t kMostOutput = 8192;  // AAC stereo with two blocks needs it
+  static constexpr uint32_t kLongestUnit = 4096;  // bytes; of any codec but AAC
+  static constexpr uint32_t kLargestBlock = 7168;
+  static constexpr uint32_t kLargestCall = 2 * kLongestUnit;  // what a library may add: G.711 doubles a whole unit
   static constexpr uint32_t kDefaultFlags = kDecodeVideo | kDecodeAudio;
 
   struct Library {
@@ -39,7 +41,8 @@ class CZOADecoder final : public IDecoder {
 
   ResultCode DecodeUnit(ByteSpan unit, AudioFrameInfo info);
   ResultCode CreateAudioCodec();
-  ResultCode DecodeBlock(ByteSpan* unit, const AudioFrameInfo& info);
+  ResultCode DecodeAudioFrame(ByteSpan* unit, AudioDecIo* block);
+  void DescribeBlock(const AudioDecIo& block, const AudioFrameInfo& info);
   void RunDecodeCallback(const AudioFrameInfo& info);
   ResultCode DeliverBlock();
 
@@ -47,6 +50,7 @@ class CZOADecoder final : public IDecoder {
   const uint32_t channel_;
   const CodecId codec_;
   std::atomic<uint32_t> flags_{kDefaultFlags};
+  std::atomic<uint32_t> interval_ms_{0};  // of the last block
 
   // The rest belongs to the pump's step.
   bool created_ = false;
@@ -57,7 +61,7 @@ class CZOADecoder final : public IDecoder {
   bool held_ = false;  // the renderer had no room for the block
   std::deque<Waiting> waiting_;
   AudioBlockFormat format_;
-  int16_t pcm_[kMostOutput / sizeof(int16_t)];
+  int16_t pcm_[(kLargestBlock + kLargestCall) / sizeof(int16_t)];
 };
 
 }  // namespace tessel

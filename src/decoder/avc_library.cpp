@@ -1,42 +1,52 @@
 // H.264 for the front end.
+#include <algorithm>
 #include <cstring>
+#include <new>
 
 #include "codec/avc/avcdec.h"
 #include "core/bytes/annex_b.h"
-#include "core/os/memory.h"
-#include "decoder/h264_reorder.h"
-#include "decoder/video_library.h"
+#include "core/bytes/bit_reader.h"
+#include "decoder/nal_library.h"
 
 namespace tessel {
 namespace {
 
-constexpr uint32_t kClosedSlice = 5, kSequence = 7, kPicture = 8;
+constexpr uint64_t kTwoThreadsAbove = 2'100'000, kFourThreadsAbove = 4'900'000;  // luma samples
+constexpr float kTwoThreadsFromRate = 55;
 
-bool ReadSequence(ByteSpan nal, VideoStream* stream) {
-  AvcSpsInfo info;
-  if (AVCDEC_GetSpsInfo(nal.data(), nal.size(), &info) != CODEC_OK) return false;
-  stream->coded_width = info.width;
-  stream->coded_height = info.height;
-  stream->crop_left = info.crop_left;
-  stream->crop_top = info.crop_top;
-  stream->width = info.width - info.crop_left - info.crop_right;
-  stream->height = info.height - info.crop_top - info.crop_bottom;
-  stream->ref_count = info.max_num_ref_frames;
-  stream->reorder_depth = ReadH264ReorderDepth(nal.subspan(1));
-  return true;
+// The frames that the decoded picture buffer of a stream holds (H.264 A.3.1, table A-1).
+uint32_t BufferedFrames(const AvcSpsInfo& sps) {
+  constexpr uint32_t kMostFrames = 16;
+  constexpr struct {
+    uint32_t level_idc, macroblocks;
+  } kLevels[] = {{10, 396},   {11, 900},   {20, 2376},  {21, 4752},   {30, 8100},  {31, 18000},
+                 {32, 20480}, {41, 32768}, {42, 34816}, {50, 110400}, {52, 184320}};
+  const auto* level = std::ranges::find_if(kLevels, [&](const auto& row) { return sps.level_idc <= row.level_idc; });
+  if (level == std::end(kLevels)) return kMostFrames;
+  const uint32_t frames = level->macroblocks / static_cast<uint32_t>(sps.width / 16 * (sps.height / 16));
+  return std::min(std::max(frames, sps.max_num_ref_frames), kMostFrames);  // some streams name too low a level
 }
 
-// The payload of a watermark block: 4 bytes that name it, 16 bits of length, then the payload.
-ByteSpan WatermarkPayload(ByteSpan block) {
-  constexpr size_t kHeader = 6;
-  if (block.size() <= kHeader) return {};
-  const bool known = std::memcmp(block.data(), "ZWMI", 4) == 0 || std::memcmp(block.data(), "NWMI", 4) == 0;
-  return known ? block.subspan(kHeader) : ByteSpan();
+PictureRows RowsOf(const AvcPictureReport& report) {
+  constexpr PictureRows kByMissingField[] = {PictureRows::kTwoFields, PictureRows::kBottomFieldOnly,
+                                             PictureRows::kTopFieldOnly};
+  return report.field_picture ? kByMissingField[report.missing_field] : PictureRows::kFrame;
+}
+
+// A watermark block is 4 bytes that name it, 16 bits of length, then the payload.
+void FetchWatermark(AvcDecoder* decoder, int32_t context, CodecJob* job) try {
+  constexpr uint32_t kNameBytes = 4, kHeaderBytes = 6;
+  const uint8_t* block = nullptr;
+  const uint32_t size = AVCDEC_GetWatermark(decoder, context, &block);
+  if (!block || size <= kHeaderBytes) return;
+  if (std::memcmp(block, "ZWMI", kNameBytes) != 0 && std::memcmp(block, "NWMI", kNameBytes) != 0) return;
+  job->watermark.assign(block + kHeaderBytes, block + size);
+} catch (const std::bad_alloc&) {  // the picture goes without it
 }
 
 class AvcCodec final : public VideoCodec {
  public:
-  AvcCodec(uint32_t threads, Bell& bell) : VideoCodec(threads), bell_(bell) {}
+  using VideoCodec::VideoCodec;
   ~AvcCodec() override { AVCDEC_Destroy(decoder_); }
 
   bool Create(const VideoStream& stream) {
@@ -45,24 +55,18 @@ class AvcCodec final : public VideoCodec {
     params.height = static_cast<int32_t>(stream.coded_height);
     params.ref_count = static_cast<int32_t>(stream.ref_count);
     params.threads = static_cast<int32_t>(threads());
-    if (AVCDEC_GetMemSize(&params) != CODEC_OK) return false;
-    for (int i = 0; i < kAvcMemBlocks; ++i) {
-      if (params.mem_sizes[i] == 0) continue;
-      blocks_[i] = AllocAligned(params.mem_sizes[i]);
-      params.mem_blocks[i] = blocks_[i].get();
-      if (!blocks_[i]) return false;
-    }
-    if (AVCDEC_Create(&params, &decoder_) != CODEC_OK) return false;
-    return AVCDEC_SetOutputCallback(decoder_, OnPicture, this) == CODEC_OK;
+    return AVCDEC_GetMemSize(&params) == CODEC_OK && Allocate(params.mem_sizes, params.mem_blocks) &&
+           AVCDEC_Create(&params, &decoder_) == CODEC_OK &&
+           AVCDEC_SetOutputCallback(decoder_, OnPicture, this) == CODEC_OK;
   }
 
   bool Decode(CodecJob* job, const CodecSettings& settings) override {
     AVCDEC_SetBSliceDeblocking(decoder_, settings.quality);
     AVCDEC_EnableWatermark(decoder_, settings.watermarks);
-    job->frame_record = &job->report;
+    job->frame_record = &job->report.emplace<AvcPictureReport>();
     const CodecResult result = AVCDEC_Decode(decoder_, job);
     if (result == CODEC_BUSY) return false;
-    if (result != CODEC_OK) job->outcome = CodecJob::kFailed;
+    if (result != CODEC_OK) Finish(job, CodecJob::kFailed);
     return true;
   }
 
@@ -71,52 +75,68 @@ class AvcCodec final : public VideoCodec {
  private:
   static void OnPicture(CodecResult result, VideoDecIo* io, AvcDecoder* decoder, int32_t context, void* user) {
     CodecJob* job = static_cast<CodecJob*>(io);
-    Bell& bell = static_cast<AvcCodec*>(user)->bell_;
-    const uint8_t* block = nullptr;
-    const uint32_t size = result == CODEC_OK ? AVCDEC_GetWatermark(decoder, context, &block) : 0;
-    const ByteSpan watermark = WatermarkPayload({block, size});
-    try {
-      job->watermark.assign(watermark.begin(), watermark.end());
-    } catch (const std::bad_alloc&) {  // the picture goes without it
+    if (result == CODEC_OK) {
+      const auto& report = std::get<AvcPictureReport>(job->report);
+      job->picture_count = 1;
+      job->order_restart = report.order_restart;
+      job->rows = RowsOf(report);
+      FetchWatermark(decoder, context, job);
     }
-    job->picture_count = result == CODEC_OK;
-    job->outcome = result == CODEC_OK || result == kAvcNoPicture ? CodecJob::kDone : CodecJob::kFailed;
-    bell.Ring();
+    const bool goes_on = result == CODEC_OK || result == kAvcNoPicture;
+    static_cast<AvcCodec*>(user)->Finish(job, goes_on ? CodecJob::kDone : CodecJob::kFailed);
   }
 
-  Bell& bell_;
-  AlignedBytes blocks_[kAvcMemBlocks];
   AvcDecoder* decoder_ = nullptr;
+};
+
+class AvcLibrary final : public NalLibrary {
+ public:
+  std::unique_ptr<VideoCodec> CreateVideoCodec(const VideoStream& stream, float frame_rate, Bell& bell) override {
+    const bool two = stream.CodedSamples() > kTwoThreadsAbove || frame_rate >= kTwoThreadsFromRate;
+    auto codec = std::make_unique<AvcCodec>(stream.CodedSamples() > kFourThreadsAbove ? 4 : two ? 2 : 1, bell);
+    return codec->Create(stream) ? std::move(codec) : nullptr;
+  }
+
+ private:
+  NalRole RoleOf(ByteSpan nal) const override {  // H.264 7.3.2.1.1, 7.3.2.2, 7.3.3
+    constexpr uint32_t kIdrSlice = 5, kSps = 7, kPps = 8;
+    constexpr uint32_t kSpsIds = 32, kPpsIds = 256;
+    BitReader bits(nal, BitReader::kSkipEmulation);
+    const uint32_t type = AvcNalType(static_cast<uint8_t>(bits.Bits(8)));
+    if (IsAvcSlice(type)) {
+      bits.Ue(), bits.Ue();  // first_mb_in_slice, slice_type
+      return {.kind = NalRole::kSlice, .names = bits.Ue(), .closed = type == kIdrSlice};
+    }
+    if (type == kSps) {
+      bits.Skip(24);  // profile, constraints, level
+      const NalRole set{.kind = NalRole::kSequenceSet, .id = bits.Ue()};
+      if (bits.Ok() && set.id < kSpsIds) return set;
+    } else if (type == kPps) {
+      const NalRole set{.kind = NalRole::kPictureSet, .id = bits.Ue(), .names = bits.Ue()};
+      if (bits.Ok() && set.id < kPpsIds) return set;
+    }
+    return {};
+  }
+
+  bool ReadStream(ByteSpan sequence_set, ByteSpan, VideoStream* stream) const override {
+    AvcSpsInfo sps;
+    if (AVCDEC_GetSpsInfo(sequence_set.data(), sequence_set.size(), &sps) != CODEC_OK) return false;
+    stream->coded_width = sps.width;
+    stream->coded_height = sps.height;
+    stream->crop_left = sps.crop_left;
+    stream->crop_top = sps.crop_top;
+    stream->width = sps.width - sps.crop_left - sps.crop_right;
+    stream->height = sps.height - sps.crop_top - sps.crop_bottom;
+    stream->ref_count = sps.max_num_ref_frames;
+    stream->interlaced = sps.interlaced;
+    const std::optional<uint32_t> told = sps.max_num_reorder_frames;
+    stream->reorder = {told, std::max(told.value_or(0), BufferedFrames(sps))};
+    return true;
+  }
 };
 
 }  // namespace
 
-bool ReadAvcStream(ByteSpan unit, VideoStream* stream, KeyFrame* key) {
-  bool has_sequence = false;
-  for (size_t at = FindNal(unit); at != kNoStartCode && at < unit.size();) {
-    const size_t next = FindNal(unit, at);
-    const ByteSpan nal = unit.subspan(at, next == kNoStartCode ? unit.size() - at : next - 3 - at);
-    at = next;
-    if (nal.empty()) continue;
-    const uint32_t type = AvcNalType(nal[0]);
-    if (type == kSequence && !ReadSequence(nal, stream)) return false;
-    if (type == kSequence || type == kPicture) AppendNal(nal, &key->parameter_sets);
-    has_sequence |= type == kSequence;
-    if (IsAvcSlice(type)) {
-      key->closed = type == kClosedSlice;
-      break;
-    }
-  }
-  if (!has_sequence) key->parameter_sets.clear();
-  return stream->coded_width != 0;
-}
-
-std::unique_ptr<VideoCodec> MakeAvcCodec(const VideoStream& stream, float frame_rate, Bell& bell) {
-  const uint64_t samples = uint64_t{stream.coded_width} * stream.coded_height;
-  uint32_t threads = samples > 4'900'000 ? 4 : samples > 2'100'000 ? 2 : 1;
-  if (threads == 1 && frame_rate >= 55.0f) threads = 2;
-  auto codec = std::make_unique<AvcCodec>(threads, bell);
-  return codec->Create(stream) ? std::move(codec) : nullptr;
-}
+std::unique_ptr<VideoLibrary> MakeAvcLibrary() { return std::make_unique<AvcLibrary>(); }
 
 }  // namespace tessel

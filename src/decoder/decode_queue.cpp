@@ -1,6 +1,8 @@
 #include "decoder/decode_queue.h"
 
 #include <algorithm>
+#include <cstdio>
+#include <new>
 
 #include "decoder/layered_stream.h"
 #include "decoder/picture_packing.h"
@@ -8,162 +10,151 @@
 namespace tessel {
 namespace {
 
-// For H.264 streams with B pictures that don't tell: enough where B pictures are references of others.
-constexpr uint32_t kUsualReorderDepth = 2;
+constexpr uint32_t kUsualIntervalMs = 40;
+constexpr uint32_t kPostDeinterlace = 1;
 
-bool IsEarlier(uint32_t a_ms, uint32_t b_ms) { return static_cast<int32_t>(a_ms - b_ms) < 0; }
+// Everything of picture `index` of a unit but its place in the order and its samples.
+Picture Describe(const VideoUnit& unit, const CodecJob& job, uint32_t index) {
+  const ParsedFrameInfo& info = unit.info;
+  Picture picture;
+  picture.interval_ms = info.frame_interval_ms != 0 ? info.frame_interval_ms : kUsualIntervalMs;
+  picture.reorder = unit.stream.reorder;
+  picture.shows_reordering = info.frame_type == kFrameB || info.reordered;
+
+  DecodedFrameRecord& record = picture.record;
+  static_cast<PictureInfo&>(record) = info;
+  record.width = unit.stream.width;
+  record.height = unit.stream.height;
+  record.interleaved_fields = job.rows != PictureRows::kFrame;
+  record.post_flags = record.interleaved_fields ? kPostDeinterlace : 0;
+  record.key_frame = unit.IsKey() || info.picture_kind == kLayerNeeded;
+  record.further_pictures = std::max(job.picture_count, 1u) - 1;
+
+  // The further pictures of a unit follow at the stream's interval.
+  record.stamp_ms += index * picture.interval_ms;
+  record.frame_number += index;
+  record.absolute_frame_number += index;
+  if (index > 0 && record.time.year != 0) AdvanceSystemTime(index * picture.interval_ms, &record.time);
+  return picture;
+}
 
 }  // namespace
 
 void DecodeQueue::Push(VideoUnit unit) {
-  b_pictures_seen_ |= unit.info.frame_type == kFrameB;
-  if (!unit.IsKey()) unit.tells_order = !std::exchange(order_seen_, true);
-  if (unit.IsKey()) unit.after_gap = std::exchange(needs_key_, false);
+  unit.after_gap = needs_key_;
   waiting_.push_back(std::move(unit));
+  needs_key_ = false;
 }
 
-bool DecodeQueue::Submit(const CodecSettings& settings) {
-  if (jobs_.empty() || jobs_.back().given) {
-    if (waiting_.empty() || (codec_ && jobs_.size() > codec_->threads())) return false;
-    if (waiting_.front().IsKey() && !Enter(waiting_.front())) return false;
-    Job& next = jobs_.emplace_back();
-    next.unit = std::move(waiting_.front());
-    waiting_.pop_front();
-    next.sequence = sequence_;
-    next.undecodable = undecodable_before_ms_ && IsEarlier(next.unit.info.stamp_ms, *undecodable_before_ms_);
-    if (!Prepare(&next)) {  // out of memory
-      next.outcome = CodecJob::kFailed;
-      next.given = true;
-      return true;
-    }
-  }
+bool DecodeQueue::DecodeVideoFrame(const CodecSettings& settings) {
+  if ((jobs_.empty() || jobs_.back().given) && !StartJob()) return false;
   Job& job = jobs_.back();
-  job.given = codec_->Decode(&job, settings);
+  job.given = job.outcome == CodecJob::kFailed || codec_->Decode(&job, settings);
   return job.given;
 }
 
-// Makes the codec ready for a key frame. False while pictures before it have to be taken first, and without a codec.
-bool DecodeQueue::Enter(const VideoUnit& key) {
-  const uint32_t stamp_ms = key.info.stamp_ms;
-  // Reverse play brings the last group of pictures first.
-  const bool jump = key.after_gap || IsEarlier(stamp_ms, last_key_ms_);
-  // What follows an open key frame may refer to pictures before it, and an instance from before the jump has others.
-  const bool anew = !codec_ || !Suits(key.stream) || (jump && !key.closed);
+// Makes a job of the unit that has waited longest, with a new instance of the codec if it needs one.
+bool DecodeQueue::StartJob() {
+  if (waiting_.empty() || IsCodecFull()) return false;
+  VideoUnit& unit = waiting_.front();
+  const bool anew = unit.IsKey() && !Suits(unit);
   if (anew) {
     if (!jobs_.empty()) return false;
-    codec_.reset();
-    codec_ = library_.make(key.stream, key.info.frame_rate, bell_);
-    if (!codec_) {
-      waiting_.pop_front();
-      DropToKey();
-      return false;
-    }
-    made_for_ = key.stream;
-    pool_.SetSize(key.stream.CodedBytes());
+    codec_.reset();  // first, so that the memory of two is never needed
+    codec_ = library_.CreateVideoCodec(unit.stream, unit.info.frame_rate, bell_);
+    made_for_ = unit.stream;
   }
-  if (anew || jump || key.closed) ++sequence_;
-  undecodable_before_ms_.reset();
-  if (anew && !key.closed) undecodable_before_ms_ = stamp_ms;
-  last_key_ms_ = stamp_ms;
+  Job& job = jobs_.emplace_back();
+  job.first = anew;
+  if (anew || unit.after_gap) job.entry = unit.closed ? Entry::kClosedKey : Entry::kOpenKey;
+  job.unit = std::move(unit);
+  waiting_.pop_front();
+  if (!codec_ || !Prepare(&job)) job.outcome = CodecJob::kFailed;
   return true;
 }
 
-bool DecodeQueue::Suits(const VideoStream& stream) const {
+bool DecodeQueue::Suits(const VideoUnit& key) const {
+  // What follows an open key frame may refer to pictures before it, and an instance from before the gap has others.
+  if (!codec_ || (key.after_gap && !key.closed)) return false;
+  const VideoStream& stream = key.stream;
   return stream.coded_width == made_for_.coded_width && stream.coded_height == made_for_.coded_height &&
-         stream.SampleBytes() == made_for_.SampleBytes() && stream.log2_ctb_size == made_for_.log2_ctb_size &&
-         stream.ref_count <= made_for_.ref_count;
+         stream.bit_depth == made_for_.bit_depth && stream.log2_ctb_size == made_for_.log2_ctb_size &&
+         stream.interlaced == made_for_.interlaced && stream.ref_count <= made_for_.ref_count;
 }
 
-bool DecodeQueue::Prepare(Job* job) {
+// False when memory runs out.
+bool DecodeQueue::Prepare(Job* job) try {
   job->bytes = job->unit.bytes;
   job->input = job->bytes.data();
   job->input_length = static_cast<uint32_t>(job->bytes.size());
-  const size_t luma = job->unit.stream.CodedBytes() / 3 * 2;
+  const size_t size = job->unit.stream.CodedBytes(), luma = size / 3 * 2;
   const FrameType type = job->unit.info.frame_type;
   const uint32_t count = type == kFramePB || type == kFramePBB ? kMostPictures : 1;
   for (uint32_t i = 0; i < count; ++i) {
-    job->pictures[i] = pool_.Take();
+    job->pictures[i] = coded_pool_.Take(size);
     uint8_t* y = job->pictures[i].get();
     if (!y) return false;
-    job->planes[i] = {.y = y, .cb = y + luma / 4 * 5, .cr = y + luma};
+    job->planes[i] = {.y = y, .cb = y + luma + luma / 4, .cr = y + luma};
   }
   return true;
+} catch (const std::bad_alloc&) {
+  return false;
 }
 
-bool DecodeQueue::Take(Picture* picture) {
-  if (jobs_.empty() || jobs_.front().outcome == CodecJob::kPending) return false;
+DecodeQueue::Taken DecodeQueue::Take(CPictureCache* cache) {
+  if (jobs_.empty() || jobs_.front().outcome == CodecJob::kPending) return Taken::kNothing;
   Job& job = jobs_.front();
   if (job.outcome == CodecJob::kFailed) {
     Restart();
-    return false;
+    return Taken::kLoss;
   }
-  *picture = {};
-  Describe(job, picture);
-  if (job.taken < job.picture_count && !job.undecodable) {
-    picture->memory = std::move(job.pictures[job.taken]);
-    Pack(job, &picture->memory);
+  Picture picture = Describe(job.unit, job, job.taken);
+  if (Place(job, &picture)) picture.record.storage = CropPictures(&job);
+  picture.watermark = std::exchange(job.watermark, {});
+  if (++job.taken >= job.picture_count) jobs_.pop_front();
+  cache->Put(std::move(picture));
+  return Taken::kPicture;
+}
+
+// Gives the job's next picture its place in the display order. False when there is nothing to show in it.
+bool DecodeQueue::Place(const Job& job, Picture* picture) {
+  if (job.taken == 0 && (job.entry != Entry::kGoesOn || job.order_restart)) {
+    ++sequence_;
+    key_order_ = job.picture_order;
+    leading_lost_ = job.entry == Entry::kOpenKey;
+  } else if (job.unit.IsKey()) {
+    key_order_ = job.picture_order;
+    leading_lost_ = false;
   }
-  if (job.taken == 0) picture->watermark = std::move(job.watermark);
-  if (++job.taken >= job.picture_count) PopJob();
-  return true;
+  const bool before_key = static_cast<int32_t>(static_cast<uint32_t>(job.picture_order) - key_order_) < 0;
+  const bool shown = job.picture_count > 0 && !(leading_lost_ && before_key);
+  picture->sequence = sequence_;
+  // One that is not shown leaves first, and takes its frame number with it.
+  picture->order = shown ? job.picture_order : static_cast<int32_t>(static_cast<uint32_t>(key_order_) - 1);
+  return shown;
 }
 
-void DecodeQueue::Describe(const Job& job, Picture* picture) const {
-  const ParsedFrameInfo& info = job.unit.info;
-  const VideoStream& stream = job.unit.stream;
-  DecodedFrameRecord& record = picture->record;
-  static_cast<PictureInfo&>(record) = info;
-  record.width = stream.width;
-  record.height = stream.height;
-  record.post_flags = job.report.field_picture;
-  record.interleaved_fields = job.report.field_picture;
-  record.key_frame = job.unit.IsKey() || (info.stream_flags & kFlagLayered && info.picture_kind == kLayerNeeded);
-  record.further_pictures = job.picture_count > 0 ? job.picture_count - 1 : 0;
-
-  picture->interval_ms = info.frame_interval_ms ? info.frame_interval_ms : 40;
-  picture->sequence = job.sequence;
-  picture->reorder_depth = stream.reorder_depth.value_or(b_pictures_seen_ ? kUsualReorderDepth : job.unit.tells_order);
-
-  // The further pictures of a unit follow at the stream's interval.
-  record.stamp_ms += job.taken * picture->interval_ms;
-  record.frame_number += job.taken;
-  record.absolute_frame_number += job.taken;
-  if (job.taken > 0 && record.time.year != 0) AdvanceSystemTime(job.taken * picture->interval_ms, &record.time);
+// The job's next picture in the shown size. Null when memory runs out.
+PictureMemory DecodeQueue::CropPictures(Job* job) {
+  const VideoStream& stream = job->unit.stream;
+  const PictureMemory& coded = job->pictures[job->taken];
+  // Words would leave half of the memory idle for as long as the picture is queued.
+  const bool in_place = job->rows == PictureRows::kFrame && stream.SampleBytes() == 1;
+  const PictureMemory packed = in_place ? coded : packed_pool_.Take(PictureBytes(stream.width, stream.height));
+  if (packed) PackPicture(stream, job->rows, coded.get(), packed.get());
+  return packed;
 }
 
-void DecodeQueue::Pack(const Job& job, PictureMemory* memory) {
-  const VideoStream& stream = job.unit.stream;
-  if (job.report.field_picture) {
-    PictureMemory woven = pool_.Take();
-    if (woven) WeaveFields(stream, job.report.missing_field, memory->get(), woven.get());
-    pool_.Give(std::exchange(*memory, std::move(woven)));
-  } else if (!IsPacked(stream)) {
-    PackPicture(stream, memory->get());
-  }
-}
-
-void DecodeQueue::PopJob() {
-  for (PictureMemory& memory : jobs_.front().pictures) pool_.Give(std::move(memory));
-  jobs_.pop_front();
-}
-
-// The picture in front could not be decoded, and the codec takes nothing more or lacks a reference. The units behind it
-// are decoded again, from the next key frame on.
+// The picture in front could not be decoded, and the codec takes nothing more. The units behind it are decoded again,
+// from the next key frame on.
 void DecodeQueue::Restart() {
+  std::fputs("error happened. \n", stdout);
   codec_.reset();  // ends its threads, so that the jobs are ours
-  PopJob();
+  // A key frame may have failed only for what came before it: the next instance tries it too.
+  if (jobs_.front().first) jobs_.pop_front();
   for (; !jobs_.empty(); jobs_.pop_back()) waiting_.push_front(std::move(jobs_.back().unit));
-  DropToKey();
-}
-
-void DecodeQueue::DropToKey() {
-  failed_ = true;
   while (!waiting_.empty() && !waiting_.front().IsKey()) waiting_.pop_front();
-  if (waiting_.empty()) {
-    needs_key_ = true;
-  } else {
-    waiting_.front().after_gap = true;
-  }
+  if (waiting_.empty()) needs_key_ = true;
 }
 
 void DecodeQueue::Flush() {
@@ -172,18 +163,16 @@ void DecodeQueue::Flush() {
 
 void DecodeQueue::Reset() {
   Flush();
-  const auto failed = [](const Job& job) { return job.outcome == CodecJob::kFailed; };
-  if (std::any_of(jobs_.begin(), jobs_.end(), failed)) codec_.reset();
-  while (!jobs_.empty()) PopJob();
+  if (std::ranges::any_of(jobs_, [](const Job& job) { return job.outcome == CodecJob::kFailed; })) codec_.reset();
+  jobs_.clear();
   waiting_.clear();
   needs_key_ = true;
-  failed_ = false;
 }
 
-void DecodeQueue::ReleaseCodec() {
-  Reset();
+void DecodeQueue::Release() {
   codec_.reset();
-  pool_.SetSize(0);
+  Reset();
+  coded_pool_ = packed_pool_ = {};
 }
 
 }  // namespace tessel

@@ -4,13 +4,13 @@
 #include <cstdint>
 #include <deque>
 #include <memory>
-#include <optional>
 #include <utility>
 #include <vector>
 
 #include "core/media/frame_info.h"
 #include "core/os/bell.h"
 #include "decoder/picture_cache.h"
+#include "decoder/picture_pool.h"
 #include "decoder/video_library.h"
 
 namespace tessel {
@@ -19,10 +19,9 @@ namespace tessel {
 struct VideoUnit {
   std::vector<uint8_t> bytes;  // without the video frame header
   ParsedFrameInfo info;
-  VideoStream stream;        // as its key frame says
-  bool closed = false;       // key frames: nothing behind refers to what came before
-  bool after_gap = false;    // key frames: units before it are missing
-  bool tells_order = false;  // the first after a key frame: a B picture behind it would be shown before it
+  VideoStream stream;      // as its key frame says
+  bool closed = false;     // key frames: nothing behind refers to what came before
+  bool after_gap = false;  // key frames: units before it are missing
 
   bool IsKey() const { return info.frame_type == kFrameI; }
 };
@@ -30,7 +29,9 @@ struct VideoUnit {
 // The codec's threads only finish their jobs and ring the bell; everything here belongs to one caller at a time.
 class DecodeQueue {
  public:
-  DecodeQueue(const VideoLibrary& library, Bell& bell) : library_(library), bell_(bell) {}
+  static constexpr uint32_t kMostPictures = 3;  // in one unit
+
+  DecodeQueue(VideoLibrary& library, Bell& bell) : library_(library), bell_(bell) {}
 
   // True after a loss, until a key frame has been pushed: other units are of no use.
   bool NeedsKey() const { return needs_key_; }
@@ -39,60 +40,60 @@ class DecodeQueue {
   void Push(VideoUnit unit);
   // Gives the next unit to the codec; false when none waits or the codec has no room. A key frame that needs another
   // instance of the codec waits until the pictures before it have been taken.
-  bool Submit(const CodecSettings& settings);
-  // The next picture in decoding order, when it is finished. After a damaged one the codec starts anew at the next key
-  // frame.
-  bool Take(Picture* picture);
-  void Recycle(PictureMemory memory) { pool_.Give(std::move(memory)); }
+  bool DecodeVideoFrame(const CodecSettings& settings);
+  // Moves the next picture in decoding order into the cache, when it is finished. After a loss the codec starts anew at
+  // the next key frame.
+  enum class Taken { kNothing, kPicture, kLoss };
+  Taken Take(CPictureCache* cache);
   void Flush();  // waits until the codec has finished what it has
 
-  bool IsFull() const { return !waiting_.empty() || (codec_ && jobs_.size() > codec_->threads()); }
+  bool IsFull() const { return !waiting_.empty() || IsCodecFull(); }
   bool IsEmpty() const { return waiting_.empty() && jobs_.empty(); }
-  // Whether pictures were lost since the last call.
-  bool TakeFailure() { return std::exchange(failed_, false); }
 
-  void Reset();         // forgets the units
-  void ReleaseCodec();  // and the codec with its memory
+  void Reset();    // forgets the units
+  void Release();  // and the codec with its memory
 
  private:
-  static constexpr uint32_t kMostPictures = 3;  // in one unit
-
+  // How the codec comes to a unit.
+  enum class Entry : uint8_t {
+    kGoesOn,     // from the unit before
+    kClosedKey,  // after a gap or with a new instance, and nothing is missed
+    kOpenKey,    // the same, but the pictures that lead the key frame lack their references
+  };
   struct Job : CodecJob {
     VideoUnit unit;
+    Entry entry = Entry::kGoesOn;
     std::vector<uint8_t> bytes;  // the codec's own copy: some change their input
     PictureMemory pictures[kMostPictures];
-    uint32_t taken = 0;
-    uint32_t sequence = 0;
-    bool undecodable = false;  // the codec needs to see it, but what comes is no picture
-    bool given = false;        // to the codec
+    bool first = false;  // of its instance
+    bool given = false;  // to the codec
+    uint32_t taken = 0;  // of its pictures
   };
 
-  bool Enter(const VideoUnit& key);
-  bool Suits(const VideoStream& stream) const;
+  // One job more than threads, so that a thread never waits for the pump.
+  bool IsCodecFull() const { return jobs_.size() > (codec_ ? codec_->threads() : 0); }
+  bool StartJob();
+  bool Suits(const VideoUnit& key) const;
   bool Prepare(Job* job);
   void Restart();
-  void DropToKey();
-  void PopJob();
-  void Describe(const Job& job, Picture* picture) const;
-  void Pack(const Job& job, PictureMemory* memory);
+  bool Place(const Job& job, Picture* picture);
+  PictureMemory CropPictures(Job* job);
 
-  const VideoLibrary& library_;
+  VideoLibrary& library_;
   Bell& bell_;
 
   std::deque<VideoUnit> waiting_;
   std::deque<Job> jobs_;  // in decoding order; the last one may still have to be given
   bool needs_key_ = true;
-  bool failed_ = false;
-  bool b_pictures_seen_ = false;
-  bool order_seen_ = false;  // of the first pictures
 
-  // Where the unit given last stands in the stream.
+  // Where the picture taken last stands in the stream.
   uint32_t sequence_ = 0;
-  uint32_t last_key_ms_ = 0;
-  std::optional<uint32_t> undecodable_before_ms_;  // pictures shown earlier refer to missing ones
+  int32_t key_order_ = 0;
+  bool leading_lost_ = false;  // pictures shown before that key frame refer to missing ones
 
   VideoStream made_for_;
-  PicturePool pool_;                   // for pictures as the codec writes them
+  PicturePool coded_pool_;             // for pictures as the codec writes them
+  PicturePool packed_pool_;            // for those that cannot be packed in place
   std::unique_ptr<VideoCodec> codec_;  // last: its threads write into the jobs
 };
 

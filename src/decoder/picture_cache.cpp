@@ -6,37 +6,73 @@
 namespace tessel {
 namespace {
 
-// Stamps and sequences wrap: a live stream passes 2^32 ms after seven weeks.
-bool IsBefore(const Picture& a, const Picture& b) {
-  if (a.sequence != b.sequence) return static_cast<int32_t>(a.sequence - b.sequence) < 0;
-  return static_cast<int32_t>(a.record.stamp_ms - b.record.stamp_ms) < 0;
+// Counts and stamps wrap: a live stream passes 2^32 ms after seven weeks.
+int32_t Distance(uint32_t from, uint32_t to) { return static_cast<int32_t>(to - from); }
+
+bool IsShownBefore(const Picture& a, const Picture& b) {
+  return (a.sequence != b.sequence ? Distance(a.sequence, b.sequence) : Distance(a.order, b.order)) > 0;
+}
+
+void SwapStamps(PictureInfo& a, PictureInfo& b) {
+  std::swap(a.stamp_ms, b.stamp_ms);
+  std::swap(a.second_stamp_ms, b.second_stamp_ms);
+  std::swap(a.absolute_stamp_ms, b.absolute_stamp_ms);
+  std::swap(a.time, b.time);
 }
 
 }  // namespace
 
 void CPictureCache::Put(Picture picture) {
-  depth_ = picture.reorder_depth;
-  newest_sequence_ = picture.sequence;
-  held_.insert(std::upper_bound(held_.begin(), held_.end(), picture, IsBefore), std::move(picture));
+  const bool overtakes = !held_.empty() && IsShownBefore(picture, held_.back()) &&
+                         Distance(picture.record.stamp_ms, held_.back().record.stamp_ms) > 0;
+  reorders_ |= picture.shows_reordering || overtakes;
+  if (picture.record.storage && picture.order % 2 != 0) order_step_ = 1;
+  held_.insert(std::ranges::upper_bound(held_, picture, IsShownBefore), std::move(picture));
 }
 
 Picture* CPictureCache::Get(bool at_end) {
-  if (held_.empty()) return nullptr;
-  Picture& next = held_.front();
-  if (!at_end && held_.size() <= depth_ && next.sequence == newest_sequence_) return nullptr;
-  // Frames are numbered in decoding order. Whoever leaves takes the lowest number, so that the numbers rise by one.
+  if (held_.empty() || (!at_end && MustWait(held_.front()))) return nullptr;
+  // Frames are numbered in decoding order, and some writers stamp them so too. Whoever leaves takes the lowest number
+  // and the smallest stamp, which otherwise is its own.
+  DecodedFrameRecord& next = held_.front().record;
   for (Picture& other : held_) {
-    if (other.sequence == next.sequence && other.record.frame_number < next.record.frame_number) {
-      std::swap(other.record.frame_number, next.record.frame_number);
+    if (other.sequence != held_.front().sequence) break;
+    if (Distance(other.record.frame_number, next.frame_number) > 0) {
+      std::swap(other.record.frame_number, next.frame_number);
     }
+    if (Distance(other.record.stamp_ms, next.stamp_ms) > 0) SwapStamps(other.record, next);
   }
-  return &next;
+  return &held_.front();
+}
+
+bool CPictureCache::MustWait(const Picture& next) const {
+  const auto& [told, most] = next.reorder;
+  if (next.sequence != held_.back().sequence || held_.size() > most) return false;
+  if (told && held_.size() <= *told) return true;
+  if (!last_) return reorders_ && !told;
+
+  // Each sign of a gap can mislead: order counts may rise in any steps, and stamps stagger.
+  const bool gap_in_order = last_->sequence == next.sequence && Distance(last_->order, next.order) > order_step_;
+  const uint64_t usual_ms = std::max(next.interval_ms, step_ms_);  // the interval is often a guess
+  const bool gap_in_time = next.record.stamp_ms - last_->stamp_ms > usual_ms * 3 / 2;
+  if (told) return reorders_ && gap_in_order && gap_in_time;  // it has told too few
+  if (reorders_) return gap_in_order || gap_in_time;
+  // It may be the picture before the stream's first B picture; the next one tells.
+  return held_.size() == 1 && gap_in_order && (gap_in_time || step_ms_ == 0);
 }
 
 Picture CPictureCache::Pop() {
   Picture picture = std::move(held_.front());
   held_.erase(held_.begin());
+  const uint32_t stamp_ms = picture.record.stamp_ms;
+  if (last_ && last_->sequence == picture.sequence) step_ms_ = stamp_ms - last_->stamp_ms;
+  last_ = {picture.sequence, picture.order, stamp_ms};
   return picture;
+}
+
+void CPictureCache::Clear() {
+  held_.clear();
+  last_.reset();
 }
 
 }  // namespace tessel

@@ -2,37 +2,51 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 #include "core/media/decoded_frame.h"
-#include "decoder/picture_pool.h"
+#include "decoder/video_library.h"
 
 namespace tessel {
 
-// A decoded picture on its way out, in memory of its own.
+// A decoded picture on its way out.
 struct Picture {
-  PictureMemory memory;  // packed YV12; empty: its unit gave none, but it was counted
-  DecodedFrameRecord record;
-  uint32_t interval_ms = 40;
+  DecodedFrameRecord record;  // its storage is packed YV12; null: the unit gave no picture, but it was counted
+  uint32_t interval_ms = 0;
   std::vector<uint8_t> watermark;
-  uint32_t sequence = 0;       // all pictures of a lower one are shown earlier
-  uint32_t reorder_depth = 0;  // pictures that may wait for an earlier one, from this picture on
+
+  uint32_t sequence = 0;  // all pictures of an earlier one are shown earlier
+  int32_t order = 0;      // within the sequence, as the codec counts
+  ReorderLimit reorder;
+  bool shows_reordering = false;  // a B picture, or the container tells of some
 };
 
+// As many pictures wait as the stream tells. Of the streams that tell nothing most come from cameras and must not be
+// delayed, and a few reorder as deeply as the standard allows: their pictures wait only behind a gap.
 class CPictureCache {
  public:
   void Put(Picture picture);
-  // The picture with the smallest stamp, once no earlier one can come: more are held than may wait, or `at_end`. It
-  // stays until Pop. Null: none yet.
+  // The picture to be shown next, once no earlier one can come or `at_end`. It stays until Pop. Null: none yet.
   Picture* Get(bool at_end);
   Picture Pop();
-  void Clear() { held_.clear(); }
+  void Clear();  // what the stream has shown of its habits is kept
   bool IsEmpty() const { return held_.empty(); }
 
  private:
+  struct Place {
+    uint32_t sequence;
+    int32_t order;
+    uint32_t stamp_ms;
+  };
+
+  bool MustWait(const Picture& next) const;
+
   std::vector<Picture> held_;  // in display order
-  uint32_t depth_ = 0;
-  uint32_t newest_sequence_ = 0;
+  std::optional<Place> last_;  // of the picture that left last
+  bool reorders_ = false;
+  uint32_t step_ms_ = 0;    // between the last neighbours; 0: none yet
+  int32_t order_step_ = 2;  // between neighbours: most streams count fields, even in frames
 };
 
 }  // namespace tessel

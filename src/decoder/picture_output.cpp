@@ -1,5 +1,9 @@
 #include "decoder/picture_output.h"
 
+#include <utility>
+
+#include "decoder/layered_stream.h"
+
 namespace tessel {
 namespace {
 
@@ -11,15 +15,15 @@ uint32_t SizeOf(const Picture& picture) {
 
 bool PictureOutput::IsWanted(uint32_t stamp_ms) const {
   const Range range = range_;
-  return range.limit == Limit::kNone ||
-         (range.limit == Limit::kFrom ? stamp_ms >= range.stamp_ms : stamp_ms <= range.stamp_ms);
+  const auto beyond_ms = static_cast<int32_t>(stamp_ms - range.stamp_ms);  // stamps wrap
+  return range.limit == Limit::kNone || (range.limit == Limit::kFrom ? beyond_ms >= 0 : beyond_ms <= 0);
 }
 
 ResultCode PictureOutput::Deliver(Picture* picture) {
   if (!IsWanted(picture->record.stamp_ms)) return TQ_OK;
   if (!connected_) connected_ = owner_.ConnectPin(channel_, kRendererVideo) == TQ_OK;
   picture->record.watermark = picture->watermark;
-  const ResultCode result = owner_.Deliver(channel_, picture->memory.get(), SizeOf(*picture), &picture->record);
+  const ResultCode result = owner_.Deliver(channel_, picture->record.storage.get(), SizeOf(*picture), &picture->record);
   if (result != TQ_ERR_NO_ROOM) RunDecodeCallback(*picture);
   return result;
 }
@@ -39,41 +43,43 @@ void PictureOutput::RunDecodeCallback(const Picture& picture) {
   frame.width = record.width;
   frame.height = record.height;
   frame.time = record.time;
-  const uint8_t* deinterlaced = record.post_flags ? Deinterlaced(picture) : nullptr;
-  frame.data = deinterlaced ? deinterlaced : picture.memory.get();
+  const PictureMemory deinterlaced = Deinterlace(record);
+  frame.data = deinterlaced ? deinterlaced.get() : record.storage.get();
   const PlayerHandle player = owner_.Handle();
   callback.Call(player,
                 [&](DecodeCB function, void* user) { function(player, &frame, user, static_cast<int32_t>(channel_)); });
 }
 
-DecodedUnit PictureOutput::HandOut(const Picture& picture) {
-  DecodedUnit unit{picture.memory.get(), SizeOf(picture), picture.record};
-  unit.record.watermark = picture.watermark;
-  if (const uint8_t* deinterlaced = unit.record.post_flags ? Deinterlaced(picture) : nullptr) {
-    unit.data = deinterlaced;
-    unit.record.post_flags = 0;
+DecodedUnit PictureOutput::HandOut(Picture picture) {
+  handed_out_ = std::move(picture);
+  DecodedFrameRecord& record = handed_out_.record;
+  record.watermark = handed_out_.watermark;
+  if (record.picture_kind == kLayerNeeded) record.key_frame = false;  // no seek can begin at it alone
+  if (PictureMemory deinterlaced = Deinterlace(record)) {
+    record.storage = std::move(deinterlaced);
+    record.post_flags = 0;
   }
-  return unit;
+  return {record.storage.get(), SizeOf(handed_out_), record};
 }
 
-// Null where the deinterlacer does not serve the size: the picture stays as it is.
-const uint8_t* PictureOutput::Deinterlaced(const Picture& picture) {
-  const uint32_t width = picture.record.width, height = picture.record.height;
-  if (width != deinterlacer_.width || height != deinterlacer_.height) {
-    deinterlaced_.reset();
-    if (DEINTERLACE_Create(width, height, &deinterlacer_) != TQ_OK) return nullptr;
-    deinterlaced_ = AllocAligned(SizeOf(picture));
-  }
-  if (!deinterlaced_) return nullptr;
+// Null for a progressive picture and where the deinterlacer does not serve the size: the picture stays as it is.
+PictureMemory PictureOutput::Deinterlace(const DecodedFrameRecord& record) {
+  if (!record.interleaved_fields) return nullptr;
+  const uint32_t width = record.width, height = record.height;
+  const bool made = width == deinterlacer_.width && height == deinterlacer_.height;
+  if (!made && DEINTERLACE_Create(width, height, &deinterlacer_) != TQ_OK) return nullptr;
+  PictureMemory target = deinterlaced_pool_.Take(PictureBytes(width, height));
+  if (!target) return nullptr;
   const DeinterlaceIo io =
-      PackedDeinterlaceIo(picture.memory.get(), deinterlaced_.get(), width, height, FieldLayout::kInterleaved);
-  return DEINTERLACE_Process(&deinterlacer_, io) == TQ_OK ? deinterlaced_.get() : nullptr;
+      PackedDeinterlaceIo(record.storage.get(), target.get(), width, height, FieldLayout::kInterleaved);
+  return DEINTERLACE_Process(&deinterlacer_, io) == TQ_OK ? target : nullptr;
 }
 
 void PictureOutput::Reset() {
   range_ = Range();
   deinterlacer_ = {};
-  deinterlaced_.reset();
+  deinterlaced_pool_ = {};
+  handed_out_ = {};
 }
 
 }  // namespace tessel

@@ -7,6 +7,7 @@
 #include "core/media/decoder.h"
 #include "core/media/stage_owner.h"
 #include "decoder/picture_cache.h"
+#include "decoder/picture_pool.h"
 #include "picture/deinterlace.h"
 
 namespace tessel {
@@ -17,12 +18,13 @@ class PictureOutput {
 
   // TQ_ERR_NO_ROOM: the renderer is full, deliver the same picture again later. After any other answer it is done.
   ResultCode Deliver(Picture* picture);
-  // The picture for a caller who waits for it: valid until the next call or until the picture goes.
-  DecodedUnit HandOut(const Picture& picture);
+  // The picture for a caller who waits for it: valid until the next call or Reset.
+  DecodedUnit HandOut(Picture picture);
 
   // Reverse play wants the pictures of a group up to a stamp only. Any thread.
   enum class Limit : uint32_t { kNone, kFrom, kUpTo };
   void SetLimit(Limit limit, uint32_t stamp_ms) { range_ = {limit, stamp_ms}; }
+  bool IsReverse() const { return range_.load().limit == Limit::kUpTo; }
 
   void Reset();  // the pictures that follow have nothing to do with those before
 
@@ -33,7 +35,7 @@ class PictureOutput {
   };
 
   bool IsWanted(uint32_t stamp_ms) const;
-  const uint8_t* Deinterlaced(const Picture& picture);
+  PictureMemory Deinterlace(const DecodedFrameRecord& record);
   void RunDecodeCallback(const Picture& picture);
 
   IStageOwner& owner_;
@@ -41,7 +43,8 @@ class PictureOutput {
   std::atomic<Range> range_{};
   bool connected_ = false;
   Deinterlacer deinterlacer_;
-  AlignedBytes deinterlaced_;  // as large as the deinterlacer's pictures
+  PicturePool deinterlaced_pool_;
+  Picture handed_out_;
 };
 
 }  // namespace tessel

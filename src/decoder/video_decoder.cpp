@@ -9,7 +9,30 @@
 namespace tessel {
 namespace {
 
-// Devices that leave padding in the picture tell the shown size in the unit's record only.
+constexpr uint32_t kLeastWidth = 96, kLeastHeight = 64;
+
+enum PostProcess : uint32_t { kDeflash = 0, kQuality = 1 };
+enum PlayMode : uint32_t { kPlayFrom = 2, kPlayUpTo = 4 };
+
+std::unique_ptr<VideoLibrary> MakeVideoLibrary(CodecId codec) {
+  switch (codec) {
+    case kCodecH264:
+      return MakeAvcLibrary();
+    case kCodecH265:
+      return MakeHevcLibrary();
+    default:
+      return nullptr;
+  }
+}
+
+bool IsFrame(ByteSpan unit, const ParsedFrameInfo& info) {
+  return unit.size() > kVideoFrameHeaderSize && info.further_pictures < DecodeQueue::kMostPictures &&
+         info.frame_type >= kFrameI && info.frame_type <= kFrameB && info.width >= kLeastWidth &&
+         info.height >= kLeastHeight;
+}
+
+// Devices that leave padding in the picture tell the shown size in the unit's record only, or, with 600 and 120 lines,
+// not at all.
 void FitShownSize(const ParsedFrameInfo& info, VideoStream* stream) {
   constexpr uint32_t kMostPadding = 15;  // more is another size, not padding
   const auto fit = [](uint32_t told, uint32_t* size) {
@@ -20,20 +43,27 @@ void FitShownSize(const ParsedFrameInfo& info, VideoStream* stream) {
 }
 
 // What no level of H.264 and H.265 allows would only cost memory.
-bool IsTooLarge(const VideoStream& stream) {
-  constexpr uint64_t kMostSamples = 35651584, kMostReferences = 8;  // of a picture; of so large pictures
-  const uint64_t samples = uint64_t{stream.coded_width} * stream.coded_height;
-  return samples > kMostSamples || samples * stream.ref_count > kMostSamples * kMostReferences;
+bool HasUsableSize(const VideoStream& stream) {
+  constexpr uint64_t kMostSamples = 35'651'584, kMostReferences = 8;  // of a picture; of so large pictures
+  return stream.width > 0 && stream.height > 0 && stream.CodedSamples() <= kMostSamples &&
+         stream.CodedSamples() * stream.ref_count <= kMostSamples * kMostReferences;
+}
+
+// Large pictures cannot all be decoded in fast play.
+bool IsTooFast(const ParsedFrameInfo& info, float speed) {
+  constexpr uint64_t kLargeAbove = 2'000'000;  // luma samples
+  if (uint64_t{info.width} * info.height <= kLargeAbove) return false;
+  return (speed > 4 && info.frame_rate >= 20) || (speed > 7 && info.frame_rate > 10);
 }
 
 }  // namespace
 
 CZOVDecoder::CZOVDecoder(IStageOwner& owner, uint32_t channel, CodecId codec)
-    : CZOVDecoder(owner, channel, FindVideoLibrary(codec)) {}
+    : CZOVDecoder(owner, channel, codec, MakeVideoLibrary(codec)) {}
 
-CZOVDecoder::CZOVDecoder(IStageOwner& owner, uint32_t channel, const VideoLibrary* library)
-    : library_(library), output_(owner, channel) {
-  if (library) queue_.emplace(*library, owner.PlayerBell());
+CZOVDecoder::CZOVDecoder(IStageOwner& owner, uint32_t channel, CodecId codec, std::unique_ptr<VideoLibrary> library)
+    : codec_(codec), library_(std::move(library)), output_(owner, channel) {
+  if (library_) queue_.emplace(*library_, owner.PlayerBell());
 }
 
 ResultCode CZOVDecoder::Decode(const uint8_t* data, uint32_t length, const UnitInfo& info) try {
@@ -41,7 +71,7 @@ ResultCode CZOVDecoder::Decode(const uint8_t* data, uint32_t length, const UnitI
   ResultCode accepted = TQ_OK;
   if (data) {
     const auto* frame = InfoAs<ParsedFrameInfo>(info);
-    accepted = frame ? Accept({data, length}, *frame, false) : TQ_ERR_PARAM;
+    accepted = frame ? Accept({data, length}, *frame, Caller::kPump) : TQ_ERR_PARAM;
   }
   const ResultCode advanced = Advance();
   NoteIfEmpty();
@@ -53,92 +83,90 @@ ResultCode CZOVDecoder::Decode(const uint8_t* data, uint32_t length, const UnitI
 }
 
 // Looks through a unit and queues a copy of it, unless it is of no use now.
-ResultCode CZOVDecoder::Accept(ByteSpan unit, const ParsedFrameInfo& info, bool direct) {
-  if (unit.size() <= kVideoFrameHeaderSize || info.further_pictures > 2) return TQ_ERR_PARAM;
-  if (info.frame_type < kFrameI || info.frame_type > kFrameB) return TQ_ERR_PARAM;
-  if (info.width < 96 || info.height < 64) return TQ_ERR_PARAM;
+ResultCode CZOVDecoder::Accept(ByteSpan unit, const ParsedFrameInfo& info, Caller caller) {
+  if (!IsFrame(unit, info)) return TQ_ERR_PARAM;
   const ByteSpan payload = unit.subspan(kVideoFrameHeaderSize);
+  asks_deflash_ = info.post_flags & 1;
+  layered_ |= (info.stream_flags & kFlagLayered) != 0;
 
   VideoUnit taken;
   taken.info = info;
-  taken.info.picture_kind = info.frame_type;
-  if (info.stream_flags & kFlagLayered) taken.info.picture_kind = taken.IsKey() ? kLayerKey : FindLayer(payload);
-  const uint32_t kind = taken.info.picture_kind;
-  if (IsSkipped(taken.info, direct)) {
-    // What follows may refer to it.
-    if (kind == kLayerSkippable || kind == kLayerNeeded) {
-      layer_lost_ = true;
-    } else {
-      queue_->LoseTrack();
-    }
-    return flags_ & kDecodeKeyFramesOnly && !direct ? TQ_OK : TQ_ERR_DECODE;
-  }
-  if (taken.IsKey()) {
-    VideoStream stream = stream_;
-    KeyFrame key;
-    if (!library_->read_stream(payload, &stream, &key)) {
-      queue_->LoseTrack();
-      return TQ_ERR_DECODE;
-    }
-    if (IsTooLarge(stream)) {
-      queue_->LoseTrack();
-      return TQ_ERR_PARAM;
-    }
-    FitShownSize(info, &stream);
-    stream_ = stream;
-    taken.closed = key.closed;
-    // Some streams bring their parameter sets once, but each new instance of the codec needs them.
-    if (key.parameter_sets.empty()) {
-      taken.bytes = parameter_sets_;
-    } else {
-      parameter_sets_ = std::move(key.parameter_sets);
-    }
-  } else if (queue_->NeedsKey() || (layer_lost_ && kind == kLayerSkippable)) {
-    return TQ_ERR_DECODE;
-  }
-  layer_lost_ = false;
-  taken.stream = stream_;
+  taken.info.picture_kind = !layered_ ? uint32_t{info.frame_type} : taken.IsKey() ? kLayerKey : FindLayer(payload);
   taken.info.play_speed = speed_;
+  UnitSummary summary;
+  ResultCode result = library_->Summarise(payload, taken.IsKey(), &summary);
+  if (!summary.has_picture) return result;
+  if (result == TQ_OK && taken.IsKey() && !HasUsableSize(summary.stream)) result = TQ_ERR_PARAM;
+  if (result != TQ_OK) {
+    queue_->LoseTrack();
+    return result;
+  }
+  if (!Admit(taken.info, caller)) return flags_ & kDecodeKeyFramesOnly ? TQ_OK : TQ_ERR_DECODE;
+
+  if (taken.IsKey()) {
+    if (StartsEarlierGroup(info)) queue_->LoseTrack();
+    last_key_ms_ = info.stamp_ms;
+    stream_ = summary.stream;
+    FitShownSize(info, &stream_);
+  }
+  last_frame_number_ = info.frame_number;
+  taken.stream = stream_;
+  taken.closed = summary.closed;
+  taken.bytes = std::move(summary.prefix);
   taken.bytes.insert(taken.bytes.end(), payload.begin(), payload.end());
   queue_->Push(std::move(taken));
   return TQ_OK;
 }
 
-bool CZOVDecoder::IsSkipped(const ParsedFrameInfo& info, bool direct) const {
+// Whether a unit is wanted and has its references. If not, those behind it may miss it.
+bool CZOVDecoder::Admit(const ParsedFrameInfo& info, Caller caller) {
+  const bool skippable = info.picture_kind == kLayerSkippable;
+  const bool lacks_references = info.frame_type != kFrameI && (queue_->NeedsKey() || (skippable && layer_lost_));
+  const bool admitted = !lacks_references && !IsSkipped(info, caller);
+  layer_lost_ = !admitted;
+  if (!admitted && !skippable && info.picture_kind != kLayerNeeded) queue_->LoseTrack();
+  return admitted;
+}
+
+bool CZOVDecoder::IsSkipped(const ParsedFrameInfo& info, Caller caller) const {
   const uint32_t flags = flags_;
   if (!(flags & (kDecodeVideo | kDecodeKeyFramesOnly))) return true;
   if (info.frame_type == kFrameI) return false;
-  if (direct) return flags & kDecodeKeyFramesOnly;
-  // Large pictures cannot all be decoded in fast play.
-  const float speed = speed_;
-  const bool too_fast = uint64_t{info.width} * info.height > 2'000'000 &&
-                        ((speed > 4 && info.frame_rate >= 20) || (speed > 7 && info.frame_rate > 10));
-  if (!too_fast && !(flags & kDecodeKeyFramesOnly)) return false;
-  return !(info.stream_flags & kFlagLayered) || info.picture_kind == kLayerSkippable;
+  const bool key_frames_only = flags & kDecodeKeyFramesOnly;
+  if (caller == Caller::kSeek) return key_frames_only;
+  return (key_frames_only || IsTooFast(info, speed_)) && (!layered_ || info.picture_kind == kLayerSkippable);
+}
+
+// Reverse play brings the last group of pictures first. Forwards an I picture may be shown before the last one too,
+// when it stands in the place of a B picture.
+bool CZOVDecoder::StartsEarlierGroup(const ParsedFrameInfo& key) const {
+  const bool earlier = static_cast<int32_t>(key.stamp_ms - last_key_ms_) < 0;
+  return earlier && (output_.IsReverse() || key.frame_number != last_frame_number_ + 1);
 }
 
 CodecSettings CZOVDecoder::Settings() const { return {quality_, (flags_ & kDecodeWatermarks) != 0}; }
 
-// Everything goes as far as it can: pictures to the renderer, units to the codec.
+// Everything goes as far as it can. The codec gets its work first, so that it decodes while pictures are delivered.
 ResultCode CZOVDecoder::Advance() {
   ResultCode result = TQ_OK;
-  queue_->Recycle(std::move(handed_out_.memory));
-  do {
-    Picture picture;
-    while (DeliverReady(false, &result) && queue_->Take(&picture)) cache_.Put(std::move(picture));
-  } while (queue_->Submit(Settings()));
-  return queue_->TakeFailure() ? TQ_ERR_DECODE : result;
+  for (;;) {
+    while (queue_->DecodeVideoFrame(Settings())) {
+    }
+    if (!OutputPictures(IsCutOff(), &result)) break;
+    const DecodeQueue::Taken taken = queue_->Take(&cache_);
+    if (taken == DecodeQueue::Taken::kNothing) break;
+    if (taken == DecodeQueue::Taken::kLoss) result = TQ_ERR_DECODE;
+  }
+  return result;
 }
 
 // False: the renderer is full. Another refusal costs the picture.
-bool CZOVDecoder::DeliverReady(bool at_end, ResultCode* result) {
+bool CZOVDecoder::OutputPictures(bool at_end, ResultCode* result) {
   while (Picture* picture = cache_.Get(at_end)) {
-    if (picture->memory) {
-      const ResultCode answer = output_.Deliver(picture);
-      if (answer == TQ_ERR_NO_ROOM) return false;
-      if (answer != TQ_OK) *result = answer;
-    }
-    queue_->Recycle(cache_.Pop().memory);
+    const ResultCode answer = picture->record.storage ? output_.Deliver(picture) : TQ_OK;
+    if (answer == TQ_ERR_NO_ROOM) return false;
+    if (answer != TQ_OK) *result = answer;
+    cache_.Pop();
   }
   return true;
 }
@@ -146,7 +174,7 @@ bool CZOVDecoder::DeliverReady(bool at_end, ResultCode* result) {
 ResultCode CZOVDecoder::HasPendingFrames() try {
   if (!queue_) return TQ_OK;
   ResultCode ignored = Advance();
-  const bool drained = queue_->IsEmpty() && DeliverReady(true, &ignored);
+  const bool drained = queue_->IsEmpty() && OutputPictures(true, &ignored);
   NoteIfEmpty();
   return drained ? TQ_OK : TQ_ERR_END_OF_DATA;
 } catch (const std::bad_alloc&) {
@@ -157,8 +185,10 @@ ResultCode CZOVDecoder::DecodeDirect(const uint8_t* data, uint32_t length, const
                                      DecodedUnit* out) try {
   if (!data || !out) return TQ_ERR_PARAM;
   if (!queue_) return TQ_ERR_NOT_SUPPORTED;
-  const ResultCode accepted = Accept({data, length}, info, true);
-  return accepted == TQ_OK ? GetOutput(out, false) : accepted;
+  const ResultCode accepted = Accept({data, length}, info, Caller::kSeek);
+  // Also a unit that is not decoded lets the pictures go that have waited for it.
+  const ResultCode result = GetOutput(out, false);
+  return result == TQ_ERR_DECODE && accepted != TQ_OK ? accepted : result;
 } catch (const std::bad_alloc&) {
   queue_->LoseTrack();
   return TQ_ERR_ALLOC;
@@ -169,11 +199,10 @@ ResultCode CZOVDecoder::GetOutput(DecodedUnit* out, bool at_end) try {
   if (!queue_) return TQ_ERR_NOT_SUPPORTED;
   DecodeWaiting();
   ResultCode result = TQ_ERR_DECODE;
-  while (result == TQ_ERR_DECODE && cache_.Get(at_end)) {
-    queue_->Recycle(std::move(handed_out_.memory));
-    handed_out_ = cache_.Pop();
-    if (!handed_out_.memory) continue;
-    *out = output_.HandOut(handed_out_);
+  while (result == TQ_ERR_DECODE && cache_.Get(at_end || IsCutOff())) {
+    Picture picture = cache_.Pop();
+    if (!picture.record.storage) continue;
+    *out = output_.HandOut(std::move(picture));
     result = cache_.IsEmpty() ? TQ_OK : TQ_ERR_PICTURE_PENDING;
   }
   NoteIfEmpty();
@@ -186,9 +215,7 @@ ResultCode CZOVDecoder::GetOutput(DecodedUnit* out, bool at_end) try {
 // Waits for the codec, never for the renderer.
 void CZOVDecoder::DecodeWaiting() {
   while (!queue_->IsEmpty()) {
-    Picture picture;
-    while (queue_->Take(&picture)) cache_.Put(std::move(picture));
-    if (!queue_->Submit(Settings())) queue_->Flush();
+    if (!queue_->DecodeVideoFrame(Settings()) && queue_->Take(&cache_) == DecodeQueue::Taken::kNothing) queue_->Flush();
   }
 }
 
@@ -202,12 +229,13 @@ ResultCode CZOVDecoder::Reset() {
 }
 
 ResultCode CZOVDecoder::Release() {
+  if (queue_) queue_->Release();
   Reset();
-  if (queue_) queue_->ReleaseCodec();
-  handed_out_ = {};
-  stream_ = {};
-  parameter_sets_.clear();
+  cache_ = {};
+  layered_ = false;
   flags_ = kDefaultFlags;
+  quality_ = false;
+  speed_ = 1;
   return TQ_OK;
 }
 
@@ -218,24 +246,30 @@ ResultCode CZOVDecoder::SetDecodeType(uint32_t flags) {
 
 ResultCode CZOVDecoder::SetPlayMode(uint32_t mode, uint32_t limit_base, uint32_t limit_offset) {
   using Limit = PictureOutput::Limit;
-  if (mode != 2 && mode != 4) return TQ_ERR_NOT_SUPPORTED;
-  output_.SetLimit(mode == 2 ? Limit::kFrom : Limit::kUpTo, limit_base + limit_offset);
+  if (mode != kPlayFrom && mode != kPlayUpTo) return TQ_ERR_NOT_SUPPORTED;
+  output_.SetLimit(mode == kPlayFrom ? Limit::kFrom : Limit::kUpTo, limit_base + limit_offset);
   return TQ_OK;
 }
 
 ResultCode CZOVDecoder::SetVideoPostProcess(uint32_t which, uint32_t value) {
-  if (!library_ || library_->codec != kCodecH264 || which > 1) return TQ_ERR_NOT_SUPPORTED;
-  if (which == 1) quality_ = value != 0;  // this codec has no de-flicker filter
+  if (codec_ != kCodecH264 || which > kQuality) return TQ_ERR_NOT_SUPPORTED;
+  if (which == kQuality) quality_ = value != 0;  // this codec has no de-flicker filter
   return TQ_OK;
 }
 
-// There is no hardware decoder on this system: decoding goes on in software.
-ResultCode CZOVDecoder::EnableHardwareDecode(bool on) { return on ? TQ_ERR_ORDER : TQ_OK; }
+ResultCode CZOVDecoder::GetVideoPostProcess(uint32_t which, uint32_t* value) {
+  if (!value) return TQ_ERR_PARAM;
+  if (codec_ != kCodecH264 || which > kQuality) return TQ_ERR_NOT_SUPPORTED;
+  *value = which == kDeflash ? asks_deflash_ : quality_;
+  return TQ_OK;
+}
 
+// A power of two; a negative one slows down.
 ResultCode CZOVDecoder::SetPlaySpeed(int32_t speed) {
-  const uint32_t steps = speed < 0 ? 0u - static_cast<uint32_t>(speed) : static_cast<uint32_t>(speed);
-  const bool known = std::has_single_bit(steps) && steps <= 16 && speed != -1;
-  speed_ = !known ? 0.0f : speed > 0 ? static_cast<float>(speed) : 1.0f / static_cast<float>(steps);
+  constexpr uint32_t kMostFactor = 16;
+  const uint32_t factor = speed < 0 ? 0u - static_cast<uint32_t>(speed) : static_cast<uint32_t>(speed);
+  const bool known = std::has_single_bit(factor) && factor <= kMostFactor && speed != -1;
+  speed_ = !known ? 0.0f : speed > 0 ? static_cast<float>(factor) : 1.0f / static_cast<float>(factor);
   return TQ_OK;
 }
 

@@ -3,8 +3,8 @@
 
 #include <atomic>
 #include <cstdint>
+#include <memory>
 #include <optional>
-#include <vector>
 
 #include "core/media/decoder.h"
 #include "core/media/stage_owner.h"
@@ -20,7 +20,7 @@ class CZOVDecoder final : public IDecoder {
  public:
   // Without a library for the codec every unit is answered with TQ_ERR_NOT_SUPPORTED.
   CZOVDecoder(IStageOwner& owner, uint32_t channel, CodecId codec);
-  CZOVDecoder(IStageOwner& owner, uint32_t channel, const VideoLibrary* library);
+  CZOVDecoder(IStageOwner& owner, uint32_t channel, CodecId codec, std::unique_ptr<VideoLibrary> library);
 
   ResultCode Decode(const uint8_t* data, uint32_t length, const UnitInfo& info) override;
   ResultCode HasPendingFrames() override;
@@ -32,35 +32,44 @@ class CZOVDecoder final : public IDecoder {
   ResultCode SetDecodeType(uint32_t flags) override;
   ResultCode SetPlayMode(uint32_t mode, uint32_t limit_base, uint32_t limit_offset) override;
   ResultCode SetVideoPostProcess(uint32_t which, uint32_t value) override;
-  ResultCode EnableHardwareDecode(bool on) override;
+  ResultCode GetVideoPostProcess(uint32_t which, uint32_t* value) override;
   ResultCode SetPlaySpeed(int32_t speed) override;
   ResultCode IsQueueEmpty(bool* empty) override;
 
  private:
   static constexpr uint32_t kDefaultFlags = kDecodeVideo | kDecodeAudio;
 
-  ResultCode Accept(ByteSpan unit, const ParsedFrameInfo& info, bool direct);
-  bool IsSkipped(const ParsedFrameInfo& info, bool direct) const;
+  enum class Caller { kPump, kSeek };
+
+  ResultCode Accept(ByteSpan unit, const ParsedFrameInfo& info, Caller caller);
+  bool Admit(const ParsedFrameInfo& info, Caller caller);
+  bool IsSkipped(const ParsedFrameInfo& info, Caller caller) const;
+  bool StartsEarlierGroup(const ParsedFrameInfo& key) const;
   CodecSettings Settings() const;
   ResultCode Advance();
-  bool DeliverReady(bool at_end, ResultCode* result);
+  bool OutputPictures(bool at_end, ResultCode* result);
   void DecodeWaiting();
-  void NoteIfEmpty() { empty_ = !queue_ || (queue_->IsEmpty() && cache_.IsEmpty()); }
+  // After a loss nothing more comes before the next key frame, so no picture has to wait for an earlier one.
+  bool IsCutOff() const { return queue_->IsEmpty() && queue_->NeedsKey(); }
+  void NoteIfEmpty() { empty_ = queue_->IsEmpty() && cache_.IsEmpty(); }
 
-  const VideoLibrary* const library_;
+  const CodecId codec_;
   std::atomic<uint32_t> flags_{kDefaultFlags};
   std::atomic<bool> quality_{false};
   std::atomic<float> speed_{1};
+  std::atomic<bool> asks_deflash_{false};  // the last unit does
   std::atomic<bool> empty_{true};
 
   // The rest belongs to whoever decodes: the pump's step, or a seek.
-  VideoStream stream_;                   // of the last key frame
-  std::vector<uint8_t> parameter_sets_;  // of the last one that had some
-  bool layer_lost_ = false;              // layered streams: skippable pictures have lost their references
-  std::optional<DecodeQueue> queue_;
+  const std::unique_ptr<VideoLibrary> library_;
+  VideoStream stream_;  // of the last key frame
+  uint32_t last_key_ms_ = 0;
+  uint32_t last_frame_number_ = 0;
+  bool layered_ = false;              // once a unit has said so
+  bool layer_lost_ = false;           // skippable pictures have lost their references
+  std::optional<DecodeQueue> queue_;  // none without a library
   CPictureCache cache_;
   PictureOutput output_;
-  Picture handed_out_;
 };
 
 }  // namespace tessel

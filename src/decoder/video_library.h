@@ -1,23 +1,33 @@
-// The video codec libraries as the front end sees them. One line in video_library.cpp adds another.
+// The video codec libraries as the front end sees them.
 #pragma once
 
 #include <atomic>
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <variant>
 #include <vector>
 
 #include "codec/avc/avcdec.h"
 #include "codec/common/video_dec.h"
+#include "codec/hevc/hevcdec.h"
 #include "core/bytes/byte_reader.h"
 #include "core/media/frame_info.h"
 #include "core/os/bell.h"
+#include "core/os/memory.h"
+#include "core/os/result_code.h"
 
 namespace tessel {
 
+// How many decoded pictures may have to wait for one that is shown earlier.
+struct ReorderLimit {
+  std::optional<uint32_t> told = 0;  // by the stream
+  uint32_t most = 0;                 // that the standard allows it; no less than it tells
+};
+
 // What the parameter sets of a key frame say.
 struct VideoStream {
-  uint32_t coded_width = 0;  // luma samples; 0 while no parameter set was seen
+  uint32_t coded_width = 0;  // luma samples
   uint32_t coded_height = 0;
   uint32_t crop_left = 0;
   uint32_t crop_top = 0;
@@ -25,17 +35,25 @@ struct VideoStream {
   uint32_t height = 0;
   uint32_t bit_depth = 8;  // above 8 samples are 16-bit words
   uint32_t ref_count = 0;
-  uint32_t log2_ctb_size = 0;               // H.265
-  std::optional<uint32_t> reorder_depth{};  // pictures that may wait for one shown earlier; none: not told
+  uint32_t log2_ctb_size = 0;  // H.265
+  bool interlaced = false;
+  ReorderLimit reorder{};
 
+  uint64_t CodedSamples() const { return uint64_t{coded_width} * coded_height; }
   uint32_t SampleBytes() const { return bit_depth > 8 ? 2 : 1; }
-  size_t CodedBytes() const { return size_t{coded_width} * coded_height * 3 / 2 * SampleBytes(); }
+  size_t CodedBytes() const { return CodedSamples() * 3 / 2 * SampleBytes(); }
 };
 
-struct KeyFrame {
-  bool closed = false;                  // nothing behind the frame refers to what came before it
-  std::vector<uint8_t> parameter_sets;  // with start codes; empty when the frame comes without a sequence's
+// What a library finds in a unit before it is decoded.
+struct UnitSummary {
+  bool has_picture = false;
+  std::vector<uint8_t> prefix;  // what the codec must get in front of the unit
+  VideoStream stream;           // key frames
+  bool closed = false;          // key frames: nothing behind refers to what came before
 };
+
+// How the rows of a decoded picture lie in each plane. Of two fields the top one comes first.
+enum class PictureRows : uint8_t { kFrame, kTwoFields, kTopFieldOnly, kBottomFieldOnly };
 
 // One unit in a codec library. It must stay in its place until its outcome is known.
 struct CodecJob : VideoDecIo {
@@ -44,10 +62,12 @@ struct CodecJob : VideoDecIo {
     kDone,    // picture_count says what came
     kFailed,  // what follows up to the next key frame cannot be decoded either
   };
-  std::atomic<Outcome> outcome = kPending;  // the fields below are the library's until this changes
+  std::atomic<Outcome> outcome = kPending;  // the other fields are the library's until this changes
   uint32_t picture_count = 0;
-  AvcPictureReport report;         // of field pictures
-  std::vector<uint8_t> watermark;  // of the first picture
+  bool order_restart = false;  // picture_order counts anew from here
+  PictureRows rows = PictureRows::kFrame;
+  std::vector<uint8_t> watermark;                            // of the first picture
+  std::variant<AvcPictureReport, HevcPictureReport> report;  // room for what frame_record points to
 };
 
 struct CodecSettings {
@@ -58,39 +78,50 @@ struct CodecSettings {
 // An instance of a library. Its destructor drops what is in flight.
 class VideoCodec {
  public:
-  explicit VideoCodec(uint32_t threads) : threads_(threads) {}
+  VideoCodec(uint32_t threads, Bell& bell) : threads_(threads), bell_(bell) {}
   virtual ~VideoCodec() = default;
 
   // Input and planes of the job are filled. False: no room, offer it again when another one is done.
   virtual bool Decode(CodecJob* job, const CodecSettings& settings) = 0;
-  virtual void Flush() {}  // waits until every job is done
+  virtual void Flush() = 0;  // waits until every job is done
 
   uint32_t threads() const { return threads_; }
 
+ protected:
+  // Gives the job back, on any thread.
+  void Finish(CodecJob* job, CodecJob::Outcome outcome) {
+    job->outcome = outcome;
+    bell_.Ring();
+  }
+  // The memory that a library has asked for, as long as the instance lives. False when it runs out.
+  template <class Size, size_t kCount>
+  bool Allocate(const Size (&sizes)[kCount], uint8_t** blocks) {
+    for (size_t i = 0; i < kCount; ++i) {
+      if (sizes[i] == 0) continue;
+      blocks[i] = blocks_.emplace_back(AllocAligned(sizes[i])).get();
+      if (!blocks[i]) return false;
+    }
+    return true;
+  }
+
  private:
   const uint32_t threads_;
+  Bell& bell_;
+  std::vector<AlignedBytes> blocks_;
 };
 
-struct VideoLibrary {
-  CodecId codec;
-  // Looks through a key frame. What it says nothing about stays as it is in `stream`. False: the library cannot decode
-  // the stream.
-  bool (*read_stream)(ByteSpan unit, VideoStream* stream, KeyFrame* key);
+// One for each stream: it remembers what the stream has told.
+class VideoLibrary {
+ public:
+  virtual ~VideoLibrary() = default;
+
+  // Sees every unit, also those that are not decoded. TQ_ERR_DECODE: the library cannot decode its picture.
+  virtual ResultCode Summarise(ByteSpan unit, bool key_frame, UnitSummary* summary) = 0;
   // Finished jobs ring the bell. Null: memory or threads ran out, or the library refuses the stream.
-  std::unique_ptr<VideoCodec> (*make)(const VideoStream& stream, float frame_rate, Bell& bell);
+  virtual std::unique_ptr<VideoCodec> CreateVideoCodec(const VideoStream& stream, float frame_rate, Bell& bell) = 0;
 };
 
-const VideoLibrary* FindVideoLibrary(CodecId codec);  // null: not built
-
-// For the libraries: adds a NAL unit to `bytes`.
-inline void AppendNal(ByteSpan nal, std::vector<uint8_t>* bytes) {
-  bytes->insert(bytes->end(), {0, 0, 0, 1});
-  bytes->insert(bytes->end(), nal.begin(), nal.end());
-}
-
-bool ReadAvcStream(ByteSpan unit, VideoStream* stream, KeyFrame* key);
-std::unique_ptr<VideoCodec> MakeAvcCodec(const VideoStream& stream, float frame_rate, Bell& bell);
-bool ReadHevcStream(ByteSpan unit, VideoStream* stream, KeyFrame* key);
-std::unique_ptr<VideoCodec> MakeHevcCodec(const VideoStream& stream, float frame_rate, Bell& bell);
+std::unique_ptr<VideoLibrary> MakeAvcLibrary();
+std::unique_ptr<VideoLibrary> MakeHevcLibrary();
 
 }  // namespace tessel

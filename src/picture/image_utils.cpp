@@ -36,7 +36,7 @@ void HalvePlane(const uint8_t* source, uint8_t* target, uint32_t width, uint32_t
 // to 255 like the exact one.
 constexpr int16_t kLuma = 74, kBlueCb = 129, kGreenCb = -25, kGreenCr = -52, kRedCr = 102;
 
-// Many readers of 32-bit bitmaps take the fourth byte for alpha.
+// The format leaves the fourth byte unused, but ffmpeg and ImageMagick take it for alpha.
 constexpr uint8_t kOpaque = 255;
 
 void ConvertPixel(uint8_t y, uint8_t cb, uint8_t cr, uint8_t* out) {

@@ -13,6 +13,21 @@
 namespace tessel {
 namespace {
 
+// Markers, table B.1.
+enum Marker : uint32_t {
+  kBaselineFrame = 0xFFC0,
+  kHuffmanTable = 0xFFC4,
+  kStartOfImage = 0xFFD8,
+  kEndOfImage = 0xFFD9,
+  kStartOfScan = 0xFFDA,
+  kQuantisationTable = 0xFFDB,
+  kComment = 0xFFFE,
+};
+
+// The two AC symbols without a value.
+constexpr uint32_t kEndOfBlock = 0x00;
+constexpr uint32_t kSixteenZeros = 0xF0;
+
 struct BlockCodes {
   HuffmanCodes dc;
   HuffmanCodes ac;
@@ -40,6 +55,12 @@ class StreamWriter {
   void Word(uint32_t word) {
     Byte(static_cast<uint8_t>(word >> 8));
     Byte(static_cast<uint8_t>(word));
+  }
+
+  // The length of a segment counts itself.
+  void Segment(Marker marker, size_t content_size) {
+    Word(marker);
+    Word(static_cast<uint32_t>(2 + content_size));
   }
 
   // At most 27 bits, none set above `count`.
@@ -84,33 +105,33 @@ class StreamWriter {
 };
 
 void WriteSteps(StreamWriter& out, uint8_t table, const uint8_t (&steps)[64]) {
-  out.Word(0xFFDB);
-  out.Word(67);
+  out.Segment(kQuantisationTable, 1 + kZigzag.size());
   out.Byte(table);
   for (const uint8_t position : kZigzag) out.Byte(steps[position]);
 }
 
 template <size_t kSymbols>
 void WriteCodes(StreamWriter& out, uint8_t table, const HuffmanSpec<kSymbols>& spec) {
-  out.Word(0xFFC4);
-  out.Word(19 + kSymbols);
+  out.Segment(kHuffmanTable, 1 + spec.counts.size() + kSymbols);
   out.Byte(table);
   out.Bytes(spec.counts);
   out.Bytes(spec.symbols);
 }
 
 void JPGENC_write_fileheader(StreamWriter& out, const JpegEncoder& encoder, const JpegPictureInfo& info) {
-  static constexpr uint8_t kStartAndComment[] = {0xFF, 0xD8, 0xFF, 0xFE, 0,   11,  'z', 'o',
-                                                 'r',  'q',  'u',  'a',  'n', 't', 'a'};
+  static constexpr uint8_t kMaker[] = {'z', 'o', 'r', 'q', 'u', 'a', 'n', 't', 'a'};
+  // Three components, each with its number, its sampling and its quantisation table.
   static constexpr uint8_t kComponents[] = {3, 0, 0x22, 0, 1, 0x11, 1, 2, 0x11, 1};
-  static constexpr uint8_t kScan[] = {0xFF, 0xDA, 0, 12, 3, 0, 0x00, 1, 0x11, 2, 0x11, 0, 63, 0};
+  // The same three, each with its Huffman tables; then coefficients 0 to 63 in one pass.
+  static constexpr uint8_t kScan[] = {3, 0, 0x00, 1, 0x11, 2, 0x11, 0, 63, 0};
 
-  out.Bytes(kStartAndComment);
+  out.Word(kStartOfImage);
+  out.Segment(kComment, sizeof kMaker);
+  out.Bytes(kMaker);
   WriteSteps(out, 0, encoder.luma.step);
   WriteSteps(out, 1, encoder.chroma.step);
-  out.Word(0xFFC0);
-  out.Word(17);
-  out.Byte(8);
+  out.Segment(kBaselineFrame, 5 + sizeof kComponents);
+  out.Byte(8);  // bits a sample
   out.Word(info.height);
   out.Word(info.width);
   out.Bytes(kComponents);
@@ -118,6 +139,7 @@ void JPGENC_write_fileheader(StreamWriter& out, const JpegEncoder& encoder, cons
   WriteCodes(out, 0x10, kLumaAc);
   WriteCodes(out, 0x01, kChromaDc);
   WriteCodes(out, 0x11, kChromaAc);
+  out.Segment(kStartOfScan, sizeof kScan);
   out.Bytes(kScan);
 }
 
@@ -229,11 +251,11 @@ void WriteBlock(StreamWriter& out, const BlockCodes& codes, const Coefficients& 
   for (; nonzero != 0; nonzero &= nonzero - 1) {
     const uint32_t k = std::countr_zero(nonzero);
     uint32_t run = k - next;
-    for (; run > 15; run -= 16) out.Bits(codes.ac[0xF0].bits, codes.ac[0xF0].length);
+    for (; run > 15; run -= 16) out.Bits(codes.ac[kSixteenZeros].bits, codes.ac[kSixteenZeros].length);
     WriteValue(out, codes.ac, run, coefficients[k]);
     next = k + 1;
   }
-  if (next < 64) out.Bits(codes.ac[0].bits, codes.ac[0].length);
+  if (next < 64) out.Bits(codes.ac[kEndOfBlock].bits, codes.ac[kEndOfBlock].length);
 }
 
 void FillQuantiser(const std::array<uint8_t, 64>& base, int32_t scale, JpegEncoder::Quantiser* quantiser) {
@@ -269,8 +291,9 @@ ResultCode JPGENC_Encode(const JpegEncoder& encoder, JpegEncIo* io) {
   io->length = 0;
   const JpegPictureInfo& info = io->info;
   if (!io->planes.y || !io->planes.cb || !io->planes.cr || !io->out) return TQ_ERR_PARAM;
-  if (info.width < 2 || info.height < 2 || info.width > 0xFFFF || info.height > 0xFFFF) return TQ_ERR_PARAM;
-  if (io->capacity <= 1024) return TQ_ERR_NO_ROOM;
+  if (std::min(info.width, info.height) < 2 || std::max(info.width, info.height) > kJpegLargestSide)
+    return TQ_ERR_PARAM;
+  if (io->capacity < kJpegLeastCapacity) return TQ_ERR_NO_ROOM;
 
   StreamWriter out(io->out, io->capacity);
   JPGENC_write_fileheader(out, encoder, info);
@@ -299,7 +322,7 @@ ResultCode JPGENC_Encode(const JpegEncoder& encoder, JpegEncIo* io) {
     }
   }
   out.FinishBits();
-  out.Word(0xFFD9);
+  out.Word(kEndOfImage);
   if (out.full()) return TQ_ERR_NO_ROOM;
   io->length = out.length();
   return TQ_OK;

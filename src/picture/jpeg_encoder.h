@@ -7,6 +7,9 @@
 
 namespace tessel {
 
+inline constexpr uint32_t kJpegLargestSide = 0xFFFF;  // as the stream can state it
+inline constexpr uint32_t kJpegLeastCapacity = 1025;  // bytes; the headers alone take 618
+
 // The tables of one quality. Made once, it can encode any number of pictures, on several threads at a time.
 struct JpegEncoder {
   struct Quantiser {
@@ -25,7 +28,7 @@ struct JpegPlanes {
 };
 
 struct JpegPictureInfo {
-  uint32_t width = 0;  // up to 65535, as the height
+  uint32_t width = 0;
   uint32_t height = 0;
   const uint8_t* payload = nullptr;  // bytes to hide in the picture, one a macroblock; null for none
   uint32_t payload_size = 0;
@@ -35,8 +38,8 @@ struct JpegEncIo {
   JpegPlanes planes;
   JpegPictureInfo info;
   uint8_t* out = nullptr;
-  uint32_t capacity = 0;  // must be above 1024
-  uint32_t length = 0;    // written: the bytes of the stream, 0 after a failure
+  uint32_t capacity = 0;
+  uint32_t length = 0;  // written: the bytes of the stream, 0 after a failure
 };
 
 // Quality 1 (worst) to 100 (best); values outside count as the nearest.

@@ -1,30 +1,15 @@
 // Snapshots of a decoded picture as BMP or JPEG, and the effects that a display applies to its pictures.
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
 
 #include "core/os/result_code.h"
 #include "picture/color_adjust.h"
+#include "picture/snapshot_picture.h"
 
 namespace tessel {
 
-enum PictureType : uint32_t {
-  kPicturePacked422 = 1,    // U, Y0, V, Y1 for each pair of pixels
-  kPictureYv12 = 3,         // the kind of a decoded picture in memory
-  kPictureUnconverted = 7,  // only the headers of a BMP are written; the caller fills in the pixels
-};
-
-// A picture to take a snapshot of. One of exactly 704x240 or 704x288 is a single field: its snapshot has twice the
-// height.
-struct SnapshotPicture {
-  uint32_t type = kPictureYv12;  // a PictureType; every other value is refused
-  const uint8_t* data = nullptr;
-  size_t length = 0;
-  uint32_t width = 0;
-  uint32_t height = 0;
-};
-
+// A picture of exactly 704x240 or 704x288 is a single field: its snapshot has twice the height.
 class CPictureTools {
  public:
   void SetJpegQuality(int32_t quality);  // above 100: back to 80
@@ -47,7 +32,9 @@ class CPictureTools {
   static ResultCode HalfScale(const uint8_t* source, uint8_t* target, uint32_t width, uint32_t height);
 
  private:
-  int32_t quality_ = 80;
+  static constexpr int32_t kDefaultQuality = 80;
+
+  int32_t quality_ = kDefaultQuality;
 };
 
 }  // namespace tessel

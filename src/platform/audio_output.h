@@ -1,6 +1,6 @@
 // Plays sound. Every function answers 0 for success.
 //
-// A machine without a sound device, or one whose device fails while it plays, has a silent output: it takes blocks at
+// A machine without a sound device, or one whose device fails or hangs, has a silent output: it takes blocks at
 // the same pace, so that nothing above needs to know.
 #pragma once
 
@@ -11,8 +11,11 @@ namespace tessel {
 
 struct SoundOutput;
 
+inline constexpr uint16_t kWavePcm = 1;
+inline constexpr uint16_t kUnchangedVolume = 0x7FFF;  // plays the samples as they are
+
 struct WaveFormat {
-  uint16_t format_tag = 1;  // 1 is PCM
+  uint16_t format_tag = kWavePcm;
   uint16_t channels = 0;
   uint32_t samples_per_second = 0;
   uint32_t bytes_per_second = 0;
@@ -30,7 +33,7 @@ uint32_t DN_QueryDevice(SoundOutput** output, uint32_t* first, uint32_t* second)
 uint32_t DN_SetParam(SoundOutput* output, const WaveFormat* format, int reserved);
 uint32_t DN_Play(SoundOutput* output);
 uint32_t DN_Stop(SoundOutput* output);  // silence at once; DN_Play goes on with the sound that was not heard yet
-uint32_t DN_SetVolume(SoundOutput* output, uint32_t volume);  // 16 bits; 0x7FFF plays the samples as they are
+uint32_t DN_SetVolume(SoundOutput* output, uint32_t volume);  // 16 bits
 uint32_t DN_GetVolume(SoundOutput* output, uint16_t* volume);
 uint32_t DN_AdjustWaveAudio(SoundOutput* output, int32_t level);  // -100 silent, 0 as it is, 100 twice as loud
 

@@ -10,8 +10,6 @@ extern "C" {
 namespace tessel {
 namespace {
 
-constexpr size_t kSpill = 64;  // vector code may touch a little more than the picture
-
 // Each sample becomes the mean of four.
 void HalvePlane(const uint8_t* source, int source_step, uint8_t* __restrict target, int width, int height) {
   for (int y = 0; y < height; ++y, source += ptrdiff_t{2} * source_step, target += width) {
@@ -22,11 +20,7 @@ void HalvePlane(const uint8_t* source, int source_step, uint8_t* __restrict targ
   }
 }
 
-}  // namespace
-
-void PictureScaler::FreeContext::operator()(SwsContext* context) const { sws_freeContext(context); }
-
-void PictureScaler::Halve(PictureView* picture, std::vector<uint8_t>* target) {
+void Halve(PictureView* picture, std::vector<uint8_t>* target) {
   const int width = picture->width / 2, height = picture->height / 2;
   const size_t luma_size = size_t{1} * width * height;
   target->resize(luma_size * 3 / 2 + kSpill);
@@ -40,38 +34,50 @@ void PictureScaler::Halve(PictureView* picture, std::vector<uint8_t>* target) {
       .y = y, .cb = cb, .cr = cr, .luma_step = width, .chroma_step = width / 2, .width = width, .height = height};
 }
 
-// Scaling before the conversion costs half of doing both in one go, rows padded to 16 pixels save another large factor
-// for windows of any other width, and halving is the cheapest step of all (bench/platform/showing).
-bool PictureScaler::Scale(PictureView source, uint8_t* pixels, int row_pixels, int width, int height) try {
+}  // namespace
+
+void PictureScaler::FreeContext::operator()(SwsContext* context) const { sws_freeContext(context); }
+
+// Scaling before the conversion costs half of doing both in one go, padded rows save another large factor for windows
+// of most widths, and halving is the cheapest step of all (bench/render/display).
+bool PictureScaler::Scale(PictureView source, int width, int height) try {
+  Forget();
   for (std::vector<uint8_t>& half : halves_) {
     const bool halves_are_even = source.width % 4 == 0 && source.height % 4 == 0;
-    if (source.interleaved || !halves_are_even || source.width < 2 * width || source.height < 2 * height) break;
-    Halve(&source, &half);
+    if (!source.interleaved && halves_are_even && source.width >= 2 * width && source.height >= 2 * height) {
+      Halve(&source, &half);
+    } else {
+      half = std::vector<uint8_t>();
+    }
   }
 
   const AVPixelFormat format = source.interleaved ? AV_PIX_FMT_NV12 : AV_PIX_FMT_YUV420P;
-  const int rows = (height + 1) / 2 * 2;
+  const int columns = PaddedWidth(width), rows = PaddedHeight(height);
   scaler_.reset(sws_getCachedContext(scaler_.release(), source.width, source.height, format, width, height,
                                      AV_PIX_FMT_YUV420P, width < source.width ? SWS_AREA : SWS_BILINEAR, nullptr,
                                      nullptr, nullptr));
-  converter_.reset(sws_getCachedContext(converter_.release(), row_pixels, rows, AV_PIX_FMT_YUV420P, row_pixels, rows,
+  converter_.reset(sws_getCachedContext(converter_.release(), columns, rows, AV_PIX_FMT_YUV420P, columns, rows,
                                         AV_PIX_FMT_BGR0, SWS_POINT, nullptr, nullptr, nullptr));
   if (!scaler_ || !converter_) return false;
 
-  const size_t luma_size = size_t{1} * row_pixels * rows;
+  const size_t luma_size = size_t{1} * columns * rows;
   scaled_.resize(luma_size * 3 / 2 + kSpill);
-  uint8_t* const planes[4] = {scaled_.data(), scaled_.data() + luma_size, scaled_.data() + luma_size * 5 / 4, nullptr};
-  const int steps[4] = {row_pixels, row_pixels / 2, row_pixels / 2, 0};
+  planes_ = {scaled_.data(), scaled_.data() + luma_size, scaled_.data() + luma_size * 5 / 4, nullptr};
+  steps_ = {columns, columns / 2, columns / 2, 0};
   const uint8_t* const from[4] = {source.y, source.cb, source.cr, nullptr};
   const int from_steps[4] = {source.luma_step, source.chroma_step, source.chroma_step, 0};
-  sws_scale(scaler_.get(), from, from_steps, 0, source.height, planes, steps);
-
-  uint8_t* const target[4] = {pixels, nullptr, nullptr, nullptr};
-  const int target_steps[4] = {row_pixels * 4, 0, 0, 0};
-  sws_scale(converter_.get(), planes, steps, 0, rows, target, target_steps);
+  sws_scale(scaler_.get(), from, from_steps, 0, source.height, planes_.data(), steps_.data());
+  width_ = width;
+  height_ = height;
   return true;
 } catch (const std::bad_alloc&) {
   return false;
+}
+
+void PictureScaler::Convert(uint8_t* pixels) {
+  uint8_t* const target[4] = {pixels, nullptr, nullptr, nullptr};
+  const int target_steps[4] = {PaddedWidth(width_) * 4, 0, 0, 0};
+  sws_scale(converter_.get(), planes_.data(), steps_.data(), 0, PaddedHeight(height_), target, target_steps);
 }
 
 }  // namespace tessel

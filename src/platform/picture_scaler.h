@@ -1,6 +1,8 @@
 // Brings a video picture to the size and colours of a window.
 #pragma once
 
+#include <array>
+#include <cstddef>
 #include <cstdint>
 #include <memory>
 #include <vector>
@@ -8,6 +10,8 @@
 struct SwsContext;
 
 namespace tessel {
+
+inline constexpr size_t kSpill = 64;  // vector code may touch this much more than a picture
 
 // A 4:2:0 picture or a part of one. Interleaved chroma (NV12) stands in `cb` alone.
 struct PictureView {
@@ -21,11 +25,18 @@ struct PictureView {
   bool interleaved = false;
 };
 
+inline int PaddedWidth(int width) { return (width + 15) / 16 * 16; }
+inline int PaddedHeight(int height) { return (height + 1) / 2 * 2; }
+
 class PictureScaler {
  public:
-  // Writes `width` x `height` pixels of blue, green, red and an unused byte. Rows are `row_pixels` long, a multiple of
-  // 16 and at least `width`; the padding and one more row may be written too. False when memory runs out.
-  bool Scale(PictureView source, uint8_t* pixels, int row_pixels, int width, int height);
+  // Makes and keeps a picture of `width` x `height`. False when memory runs out.
+  bool Scale(PictureView source, int width, int height);
+  bool Holds(int width, int height) const { return width == width_ && height == height_; }
+  void Forget() { width_ = height_ = 0; }
+
+  // Writes the picture that is held as pixels of blue, green, red and an unused byte, PaddedWidth x PaddedHeight.
+  void Convert(uint8_t* pixels);
 
  private:
   struct FreeContext {
@@ -33,12 +44,14 @@ class PictureScaler {
   };
   using Context = std::unique_ptr<SwsContext, FreeContext>;
 
-  void Halve(PictureView* picture, std::vector<uint8_t>* target);
-
   Context scaler_;
   Context converter_;
   std::vector<uint8_t> halves_[2];  // of the picture and of its half
   std::vector<uint8_t> scaled_;
+  std::array<uint8_t*, 4> planes_ = {};  // in it
+  std::array<int, 4> steps_ = {};
+  int width_ = 0;
+  int height_ = 0;
 };
 
 }  // namespace tessel

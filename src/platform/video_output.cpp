@@ -55,7 +55,7 @@ struct VideoOutput {
   void* callback_user = nullptr;
   int callback_flag = 0;
 
-  PictureScaler scaler;
+  PictureScaler scaler;  // keeps its result: a paused picture is only converted again
   WindowPicture window_picture;
 
   // What OV_Draw* draw on; null outside the callback.
@@ -134,9 +134,12 @@ void Show(VideoOutput* output, const PictureView& picture, uintptr_t window) {
   if (!server || !state.viewable) return;
 
   const int width = state.width, height = state.height;
+  if (width > kLargestSide || height > kLargestSide) return;
   WindowPicture& target = output->window_picture;
   if (!target.Prepare(server, width, height)) return;
-  if (!output->scaler.Scale(Cut(picture, output->shown), target.pixels(), target.row_pixels(), width, height)) return;
+  PictureScaler& scaler = output->scaler;
+  if (!scaler.Holds(width, height) && !scaler.Scale(Cut(picture, output->shown), width, height)) return;
+  scaler.Convert(target.pixels());
 
   {
     const Surface surface(cairo_image_surface_create_for_data(target.pixels(), CAIRO_FORMAT_RGB24, width, height,
@@ -176,8 +179,10 @@ int OV_UpdateFrameDataEx(VideoOutput* output, const uint8_t* picture, int width,
                          const OverlayPictureParam* overlay, int) {
   if (!output || !picture || width < 2 || height < 2 || width > kLargestSide || height > kLargestSide) return 0;
   const size_t size = size_t{1} * width * height * 3 / 2;
+  output->width = output->height = 0;
+  output->scaler.Forget();
   try {
-    output->picture.resize(size + 64);  // vector code may read a little more
+    output->picture.resize(size + kSpill);
     TakeOverlay(overlay, width, height, &output->overlay);
   } catch (const std::bad_alloc&) {
     return 0;
@@ -194,6 +199,7 @@ int OV_SetDisplayRect(VideoOutput* output, int, const float rect[4], int) {
   const auto inside = [](float from, float to) { return from >= 0 && from < to && to <= 1.0001f; };
   if (!inside(shown.top, shown.bottom) || !inside(shown.left, shown.right)) return 0;
   output->shown = shown;
+  output->scaler.Forget();
   return 1;
 }
 
@@ -218,6 +224,8 @@ void OV_DisplaySurface(VideoOutput* output, int, uintptr_t window, VideoSurface*
   const uint8_t* bits;
   if (!output || !surface || !surface->GetDesc(&width, &height) || !surface->LockRect(&bits, &pitch)) return;
   if (width >= 2 && height >= 2 && width <= kLargestSide && height <= kLargestSide && pitch >= width) {
+    output->width = output->height = 0;  // it replaces the picture handed last
+    output->scaler.Forget();
     Show(output,
          {.y = bits,
           .cb = bits + size_t{pitch} * height,

@@ -21,4 +21,6 @@ bool GetClientRect(uintptr_t window, ClientRect* rect) {
   return true;
 }
 
+std::chrono::steady_clock::time_point LastWindowChange() { return XServer::LastChange(); }
+
 }  // namespace tessel

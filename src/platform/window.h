@@ -1,6 +1,7 @@
 // The application's windows, named by their X11 ids. 0 is no window.
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 
 namespace tessel {
@@ -17,5 +18,9 @@ struct ClientRect {
 bool IsWindow(uintptr_t window);
 bool IsWindowVisible(uintptr_t window);                  // false as well when a window around it is hidden
 bool GetClientRect(uintptr_t window, ClientRect* rect);  // left and top are 0; false when the window is gone
+
+// When any window that was asked about last changed its size, appeared, vanished or lost what it showed. Asks nobody,
+// so it costs next to nothing, and may lag a moment behind.
+std::chrono::steady_clock::time_point LastWindowChange();
 
 }  // namespace tessel

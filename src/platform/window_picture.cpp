@@ -7,6 +7,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "platform/picture_scaler.h"
+
 namespace tessel {
 namespace {
 
@@ -30,8 +32,8 @@ void Repack(uint8_t* pixels, size_t count, WindowPixels target) {
 }  // namespace
 
 bool WindowPicture::Prepare(const std::shared_ptr<XServer>& server, int width, int height) {
-  row_pixels_ = (width + 15) / 16 * 16;
-  const size_t size = size_t{4} * row_pixels_ * ((height + 1) / 2 * 2);
+  row_pixels_ = PaddedWidth(width);
+  const size_t size = size_t{4} * row_pixels_ * PaddedHeight(height);
   // A window that was large for a while does not keep that memory.
   if (server == server_ && size <= capacity_ && capacity_ / 4 <= size) return true;
   Release();

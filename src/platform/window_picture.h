@@ -21,7 +21,7 @@ class WindowPicture {
   // reading the last picture until it has answered a question.
   bool Prepare(const std::shared_ptr<XServer>& server, int width, int height);
 
-  // Blue, green, red and an unused byte a pixel. Rows and their number are padded: at least 16 pixels, 2 rows.
+  // Blue, green, red and an unused byte a pixel. Rows and their number are padded as the scaler wants them.
   uint8_t* pixels() const { return pixels_; }
   int row_pixels() const { return row_pixels_; }
 

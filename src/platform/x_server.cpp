@@ -10,6 +10,10 @@
 namespace tessel {
 namespace {
 
+using Clock = std::chrono::steady_clock;
+
+constexpr std::chrono::seconds kConnectAgainAfter(1);
+
 bool IsLocalSocket(int fd) {
   sockaddr_storage address = {};
   socklen_t size = sizeof(address);
@@ -30,9 +34,15 @@ std::shared_ptr<XServer> XServer::Find(uintptr_t window, WindowState* state) {
   return nullptr;
 }
 
-// The connection in use or a new one. Null without a server, which is then looked for again after a second.
+Clock::time_point XServer::LastChange() {
+  const std::shared_ptr<XServer> server = Get();
+  if (!server) return {};
+  server->ReadEvents();
+  return server->last_change_;
+}
+
+// The connection in use or a new one. Null without a server, which is then looked for again after a while.
 std::shared_ptr<XServer> XServer::Get() {
-  using Clock = std::chrono::steady_clock;
   struct Current {
     std::mutex mutex;  // guards the others; held while connecting
     std::shared_ptr<XServer> server;
@@ -49,7 +59,7 @@ std::shared_ptr<XServer> XServer::Get() {
   if (server->Alive()) {
     current.server = std::move(server);
   } else {
-    current.next_try = Clock::now() + std::chrono::seconds(1);
+    current.next_try = Clock::now() + kConnectAgainAfter;
   }
   return current.server;
 }
@@ -68,6 +78,9 @@ XServer::~XServer() { xcb_disconnect(connection_); }
 
 std::optional<WindowState> XServer::Ask(xcb_window_t window) {
   const NoBrokenPipe guard;
+  // Each connection chooses its own events: the application goes on getting its own.
+  const uint32_t events = XCB_EVENT_MASK_EXPOSURE | XCB_EVENT_MASK_STRUCTURE_NOTIFY;
+  Ignore(xcb_change_window_attributes_checked(connection_, window, XCB_CW_EVENT_MASK, &events));
   const auto attributes_asked = xcb_get_window_attributes(connection_, window);
   const auto geometry_asked = xcb_get_geometry(connection_, window);
   xcb_generic_error_t* error = nullptr;
@@ -77,9 +90,7 @@ std::optional<WindowState> XServer::Ask(xcb_window_t window) {
   error = nullptr;
   const XReply<xcb_get_geometry_reply_t> geometry(xcb_get_geometry_reply(connection_, geometry_asked, &error));
   std::free(error);
-
-  // A server tells every client when the keyboard changes; unread, that would pile up for weeks.
-  while (xcb_generic_event_t* event = xcb_poll_for_queued_event(connection_)) std::free(event);
+  ReadEvents();
 
   if (!attributes || !geometry) return std::nullopt;
   return WindowState{.width = geometry->width,
@@ -87,6 +98,11 @@ std::optional<WindowState> XServer::Ask(xcb_window_t window) {
                      .viewable = attributes->map_state == XCB_MAP_STATE_VIEWABLE,
                      .depth = geometry->depth,
                      .pixels = PixelsOf(attributes->visual)};
+}
+
+// Changes are rare, so it is not worth knowing which window they were about.
+void XServer::ReadEvents() {
+  while (const XReply<xcb_generic_event_t> event{xcb_poll_for_event(connection_)}) last_change_ = Clock::now();
 }
 
 WindowPixels XServer::PixelsOf(xcb_visualid_t visual) const {

@@ -4,6 +4,8 @@
 #include <signal.h>
 #include <xcb/xcb.h>
 
+#include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <cstdlib>
 #include <memory>
@@ -30,6 +32,7 @@ class XServer {
   // away. Null when there is no such window. The server answers in order: with this answer it has also finished
   // everything that was asked before, such as reading a shared picture.
   static std::shared_ptr<XServer> Find(uintptr_t window, WindowState* state);
+  static std::chrono::steady_clock::time_point LastChange();  // of any window that was found
 
   XServer();
   ~XServer();
@@ -45,11 +48,13 @@ class XServer {
  private:
   static std::shared_ptr<XServer> Get();
   std::optional<WindowState> Ask(xcb_window_t window);
+  void ReadEvents();
   bool Alive() const { return xcb_connection_has_error(connection_) == 0; }
   WindowPixels PixelsOf(xcb_visualid_t visual) const;
 
   xcb_connection_t* connection_;
   bool shares_memory_ = false;
+  std::atomic<std::chrono::steady_clock::time_point> last_change_{std::chrono::steady_clock::now()};
 };
 
 struct FreeReply {

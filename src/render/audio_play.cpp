@@ -1,35 +1,36 @@
 #include "render/audio_play.h"
 
+#include <new>
+#include <utility>
+
 namespace tessel {
 namespace {
 
 constexpr uint32_t kBlocks = 15;
+constexpr uint32_t kEngines = 4;  // counted from 1
 
 }  // namespace
 
-CAudioPlay::CAudioPlay(IStageOwner& owner, uint32_t) : owner_(owner), blocks_(kBlocks) {}
-
-CAudioPlay::~CAudioPlay() {
-  if (output_) DN_DestroyHandle(&output_);
-}
-
-ResultCode CAudioPlay::InputData(const uint8_t* data, uint32_t size, const UnitInfo& info) {
+ResultCode CAudioPlay::InputData(const uint8_t* data, uint32_t size, const UnitInfo& info) try {
   const auto* const format = InfoAs<AudioBlockFormat>(info);
   if (!data || size == 0 || !format) return TQ_ERR_PARAM;
   std::lock_guard lock(mutex_);
   if (format_refused_) return TQ_ERR_AUDIO_DEVICE;
-  // While blocks of an old format wait, a new one has to wait for its turn.
-  if (blocks_.GetUsedCount() == 0 && !IsOpenFor(*format)) {
+  // Behind blocks of an old format a new one waits for its turn, or they would be played in the wrong one.
+  if (!NextBlock() && !IsOpenFor(*format)) {
     if (const ResultCode result = OpenAudioDevice(*format); result != TQ_OK) return result;
   }
-  if (!output_on_) return TQ_OK;
-  const ResultCode result = blocks_.PutAudio(data, size, *format);
-  if (playing_ && (feed_on_input_ || !synced_)) {
-    while (blocks_.GetUsedCount() != 0 && HandOn() == TQ_OK) {
-    }
+  if (!blocks_) blocks_ = std::make_unique<CDataQueue>(kBlocks);
+  if (sound_off_) return TQ_OK;
+
+  const ResultCode result = blocks_->PutAudio(data, size, *format);
+  // With those that were refused before: one block for each that comes would never catch up.
+  if (feed_on_input_ || !synced_) {
+    while (NextBlock() && HandOn() == TQ_OK) continue;
   }
-  // Nobody takes blocks during a pause: a full queue must not hold up the pictures.
-  return result == TQ_ERR_NO_ROOM && !playing_ ? TQ_OK : result;
+  return result;
+} catch (const std::bad_alloc&) {
+  return TQ_ERR_ALLOC;
 }
 
 bool CAudioPlay::IsOpenFor(const AudioBlockFormat& format) const {
@@ -37,79 +38,79 @@ bool CAudioPlay::IsOpenFor(const AudioBlockFormat& format) const {
          format.sample_rate == open_format_.sample_rate && format.bytes_per_second == open_format_.bytes_per_second;
 }
 
+// After a failure there is no output, and the next block tries again.
 ResultCode CAudioPlay::OpenAudioDevice(const AudioBlockFormat& format) {
-  if (output_) DN_DestroyHandle(&output_);
-  output_ = nullptr;
-  const ResultCode result = OpenOutput(format);
-  if (result != TQ_OK && output_) {
-    DN_DestroyHandle(&output_);
-    output_ = nullptr;
-  }
-  open_format_ = format;
-  reopen_ = false;
-  return result;
-}
-
-ResultCode CAudioPlay::OpenOutput(const AudioBlockFormat& format) {
-  if (engine_ < 1 || engine_ > 4) return TQ_ERR_PARAM;
-  if (DN_CreateHandle(&output_, 0, static_cast<int>(engine_ - 1)) != 0 || !output_) return TQ_ERR_ALLOC;
+  output_.reset();
+  if (engine_ < 1 || engine_ > kEngines) return TQ_ERR_PARAM;
+  SoundOutput* handle = nullptr;
+  if (DN_CreateHandle(&handle, 0, static_cast<int>(engine_ - 1)) != 0 || !handle) return TQ_ERR_ALLOC;
+  std::unique_ptr<SoundOutput, DestroyOutput> output(handle);
   uint32_t first = 0, second = 0;
-  if (DN_QueryDevice(&output_, &first, &second) != 0 || second == 0) return TQ_ERR_AUDIO_DEVICE;
+  if (DN_QueryDevice(&handle, &first, &second) != 0 || second == 0) return TQ_ERR_AUDIO_DEVICE;
+
   const WaveFormat wave = {.format_tag = format.format_tag,
                            .channels = format.channels,
                            .samples_per_second = format.sample_rate,
                            .bytes_per_second = format.bytes_per_second,
                            .block_align = format.block_align,
                            .bits_per_sample = format.bits_per_sample};
-  const uint32_t refusal = DN_SetParam(output_, &wave, 0);
-  format_refused_ = refusal == DN_ERR_FORMAT;
-  const bool ready = refusal == 0 && (!playing_ || DN_Play(output_) == 0) && DN_SetVolume(output_, volume_) == 0 &&
-                     DN_AdjustWaveAudio(output_, level_) == 0;
-  return ready ? TQ_OK : TQ_ERR_AUDIO_DEVICE;
+  const uint32_t refusal = DN_SetParam(handle, &wave, 0);
+  if (refusal == DN_ERR_FORMAT) format_refused_ = true;
+  if (refusal != 0 || DN_Play(handle) != 0 || DN_SetVolume(handle, volume_) != 0 ||
+      DN_AdjustWaveAudio(handle, level_) != 0) {
+    return TQ_ERR_AUDIO_DEVICE;
+  }
+  output_ = std::move(output);
+  open_format_ = format;
+  reopen_ = false;
+  return TQ_OK;
 }
 
 ResultCode CAudioPlay::DisplayFrame(uint32_t) {
   std::lock_guard lock(mutex_);
-  return HandOn();
+  if (!blocks_) return TQ_ERR_ORDER;
+  return NextBlock() ? HandOn() : TQ_OK;
 }
 
+// Expects a block. Without an output, sound is lost but never in the way.
 ResultCode CAudioPlay::HandOn() {
-  const FrameNode* const block = blocks_.GetReadNode();
-  if (!block) return TQ_OK;
-  if (!IsOpenFor(block->audio)) OpenAudioDevice(block->audio);
-  const bool refused = output_ && DN_InputData(output_, block->data(), block->size()) != 0;
-  if (!refused || !keep_refused_) Pop();  // without an output, sound is lost but never in the way
+  const FrameNode& block = *NextBlock();
+  if (!IsOpenFor(block.audio)) OpenAudioDevice(block.audio);
+  const bool refused = output_ && DN_InputData(output_.get(), block.data(), block.size()) != 0;
+  if (!refused || !keep_refused_) Pop();
   return refused ? TQ_ERR_AUDIO_DEVICE : TQ_OK;
 }
 
 void CAudioPlay::Pop() {
-  blocks_.PopReadNode();
-  owner_.PlayerBell().Ring();
+  blocks_->PopReadNode();
+  owner_.PlayerBell().Ring();  // there is room again
 }
 
 ResultCode CAudioPlay::PumpOutput() {
   std::lock_guard lock(mutex_);
-  if (blocks_.GetUsedCount() == 0) return TQ_OK;
+  if (!blocks_) return TQ_ERR_ORDER;
+  if (!NextBlock()) return TQ_OK;
   HandOn();
   return TQ_ERR_END_OF_DATA;
 }
 
 void CAudioPlay::PopFrame() {
   std::lock_guard lock(mutex_);
-  if (blocks_.GetReadNode()) Pop();
+  if (NextBlock()) Pop();
 }
 
 ResultCode CAudioPlay::GetQueueCounts(uint32_t* used, uint32_t* free) {
   std::lock_guard lock(mutex_);
-  if (!used || !free) return TQ_ERR_PARAM;
-  *used = blocks_.GetUsedCount();
-  *free = blocks_.GetFreeCount();
+  if (!blocks_) return TQ_ERR_NO_OBJECT;
+  *used = blocks_->GetUsedCount();
+  *free = blocks_->GetFreeCount();
   return TQ_OK;
 }
 
 ResultCode CAudioPlay::GetNextFrameStamp(uint32_t* stamp_ms) {
   std::lock_guard lock(mutex_);
-  const FrameNode* const block = blocks_.GetReadNode();
+  if (!blocks_) return TQ_ERR_NO_OBJECT;
+  const FrameNode* const block = NextBlock();
   if (!block) return TQ_ERR_NO_ROOM;
   *stamp_ms = block->audio.stamp_ms;
   return TQ_OK;
@@ -120,23 +121,23 @@ ResultCode CAudioPlay::SetBufferValue(_TQ_BUFFER_ kind, uint32_t) {
 }
 
 ResultCode CAudioPlay::GetBufferValue(_TQ_BUFFER_ kind, uint32_t* value) {
-  if (!value || (kind != kBufferAudio && kind != kBufferAudioRemain)) return TQ_ERR_PARAM;
   std::lock_guard lock(mutex_);
-  *value = kind == kBufferAudio ? blocks_.GetCapacity() : blocks_.GetUsedCount();
+  if (!value || !blocks_ || (kind != kBufferAudio && kind != kBufferAudioRemain)) return TQ_ERR_PARAM;
+  *value = kind == kBufferAudio ? blocks_->GetCapacity() : blocks_->GetUsedCount();
   return TQ_OK;
 }
 
 ResultCode CAudioPlay::ResetBuffer(_TQ_BUFFER_ kind) {
   if (kind != kBufferAudio) return TQ_ERR_PARAM;
   std::lock_guard lock(mutex_);
-  blocks_.Reset();
-  reopen_ = reopen_ || !playing_;  // a paused output still holds some of the old sound
+  if (blocks_) blocks_->Reset();
+  if (sound_off_) reopen_ = true;  // a paused output still holds some of the old sound
   return TQ_OK;
 }
 
 ResultCode CAudioPlay::Reset() {
   std::lock_guard lock(mutex_);
-  blocks_.Reset();
+  blocks_.reset();
   format_refused_ = false;
   return TQ_OK;
 }
@@ -170,32 +171,38 @@ ResultCode CAudioPlay::SetAudioEngine(uint32_t engine) {
 ResultCode CAudioPlay::SetVolume(uint16_t volume) {
   std::lock_guard lock(mutex_);
   volume_ = volume;
-  return output_ && DN_SetVolume(output_, volume) == 0 ? TQ_OK : TQ_ERR_ORDER;
+  return output_ && DN_SetVolume(output_.get(), volume) == 0 ? TQ_OK : TQ_ERR_ORDER;
 }
 
 ResultCode CAudioPlay::GetVolume(uint16_t* volume) {
   std::lock_guard lock(mutex_);
-  return output_ && DN_GetVolume(output_, volume) == 0 ? TQ_OK : TQ_ERR_ORDER;
+  return output_ && DN_GetVolume(output_.get(), volume) == 0 ? TQ_OK : TQ_ERR_ORDER;
 }
 
 ResultCode CAudioPlay::AdjustWaveAudio(int32_t level) {
   std::lock_guard lock(mutex_);
   level_ = level;
-  if (output_) DN_AdjustWaveAudio(output_, level);
+  if (output_) DN_AdjustWaveAudio(output_.get(), level);
   return TQ_OK;
 }
 
 ResultCode CAudioPlay::EnableSound(bool on) {
   std::lock_guard lock(mutex_);
-  playing_ = on;
+  sound_off_ = !on;
   if (!output_) return TQ_ERR_ORDER;
-  return (on ? DN_Play(output_) : DN_Stop(output_)) == 0 ? TQ_OK : TQ_ERR_AUDIO_DEVICE;
+  return (on ? DN_Play(output_.get()) : DN_Stop(output_.get())) == 0 ? TQ_OK : TQ_ERR_AUDIO_DEVICE;
 }
 
-ResultCode CAudioPlay::EnableAudioOutput(bool on) {
+ResultCode CAudioPlay::EnableAudioOutput() {
   std::lock_guard lock(mutex_);
-  reopen_ = reopen_ || (on && !output_on_);
-  output_on_ = on;
+  if (sound_off_) reopen_ = true;  // else it would cut a hole into what is playing
+  sound_off_ = false;
+  return TQ_OK;
+}
+
+ResultCode CAudioPlay::DisableAudioOutput() {
+  std::lock_guard lock(mutex_);
+  sound_off_ = true;
   return TQ_OK;
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <mutex>
 
 #include "core/media/frame_queue.h"
@@ -11,10 +12,11 @@
 
 namespace tessel {
 
+// The first block opens the output and makes the queue. Until then the operations that need them fail, each with its
+// own code.
 class CAudioPlay final : public IRenderer {
  public:
-  CAudioPlay(IStageOwner& owner, uint32_t channel);
-  ~CAudioPlay() override;
+  CAudioPlay(IStageOwner& owner, uint32_t /*channel*/) : owner_(owner) {}
 
   ResultCode InputData(const uint8_t* data, uint32_t size, const UnitInfo& info) override;
   ResultCode PumpOutput() override;
@@ -38,30 +40,37 @@ class CAudioPlay final : public IRenderer {
   ResultCode SetVolume(uint16_t volume) override;
   ResultCode GetVolume(uint16_t* volume) override;
   ResultCode AdjustWaveAudio(int32_t level) override;
-  ResultCode EnableSound(bool on) override;        // off: the output pauses, blocks wait
-  ResultCode EnableAudioOutput(bool on) override;  // off: blocks are dropped as they come
+
+  // While sound is off, in either way, blocks are dropped as they come: nobody would take them, and a full queue holds
+  // up the pictures.
+  ResultCode EnableSound(bool on) override;  // the output pauses and goes on where it was
+  ResultCode EnableAudioOutput() override;   // the output starts anew
+  ResultCode DisableAudioOutput() override;  // the output plays what it has
 
  private:
+  struct DestroyOutput {
+    void operator()(SoundOutput* output) const { DN_DestroyHandle(&output); }
+  };
+
   // These expect the lock.
   bool IsOpenFor(const AudioBlockFormat& format) const;
   ResultCode OpenAudioDevice(const AudioBlockFormat& format);
-  ResultCode OpenOutput(const AudioBlockFormat& format);
+  const FrameNode* NextBlock() { return blocks_ ? blocks_->GetReadNode() : nullptr; }
   ResultCode HandOn();
   void Pop();
 
   IStageOwner& owner_;
   std::mutex mutex_;  // the renderer's lock; guards everything below
-  CDataQueue blocks_;
-  SoundOutput* output_ = nullptr;
+  std::unique_ptr<CDataQueue> blocks_;
+  std::unique_ptr<SoundOutput, DestroyOutput> output_;
   AudioBlockFormat open_format_;
   bool reopen_ = false;          // before the next block
   bool format_refused_ = false;  // for good
-  bool playing_ = true;
-  bool output_on_ = true;
+  bool sound_off_ = false;
   bool keep_refused_ = true;
   bool feed_on_input_ = false;
   bool synced_ = true;
-  uint16_t volume_ = 0x7FFF;
+  uint16_t volume_ = kUnchangedVolume;
   int32_t level_ = 0;
   uint32_t engine_ = 1;
 };

@@ -1,65 +1,73 @@
 #include "render/capture.h"
 
-#include <algorithm>
 #include <cstring>
+
+#include "render/surface_reader.h"
 
 namespace tessel {
 namespace {
 
 constexpr uint32_t kBlock = 16;
 
-void CopyPlane(const uint8_t* from, uint32_t step, const PicturePart& part, uint8_t* to) {
-  from += size_t{part.top} * step + part.left;
-  for (uint32_t row = 0; row < part.height; ++row, from += step, to += part.width) std::memcpy(to, from, part.width);
+struct Range {  // of columns or rows
+  uint32_t first;
+  uint32_t count;
+
+  Range OfChroma() const { return {first / 2, count / 2}; }
+};
+
+// Moves two edges of a rectangle to where a side of `size` pixels can be cut. False when they are not on it.
+bool FitEdges(int32_t* first, int32_t* last, uint32_t size, Range* range) {
+  if (size < kBlock || *first < 0 || *first > *last || static_cast<uint32_t>(*last) >= size) return false;
+  *first &= ~1;  // a whole chroma sample
+  if (static_cast<uint32_t>(*first) + kBlock > size) {
+    *first = static_cast<int32_t>(size - kBlock);
+    *last = static_cast<int32_t>(size - 1);
+  }
+  *range = {static_cast<uint32_t>(*first), static_cast<uint32_t>(*last - *first + 1) / kBlock * kBlock};
+  return true;
+}
+
+// Answers the end of what it wrote.
+uint8_t* CropPlane(const uint8_t* plane, size_t width, Range columns, Range rows, uint8_t* target) {
+  for (uint32_t row = 0; row < rows.count; ++row, target += columns.count) {
+    std::memcpy(target, plane + (rows.first + row) * width + columns.first, columns.count);
+  }
+  return target;
+}
+
+void CropPicture(const uint8_t* picture, size_t width, size_t height, Range columns, Range rows, uint8_t* target) {
+  const uint8_t* const cr = picture + width * height;
+  const uint8_t* const cb = cr + width / 2 * (height / 2);
+  target = CropPlane(picture, width, columns, rows, target);
+  target = CropPlane(cr, width / 2, columns.OfChroma(), rows.OfChroma(), target);
+  CropPlane(cb, width / 2, columns.OfChroma(), rows.OfChroma(), target);
 }
 
 }  // namespace
 
-bool CropPicture(uint32_t width, uint32_t height, _TQ_RECT_* rect, PicturePart* part) {
-  // As unsigned numbers, what lies left of the picture or above it is too large as well.
-  const auto cut = [](int32_t* first, int32_t* last, uint32_t size, uint32_t* start, uint32_t* length) {
-    if (size < kBlock || static_cast<uint32_t>(*first) >= size || static_cast<uint32_t>(*last) >= size) return false;
-    if (*first > *last) return false;
-    *first &= ~1;  // a whole chroma sample
-    if (static_cast<uint32_t>(*first) + kBlock > size) {
-      *first = static_cast<int32_t>(size - kBlock);
-      *last = static_cast<int32_t>(size - 1);
-    }
-    *start = static_cast<uint32_t>(*first);
-    *length = static_cast<uint32_t>(*last - *first + 1) / kBlock * kBlock;
-    return true;
-  };
-  _TQ_RECT_ cropped = *rect;
-  if (!cut(&cropped.left, &cropped.right, width, &part->left, &part->width)) return false;
-  if (!cut(&cropped.top, &cropped.bottom, height, &part->top, &part->height)) return false;
-  *rect = cropped;
-  return true;
-}
-
 ResultCode Snapshot::Take(const FrameNode& frame, _TQ_RECT_* rect) {
   const uint32_t width = frame.record.width, height = frame.record.height;
-  PicturePart part = {0, 0, width, height};
-  if (rect && !CropPicture(width, height, rect, &part)) return TQ_ERR_PARAM;
-  const size_t size = PictureBytes(part.width, part.height);
+  Range columns = {0, width}, rows = {0, height};
+  if (rect) {
+    _TQ_RECT_ fitted = *rect;
+    if (!FitEdges(&fitted.left, &fitted.right, width, &columns)) return TQ_ERR_PARAM;
+    if (!FitEdges(&fitted.top, &fitted.bottom, height, &rows)) return TQ_ERR_PARAM;
+    *rect = fitted;
+  }
+  const auto size = static_cast<uint32_t>(PictureBytes(columns.count, rows.count));
   if (size == 0) return TQ_ERR_PARAM;
-  bytes_ = AllocAligned(size);
-  if (!bytes_) return TQ_ERR_ALLOC;
-  picture_ = {.data = bytes_.get(), .length = size, .width = part.width, .height = part.height};
-  if (!rect) {
-    std::memcpy(bytes_.get(), frame.data(), size);
-    return TQ_OK;
+
+  NodeBuffer read_back;
+  const uint8_t* whole = nullptr;
+  if (const ResultCode result = GetPicture(frame, &read_back, &whole); result != TQ_OK) return result;
+  if (!bytes_.Resize(size)) return TQ_ERR_ALLOC;
+  if (rect) {
+    CropPicture(whole, width, height, columns, rows, bytes_.data());
+  } else {
+    std::memcpy(bytes_.data(), whole, size);
   }
-  const uint8_t* from = frame.data();
-  uint8_t* to = bytes_.get();
-  CopyPlane(from, width, part, to);
-  from += size_t{width} * height;
-  to += size_t{part.width} * part.height;
-  const PicturePart chroma = {part.left / 2, part.top / 2, part.width / 2, part.height / 2};
-  for (int plane = 0; plane < 2; ++plane) {
-    CopyPlane(from, width / 2, chroma, to);
-    from += size_t{width / 2} * (height / 2);
-    to += size_t{chroma.width} * chroma.height;
-  }
+  picture_ = {.data = bytes_.data(), .length = size, .width = columns.count, .height = rows.count};
   return TQ_OK;
 }
 

@@ -1,150 +1,169 @@
-// What the renderer does with the display's turn: one picture is shown, told to the application and let go.
+// What the video renderer does with the display's turn: one picture is shown, told to the application and let go. No
+// lock is held meanwhile, so the application's functions may ask for whatever they want.
 #include <algorithm>
 
 #include "render/frame_information.h"
+#include "render/surface_reader.h"
 #include "render/video_display.h"
 
 namespace tessel {
 namespace {
 
-constexpr uint32_t kTextLine = 7;  // kind of an addition-data callback
-
-uint32_t Distance(uint32_t a, uint32_t b) { return std::max(a, b) - std::min(a, b); }
+constexpr uint32_t kIntervalToleranceMs = 5;
+constexpr uint32_t kExtraIsWatermark = 1;  // an extra_kind
 
 }  // namespace
 
 ResultCode CVideoDisplay::DisplayFrame(uint32_t region) {
-  if (region >= kMaxRegions) return TQ_ERR_NO_OBJECT;
-  FrameNode* const frame = pictures_.Head();
+  if (region >= kMaxRegions || !pictures_.Exists()) return TQ_ERR_NO_OBJECT;
+  FrameNode* const frame = BeginPicture();
   if (!frame) return TQ_OK;
+  regions_.CreateRegionDisplay(region);
   if (frame->type == NodeType::kRefresh) {
-    RefreshPlay(region);
     Pop();
+    RefreshPlay(region);
     return TQ_OK;
   }
   if (!NeedsFrames()) {
     Pop();
     return TQ_OK;
   }
+
   Report(*frame, region);
-  ++content_;
-  Show(*frame, 0, kMaxRegions);
+  for (uint32_t each = 0; each < kMaxRegions; ++each) Show(*frame, each, regions_.Get(each));
 
-  const DecodedFrameRecord& record = frame->record;
-  const uint32_t width = record.width, height = record.height;
-  pacing_.OnShown({record.frame_number, record.stamp_ms});
-  if (record.key_frame) group_stamp_ms_ = record.stamp_ms;
+  const PictureInfo shown = frame->record;
+  pacing_.OnShown({shown.frame_number, shown.stamp_ms});
+  if (frame->record.key_frame) group_stamp_ms_ = shown.stamp_ms;
   Pop();
-  if (width != shown_width_ || height != shown_height_) {
-    shown_width_ = width;
-    shown_height_ = height;
-    owner_.Callbacks().video_dimension.Call(
-        owner_.Handle(), [&](auto function, void* user) { function(owner_.Handle(), user, width, height, 0); });
-  }
+  ReportSize(shown.width, shown.height);
   return TQ_OK;
 }
 
-// No lock is held here: the application's functions may ask for whatever they want.
-void CVideoDisplay::Report(const FrameNode& frame, uint32_t region) {
-  const PlayerHandle player = owner_.Handle();
-  PlayerCallbacks& callbacks = owner_.Callbacks();
-  const int32_t number = static_cast<int32_t>(region);
-  ReportTexts();
-  ReportInterval(FrameIntervalMs(frame.record.frame_rate));
-
-  const _TQ_FRAME_INFO_ info = DescribePicture(frame);
-  callbacks.display[region].Call(player, [&](auto function, void* user) { function(player, &info, user, number, 0); });
-  callbacks.display_inner[region].Call(player, [&](auto function, void* user) {
-    const ByteSpan analysis = frame.second.Bytes();
-    function(player, &info, analysis.data(), static_cast<uint32_t>(analysis.size()), user, number, 0);
-  });
-  callbacks.watermark.Call(player, [&](auto function, void* user) {
-    _TQ_FRAME_INFO_ mark;
-    if (!frame.record.watermark.empty()) {
-      mark.frame_number = frame.record.frame_number;
-      mark.extra = frame.record.watermark;
-      mark.extra_kind = 1;
-    }
-    function(player, &mark, user, 0);
-  });
+void CVideoDisplay::PopFrame() {
+  if (BeginPicture()) Pop();
 }
 
-void CVideoDisplay::ReportTexts() {
-  PlayerCallbacks& callbacks = owner_.Callbacks();
-  if (callbacks.text_data_type != kTextLine) return;
-  PrivateInfoRecord::Text text;
-  {
-    std::lock_guard lock(extras_mutex_);
-    if (!extras_.texts_on) return;
-    text = extras_.text;
+// Seen or not, the next picture is what refreshes will show.
+FrameNode* CVideoDisplay::BeginPicture() {
+  FrameNode* const frame = pictures_.BorrowNext();
+  if (frame && frame->type != NodeType::kRefresh) {
+    ++picture_count_;
+    blackened_ = false;
   }
-  if (text.word2 == 0) return;
-  for (uint32_t i = 0; i < std::min<uint32_t>(text.count, std::size(text.items)); ++i) {
-    const char* const line = text.items[i].text;
-    const TQ_ADDITION_DATA data{kTextLine, text.word2, 0, sizeof text.items[i].text,
-                                reinterpret_cast<const uint8_t*>(line)};
-    callbacks.text_data.Call(owner_.Handle(),
-                             [&](auto function, void* user) { function(owner_.Handle(), &data, user, 0); });
-  }
-}
-
-void CVideoDisplay::ReportInterval(uint32_t interval_ms) {
-  if (Distance(interval_ms, reported_interval_ms_) <= 5) return;
-  reported_interval_ms_ = interval_ms;
-  owner_.OnFrameInterval(interval_ms);
-}
-
-void CVideoDisplay::Show(FrameNode& frame, uint32_t first_region, uint32_t end_region) {
-  std::shared_ptr<const OverlayPicture> overlay;
-  {
-    std::lock_guard lock(extras_mutex_);
-    if (extras_.overlay_on) overlay = extras_.overlay;
-  }
-  const AllRegions regions = regions_.Get();
-  for (uint32_t region = first_region; region < end_region; ++region) {
-    if (regions[region].active && regions[region].window != 0) {
-      displays_[region].Display(frame, content_, regions[region], overlay);
-    } else {
-      displays_[region].Release();
-    }
-  }
-}
-
-ResultCode CVideoDisplay::RefreshPlay(uint32_t region) {
-  if (region >= kMaxRegions) return TQ_ERR_PARAM;
-  FrameNode* const shown = pictures_.Shown();
-  if (!shown) return TQ_ERR_NO_OBJECT;
-  Show(*shown, region, region + 1);
-  return TQ_OK;
-}
-
-ResultCode CVideoDisplay::ShowBlackFrame(uint32_t region) {
-  if (region >= kMaxRegions) return TQ_ERR_PARAM;
-  if (!pictures_.Shown()) return TQ_ERR_NO_OBJECT;
-  if (!regions_.Get()[region].active) return TQ_OK;
-  pictures_.BlackenShown();
-  ++content_;
-  return RefreshPlay(region);
+  return frame;
 }
 
 void CVideoDisplay::Pop() {
   pictures_.Pop();
-  owner_.PlayerBell().Ring();
+  owner_.PlayerBell().Ring();  // there is room again
 }
 
-void CVideoDisplay::PopFrame() {
-  if (pictures_.Head()) Pop();
+void CVideoDisplay::Report(const FrameNode& frame, uint32_t region) {
+  const PlayerHandle player = owner_.Handle();
+  PlayerCallbacks& callbacks = owner_.Callbacks();
+  const auto number = static_cast<int32_t>(region);
+  if (region == kAdditionRegion) ReportTexts();
+  ReportInterval(FrameIntervalMs(frame.record.frame_rate));
+
+  callbacks.display[region].Call(player, [&](auto function, void* user) {
+    _TQ_FRAME_INFO_ info = DescribePicture(frame, nullptr);
+    info.type = kKindPicture;
+    info.data_size = static_cast<uint32_t>(PictureBytes(info.width, info.height));
+    GetPicture(frame, &read_back_, &info.data);  // stays null when a surface cannot be read
+    function(player, &info, user, number, 0);
+  });
+  callbacks.display_inner[region].Call(player, [&](auto function, void* user) {
+    const _TQ_FRAME_INFO_ info = DescribePicture(frame, frame.data());
+    const ByteSpan analysis = frame.second.Bytes();
+    function(player, &info, analysis.data(), static_cast<uint32_t>(analysis.size()), user, number, 0);
+  });
+  callbacks.watermark.Call(player, [&](auto function, void* user) {
+    _TQ_FRAME_INFO_ info;
+    if (!frame.record.watermark.empty()) {
+      info.frame_number = frame.record.frame_number;
+      info.extra = frame.record.watermark;
+      info.extra_kind = kExtraIsWatermark;
+    }
+    function(player, &info, user, 0);
+  });
+}
+
+// Every entry, used or not, so that a line keeps its place among the calls.
+void CVideoDisplay::ReportTexts() {
+  const std::optional<PrivateInfoRecord::Text> text = overlays_.Text();
+  if (!text) return;
+  const PlayerHandle player = owner_.Handle();
+  for (const PrivateInfoRecord::TextItem& item : text->items) {
+    const TQ_ADDITION_DATA line = {.type = kAdditionTextLine,
+                                   .reserved = text->word2,
+                                   .data_size = sizeof item.text,
+                                   .data = reinterpret_cast<const uint8_t*>(item.text)};
+    owner_.Callbacks().text_data.Call(player, [&](auto function, void* user) { function(player, &line, user, 0); });
+  }
+}
+
+void CVideoDisplay::ReportInterval(uint32_t interval_ms) {
+  const uint32_t reported_ms = reported_interval_ms_;
+  if (std::max(interval_ms, reported_ms) - std::min(interval_ms, reported_ms) <= kIntervalToleranceMs) return;
+  reported_interval_ms_ = interval_ms;
+  owner_.OnFrameInterval(interval_ms);
+}
+
+void CVideoDisplay::ReportSize(uint32_t width, uint32_t height) {
+  if (width == shown_width_ && height == shown_height_) return;
+  shown_width_ = width;
+  shown_height_ = height;
+  const PlayerHandle player = owner_.Handle();
+  owner_.Callbacks().video_dimension.Call(player,
+                                          [&](auto function, void* user) { function(player, user, width, height, 0); });
+}
+
+// A window that cannot be used is no reason to stop.
+void CVideoDisplay::Show(FrameNode& frame, uint32_t region, const RegionSettings& settings) {
+  if (settings.has_display && settings.active && settings.window != 0) {
+    displays_[region].Display(frame, {picture_count_, settings, overlays_.Picture()});
+  } else {
+    displays_[region].Release();
+  }
+}
+
+ResultCode CVideoDisplay::ShowAgain(uint32_t region, const RegionSettings& settings) {
+  if (!pictures_.Exists()) return TQ_ERR_ORDER;
+  FrameNode* const shown = pictures_.BorrowShown();
+  if (!shown) return TQ_ERR_NO_OBJECT;
+  Show(*shown, region, settings);
+  pictures_.GiveBack();
+  return TQ_OK;
+}
+
+ResultCode CVideoDisplay::RefreshPlay(uint32_t region) {
+  if (region >= kMaxRegions) return TQ_ERR_PARAM;
+  const RegionSettings settings = regions_.Get(region);
+  return settings.has_display ? ShowAgain(region, settings) : TQ_ERR_PARAM;
+}
+
+// The picture itself turns black: snapshots of a stream that has stalled do not show the past.
+ResultCode CVideoDisplay::ShowBlackFrame(uint32_t region) {
+  if (region >= kMaxRegions) return TQ_ERR_PARAM;
+  RegionSettings settings = regions_.Get(region);
+  if (!settings.has_display) return TQ_ERR_ORDER;
+  if (settings.active && !blackened_ && pictures_.BlackenShown()) {
+    ++picture_count_;
+    blackened_ = true;
+  }
+  settings.effects = {};
+  return ShowAgain(region, settings);
 }
 
 bool CVideoDisplay::HasFrame() {
-  return pictures_.ReadNext(TQ_ERR_NO_ROOM, [](const FrameNode&) { return TQ_OK; }) == TQ_OK;
+  return pictures_.ReadNext([](const FrameNode&) {});
 }
 
 bool CVideoDisplay::NeedsFrames() {
   PlayerCallbacks& callbacks = owner_.Callbacks();
-  const AllRegions regions = regions_.Get();
   for (uint32_t region = 0; region < kMaxRegions; ++region) {
-    if (regions[region].active || callbacks.display[region].IsSet() || callbacks.display_inner[region].IsSet()) {
+    if (regions_.Get(region).active || callbacks.display[region].IsSet() || callbacks.display_inner[region].IsSet()) {
       return true;
     }
   }
@@ -153,16 +172,13 @@ bool CVideoDisplay::NeedsFrames() {
 
 int CVideoDisplay::CheckFrameDue(uint32_t* ticks, uint32_t period_ms, int32_t speed) {
   FramePacing::Frame next;
-  const auto read = [&](const FrameNode& frame) {
-    next = {frame.record.frame_number, frame.record.stamp_ms};
-    return TQ_OK;
-  };
-  if (pictures_.ReadNext(TQ_ERR_NO_ROOM, read) != TQ_OK) return 0;
+  const auto read = [&](const FrameNode& frame) { next = {frame.record.frame_number, frame.record.stamp_ms}; };
+  if (!pictures_.ReadNext(read)) return FramePacing::kNotYet;
   return pacing_.CheckFrameDue(next, pictures_.IsReverse(), ticks, period_ms, speed);
 }
 
 ResultCode CVideoDisplay::RestartPacing(uint32_t flag) {
-  if (flag != 0) pacing_.Restart();
+  pacing_.SetRestart(flag != 0);
   return TQ_OK;
 }
 

@@ -7,7 +7,7 @@
 namespace tessel {
 
 // What every callback of the display says.
-inline _TQ_FRAME_INFO_ DescribePicture(const FrameNode& frame) {
+inline _TQ_FRAME_INFO_ DescribePicture(const FrameNode& frame, const uint8_t* data) {
   const DecodedFrameRecord& record = frame.record;
   _TQ_FRAME_INFO_ info;
   info.type = record.kind;
@@ -17,7 +17,7 @@ inline _TQ_FRAME_INFO_ DescribePicture(const FrameNode& frame) {
   info.frame_interval_ms = FrameIntervalMs(record.frame_rate);
   info.width = record.width;
   info.height = record.height;
-  info.data = frame.data();
+  info.data = data;
   info.time = record.time;
   return info;
 }
@@ -25,8 +25,7 @@ inline _TQ_FRAME_INFO_ DescribePicture(const FrameNode& frame) {
 // What a question learns: everything but the picture itself, which may be replaced at any moment.
 inline _TQ_FRAME_INFO_ DescribeFrame(const FrameNode& frame) {
   const DecodedFrameRecord& record = frame.record;
-  _TQ_FRAME_INFO_ info = DescribePicture(frame);
-  info.data = nullptr;
+  _TQ_FRAME_INFO_ info = DescribePicture(frame, nullptr);
   info.key_frame = record.key_frame;
   info.absolute_frame_number = record.absolute_frame_number;
   info.further_pictures = record.further_pictures;

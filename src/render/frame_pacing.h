@@ -12,13 +12,14 @@ class FramePacing {
     uint32_t number = 0;
     uint32_t stamp_ms = 0;
   };
+  enum Due : int { kLate = -1, kNotYet = 0, kNow = 1 };
 
-  void Restart() { restart_ = true; }  // any thread; the rest belongs to the display's turn
+  void SetRestart(bool restart) { restart_ = restart; }  // any thread; the rest belongs to the display's turn
   void OnShown(const Frame& frame) { last_ = frame; }
 
-  // 1: show it now, 0: not yet, -1: it is late. `ticks` counts the timer's periods and starts anew with each jump of
-  // the stream. Speeds are 1, 2, 4 and so on, -2, -4 and so on for the inverse.
-  int CheckFrameDue(const Frame& next, bool reverse, uint32_t* ticks, uint32_t period_ms, int32_t speed);
+  // `ticks` counts the timer's periods and starts anew with each jump of the stream. Speeds are 1, 2, 4 and so on, -2,
+  // -4 and so on for the inverse.
+  Due CheckFrameDue(const Frame& next, bool reverse, uint32_t* ticks, uint32_t period_ms, int32_t speed);
 
  private:
   std::atomic<bool> restart_{true};

@@ -17,63 +17,84 @@ namespace tessel {
 // thread. Switching reverse play and Reset expect that nobody brings or takes.
 class PictureQueue {
  public:
-  PictureQueue();
+  struct Counts {
+    uint32_t used = 0;  // nodes of the display queue
+    uint32_t free = 0;
+    uint32_t reversing = 0;  // pictures in the reverse cache
+  };
 
-  ResultCode SetNodeCount(uint32_t nodes);  // until the first picture
-  uint32_t GetNodeCount();
-  void GetCounts(uint32_t* used, uint32_t* free);  // of the display queue
-  uint32_t GetWaiting();                           // pictures not shown yet, those of reverse play included
-  void Reset();                                    // drops all but the picture shown last
+  void SetNodeCount(uint32_t nodes);  // of the display queue, which the first picture makes
+  std::optional<Counts> GetCounts();  // none before that
+  bool Exists() { return GetCounts().has_value(); }
+  void Reset();  // drops all but the picture shown last
   void ClearShown();
+  bool DropSurfaces();  // all pictures, so that their decoder may free them; false while the display uses one
 
   // Bringing. TQ_ERR_NO_ROOM: nothing was taken.
-  ResultCode Put(const uint8_t* data, uint32_t size, const DecodedFrameRecord& record);
+  ResultCode Put(const uint8_t* data, uint32_t size, DecodedFrameRecord record);
   // Straight to the display, also in reverse play: the picture that a seek has found.
-  ResultCode PutFound(const uint8_t* data, uint32_t size, ByteSpan private_info, const DecodedFrameRecord& record);
+  ResultCode PutFrame(const uint8_t* data, uint32_t size, ByteSpan private_info, const DecodedFrameRecord& record);
   ResultCode PutPrivateInfo(const PrivateInfoRecord& info, uint32_t stamp_ms);
-  void PutWatermark(ByteSpan bytes, uint32_t stamp_ms);
+  void AttachExtraData(ByteSpan bytes, uint32_t stamp_ms);
   void SetReverse(bool on);
   bool IsReverse();
-  ResultCode Flush();  // in reverse play, when nothing more comes
+  ResultCode TurnGroup();  // in reverse play, when the group that gathers is complete
 
-  // Taking. The head is the display's until Pop; then it is the one shown last, until the next Pop.
-  FrameNode* Head();
-  void Pop();
-  FrameNode* Shown();
-  void BlackenShown();
+  // Taking. What is borrowed is the display's alone until it is given back or popped.
+  FrameNode* BorrowNext();
+  FrameNode* BorrowShown();
+  void GiveBack();
+  void Pop();  // the next picture becomes the one shown last
+  bool BlackenShown();
+  void* ReplacedSurface();  // what was shown before the picture that was borrowed and popped last, if it was a surface
 
-  // Calls `read` with the next picture or the one shown last and answers what it answers; `none` when there is none.
-  // The renderer's lock is held meanwhile.
+  // Calls `read` with the next picture or the one shown last, under the renderer's lock. False when there is none.
   template <class Read>
-  ResultCode ReadNext(ResultCode none, Read read) {
-    std::lock_guard lock(mutex_);
-    const FrameNode* const frame = display_->GetReadNode();
-    return frame ? read(*frame) : none;
+  bool ReadNext(Read read) {
+    return ReadNode(&CDataQueue::GetReadNode, read);
   }
   template <class Read>
-  ResultCode ReadShown(ResultCode none, Read read) {
-    std::lock_guard lock(mutex_);
-    const FrameNode* const frame = display_->GetHeldNode();
-    return frame ? read(*frame) : none;
+  bool ReadShown(Read read) {
+    return ReadNode(&CDataQueue::GetHeldNode, read);
   }
 
  private:
-  ResultCode GetWriteNode(DecodedFrameRecord* record, FrameNode** node);
-  bool Fill(FrameNode& node, const uint8_t* data, uint32_t size, const DecodedFrameRecord& record);
-  bool Deinterlace(const uint8_t* source, uint8_t* target, const DecodedFrameRecord& record);
-  void AttachPrivateInfo(FrameNode& node);
-  FrameNode* FindPicture(uint32_t stamp_ms);
+  using Choice = FrameNode* (CDataQueue::*)();
+  static constexpr uint32_t kUsualNodes = 6;
 
-  // The renderer's lock. Guards the queues, what is in them and the fields below. The head is used without it while it
-  // is shown, and so is the node that is being filled.
+  template <class Read>
+  bool ReadNode(Choice choice, Read read) {
+    std::lock_guard lock(mutex_);
+    const FrameNode* const frame = Choose(choice);
+    if (frame) read(*frame);
+    return frame != nullptr;
+  }
+  ResultCode SelectInputQueue(DecodedFrameRecord* record, FrameNode** node);
+  bool FillQueueNode(FrameNode& node, const uint8_t* data, uint32_t size, const DecodedFrameRecord& record);
+  bool DeinterlaceIntoNode(FrameNode& node, const uint8_t* data, const DecodedFrameRecord& record);
+
+  // These expect the lock.
+  FrameNode* Choose(Choice choice) { return display_queue_ ? (*display_queue_.*choice)() : nullptr; }
+  void EnsureQueues();
+  ResultCode GetDisplayNode(FrameNode** node);
+  void ResetQueues();
+  void ClearHeldNode();
+  void AttachPrivateData(FrameNode& node);
+  FrameNode* FindPicture(CDataQueue* queue, uint32_t stamp_ms);
+  ResultCode KeepForLater(const PrivateInfoRecord& info, uint32_t stamp_ms);
+
+  // The renderer's lock. Guards the queues, what is in them and the fields below. A borrowed node is used without it,
+  // and so is the node that is being filled.
   std::mutex mutex_;
-  std::unique_ptr<CDataQueue> display_;
-  std::unique_ptr<CDataQueue> private_;  // records whose picture has not come yet; made with the first
-  std::optional<ReverseCache> reverse_;  // during reverse play
-  const FrameNode* head_ = nullptr;      // while it is shown; data for it is too late
-  bool begun_ = false;
+  uint32_t node_count_ = kUsualNodes;
+  std::unique_ptr<CDataQueue> display_queue_;
+  std::unique_ptr<CDataQueue> private_queue_;  // records whose picture has not come yet; made with the first
+  std::optional<ReverseCache> reverse_cache_;  // during reverse play
+  const FrameNode* borrowed_ = nullptr;
+  void* shown_surface_ = nullptr;  // stays the decoder's loan when the picture is blackened
+  void* replaced_surface_ = nullptr;
   uint32_t frame_interval_ms_ = 0;  // of the last picture that came
-  std::array<uint8_t, 24> additional_info_ = {};
+  std::array<uint8_t, sizeof(DecodedFrameRecord::additional_info)> additional_info_ = {};
 
   Deinterlacer deinterlacer_;  // of the thread that brings pictures
 };

@@ -12,17 +12,24 @@ struct PackedPicture {  // planes Y, Cr, Cb, rows packed
   const uint8_t* data = nullptr;
   uint32_t width = 0;
   uint32_t height = 0;
+
+  uint32_t Size() const { return static_cast<uint32_t>(PictureBytes(width, height)); }
 };
 
 class RegionPicture {
  public:
   // The picture with the region's effects, half its size if wanted, and turned. The same memory comes back when there
-  // is nothing to do; else the result stays until the next call. Without data when memory runs out.
+  // is nothing to do; else the result stays until the next call. A step that finds no memory is left out, but a picture
+  // that cannot be turned comes back without data.
   PackedPicture Prepare(PackedPicture picture, const RegionSettings& settings);
 
  private:
-  NodeBuffer half_;
-  NodeBuffer copy_;
+  void Halve(PackedPicture* picture);
+  void ApplyEffects(PackedPicture* picture, const VideoEffects& effects);
+  void Turn(PackedPicture* picture, int32_t rotation);
+
+  NodeBuffer halved_;
+  NodeBuffer changed_;
   NodeBuffer turned_;
 };
 

@@ -1,6 +1,6 @@
 #include "render/region_settings.h"
 
-#include <utility>
+#include <algorithm>
 
 #include "picture/rotate.h"
 
@@ -9,23 +9,10 @@ namespace {
 
 constexpr int32_t kSmallestPart = 16;
 
-enum Effect : uint32_t {
-  kColors = 0,  // to 3
-  kSharpness = 4,
-  kHalfSize = 5,
-  kExpandRange = 6,
-  kSyncPeriod = 7,
-};
-
-bool Swaps(int32_t rotation) { return rotation == kRotateLeft || rotation == kRotateRight; }
-
-int32_t Opposite(int32_t rotation) {
-  if (rotation == kRotateLeft) return kRotateRight;
-  return rotation == kRotateRight ? int32_t{kRotateLeft} : rotation;
-}
+bool IsLargeEnough(const PicturePart& part) { return part.Width() >= kSmallestPart && part.Height() >= kSmallestPart; }
 
 // Where `part` of a width x height picture lies after the picture was turned.
-_TQ_RECT_ TurnRect(const _TQ_RECT_& part, int32_t rotation, int32_t width, int32_t height) {
+PicturePart TurnPart(const PicturePart& part, int32_t rotation, int32_t width, int32_t height) {
   switch (rotation) {
     case kRotateLeft:
       return {part.top, width - part.right, part.bottom, width - part.left};
@@ -38,95 +25,118 @@ _TQ_RECT_ TurnRect(const _TQ_RECT_& part, int32_t rotation, int32_t width, int32
   }
 }
 
+// The way back: where `part` of the turned picture lies in the decoded one of width x height.
+PicturePart RotateRegionRect(const PicturePart& part, int32_t rotation, int32_t width, int32_t height) {
+  if (!SwapsSides(rotation)) return TurnPart(part, rotation, width, height);
+  return TurnPart(part, rotation == kRotateLeft ? kRotateRight : kRotateLeft, height, width);
+}
+
 }  // namespace
 
-void RegionTable::Clear() {
+bool SwapsSides(int32_t rotation) { return rotation == kRotateLeft || rotation == kRotateRight; }
+
+template <class Change>
+ResultCode RegionTable::ChangeRegion(uint32_t region, Change change) {
+  if (region >= kMaxRegions) return TQ_ERR_PARAM;
   std::lock_guard lock(mutex_);
-  regions_ = {};
+  return change(regions_[region]);
+}
+
+RegionSettings RegionTable::Get(uint32_t region) {
+  std::lock_guard lock(mutex_);
+  return regions_[region];
+}
+
+void RegionTable::ForgetWindows() {
+  std::lock_guard lock(mutex_);
+  for (RegionSettings& settings : regions_) settings.window = 0;
 }
 
 ResultCode RegionTable::SetDisplayType(uint32_t type) {
   std::lock_guard lock(mutex_);
-  if (has_display_) return TQ_ERR_ORDER;
+  if (std::ranges::any_of(regions_, &RegionSettings::has_display)) return TQ_ERR_ORDER;
   display_type_ = type;
   return TQ_OK;
 }
 
+ResultCode RegionTable::CreateRegionDisplay(uint32_t region) {
+  return ChangeRegion(region, [this](RegionSettings& settings) {
+    if (display_type_ < 1 || display_type_ > kDisplayTypes) return TQ_ERR_NOT_SUPPORTED;
+    settings.has_display = true;
+    return TQ_OK;
+  });
+}
+
 ResultCode RegionTable::SetWindow(WindowHandle window, uint32_t region) {
-  if (region >= kMaxRegions) return TQ_ERR_PARAM;
-  std::lock_guard lock(mutex_);
-  if (display_type_ != 1 && display_type_ != 2) return TQ_ERR_NOT_SUPPORTED;
-  has_display_ = true;
-  regions_[region].window = window;
-  if (window == 0) regions_[region].active = false;
-  return TQ_OK;
+  ChangeRegion(region, [&](RegionSettings& settings) {
+    settings.window = window;
+    if (window == 0) settings.active = false;
+    return TQ_OK;
+  });
+  return CreateRegionDisplay(region);
 }
 
 ResultCode RegionTable::SetActive(uint32_t region, bool active) {
-  if (region >= kMaxRegions) return TQ_ERR_PARAM;
-  std::lock_guard lock(mutex_);
-  regions_[region].active = active;
-  return TQ_OK;
+  return ChangeRegion(region, [&](RegionSettings& settings) {
+    settings.active = active;
+    return TQ_OK;
+  });
 }
 
+// Kept as it was given: the size of the picture that it has to be turned in may not be known yet.
 ResultCode RegionTable::SetPart(const _TQ_RECT_* rect, uint32_t region) {
-  if (region >= kMaxRegions) return TQ_ERR_PARAM;
-  const _TQ_RECT_ part = rect ? *rect : _TQ_RECT_{};
-  if (rect && (int64_t{part.right} - part.left < kSmallestPart || int64_t{part.bottom} - part.top < kSmallestPart)) {
-    return TQ_ERR_PARAM;
-  }
-  std::lock_guard lock(mutex_);
-  RegionSettings& settings = regions_[region];
-  if (settings.part == part) return TQ_OK;  // also set again with each new window: it keeps its meaning
-  settings.part = part;
-  settings.part_rotation = settings.rotation;
-  return TQ_OK;
+  const PicturePart part = rect ? PicturePart{rect->left, rect->top, rect->right, rect->bottom} : PicturePart();
+  if (rect && !IsLargeEnough(part)) return TQ_ERR_PARAM;
+  return ChangeRegion(region, [&](RegionSettings& settings) {
+    settings.part = part;
+    settings.part_rotation = settings.rotation;
+    return TQ_OK;
+  });
 }
 
 ResultCode RegionTable::SetRotation(uint32_t region, int32_t code) {
-  if (region >= kMaxRegions || code < kNoRotation || code > static_cast<int32_t>(kRotateHalf)) return TQ_ERR_PARAM;
-  std::lock_guard lock(mutex_);
-  regions_[region].rotation = code;
-  return TQ_OK;
+  if (code < kNoRotation || code > static_cast<int32_t>(kRotateHalf)) return TQ_ERR_PARAM;
+  return ChangeRegion(region, [&](RegionSettings& settings) {
+    settings.rotation = code;
+    return TQ_OK;
+  });
 }
 
 ResultCode RegionTable::SetEffect(uint32_t effect, int32_t value, uint32_t region) {
-  if (region >= kMaxRegions) return TQ_ERR_PARAM;
-  std::lock_guard lock(mutex_);
-  RegionSettings& settings = regions_[region];
-  if ((effect == kHalfSize || effect == kSyncPeriod) && settings.window == 0) return TQ_ERR_ORDER;
-  switch (effect) {
-    case kSharpness:
-      settings.sharpness = value >= 0 && value < 7 ? value : 0;
-      return TQ_OK;
-    case kHalfSize:
-      settings.half_size = value > 1;
-      return TQ_OK;
-    case kExpandRange:
-      settings.expand_range = value != 0;
-      return TQ_OK;
-    case kSyncPeriod:
-      settings.sync_period = value;
-      return TQ_OK;
-    default:
-      if (effect >= settings.colors.size()) return TQ_ERR_NOT_SUPPORTED;
-      settings.colors[effect] = value;
-      return TQ_OK;
-  }
+  return ChangeRegion(region, [&](RegionSettings& settings) {
+    if ((effect == kVideoEffectScaling || effect == kVideoEffectVerticalSync) && settings.window == 0)
+      return TQ_ERR_ORDER;
+    switch (effect) {
+      case kVideoEffectSharpness:
+        settings.effects.sharpness = value >= 0 && value <= VideoEffects::kSharpest ? value : 0;
+        return TQ_OK;
+      case kVideoEffectScaling:
+        settings.half_size = static_cast<uint32_t>(value) > 1;
+        return TQ_OK;
+      case kVideoEffectExpandRange:
+        settings.effects.expand_range = value != 0;
+        return TQ_OK;
+      case kVideoEffectVerticalSync:
+        settings.sync_period = value;
+        return TQ_OK;
+      default:
+        if (effect > kVideoEffectHue) return TQ_ERR_NOT_SUPPORTED;
+        settings.effects.colors[effect] = value;
+        return TQ_OK;
+    }
+  });
 }
 
-_TQ_RECT_ ShownPart(const RegionSettings& settings, int32_t width, int32_t height) {
-  // Back into the decoded picture, then forward with it: a part that was chosen before the picture was turned shows the
-  // same things afterwards.
-  int32_t from_width = width, from_height = height;
-  if (Swaps(settings.part_rotation)) std::swap(from_width, from_height);
-  _TQ_RECT_ part = settings.part;
-  const _TQ_RECT_ whole = Swaps(settings.rotation) ? _TQ_RECT_{0, 0, height, width} : _TQ_RECT_{0, 0, width, height};
-  const bool fits = part.left >= 0 && part.top >= 0 && part.right <= from_width && part.bottom <= from_height &&
-                    part.right - part.left >= kSmallestPart && part.bottom - part.top >= kSmallestPart;
-  if (!fits) return whole;
-  part = TurnRect(part, Opposite(settings.part_rotation), from_width, from_height);
-  return TurnRect(part, settings.rotation, width, height);
+// Back into the decoded picture, then forward with it: a part that was chosen before the picture was turned shows the
+// same things afterwards.
+PicturePart ShownPart(const RegionSettings& settings, int32_t width, int32_t height) {
+  const PicturePart whole = {0, 0, width, height};
+  const PicturePart& part = settings.part;
+  const PicturePart limits = TurnPart(whole, settings.part_rotation, width, height);
+  const bool fits = IsLargeEnough(part) && part.left >= 0 && part.top >= 0 && part.right <= limits.right &&
+                    part.bottom <= limits.bottom;
+  return TurnPart(fits ? RotateRegionRect(part, settings.part_rotation, width, height) : whole, settings.rotation,
+                  width, height);
 }
 
 }  // namespace tessel

@@ -1,73 +1,77 @@
 #include "render/reverse_cache.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace tessel {
 namespace {
 
+constexpr uint32_t kLayeredKey = 1;  // a picture_kind
+constexpr uint32_t kMostThinning = 31;
+
 // Small pictures get room for long groups, large ones would take too much memory.
 uint32_t NodeCount(uint64_t picture_bytes) {
-  return picture_bytes < 152'065 ? 400 : picture_bytes < 1'843'200 ? 100 : 25;
+  if (picture_bytes <= PictureBytes(352, 288)) return 400;
+  return picture_bytes < PictureBytes(1280, 960) ? 100 : 25;
 }
+
+// Exchanges their memory and copies no picture.
+void SwapNodes(FrameNode& a, FrameNode& b) { std::swap(a, b); }
 
 }  // namespace
 
+// A key picture of a layered stream is the reference of many groups and is decoded again before each of them.
 bool ReverseCache::Accept(DecodedFrameRecord* record) {
   if ((record->stream_flags & kFlagLayered) == 0) return true;
-  const uint32_t kind = record->picture_kind;
-  if (kind == 1 || !key_seen_) {
-    key_seen_ = key_seen_ || kind == 1;
-    group_begun_ = false;
+  if (record->picture_kind == kLayeredKey) {
+    key_seen_ = true;
+    group_start_.reset();
     return false;
   }
-  // The same picture comes again when there was no room for it.
-  if (kind == 2 && (!group_begun_ || record->frame_number == group_frame_number_)) {
-    record->key_frame = true;
-    group_frame_number_ = record->frame_number;
-  }
-  group_begun_ = true;
+  if (!key_seen_) return false;
+  // By its number: the same picture comes again when there was no room for it.
+  if (!group_start_) group_start_ = record->frame_number;
+  if (group_start_ == record->frame_number) record->key_frame = true;
   return true;
 }
 
 ResultCode ReverseCache::GetWriteNode(const DecodedFrameRecord& record, CDataQueue& display, FrameNode** node) {
   const bool other_size = record.width != width_ || record.height != height_;
-  if (queue_ && (record.key_frame || other_size)) {
-    queue_->Reverse();
-    thinning_ = 0;
-  }
-  if (queue_) MoveTo(display);
-  if (queue_ && other_size) {
-    if (queue_->GetReadNode()) return TQ_ERR_NO_ROOM;
-    queue_.reset();  // its length depends on the size
-  }
-  if (!queue_) {
+  if (queue_ && (record.key_frame || other_size)) TurnGroup(display);
+  if (!queue_ || other_size) {  // its length depends on the size
+    if (queue_ && queue_->GetReadNode()) return TQ_ERR_NO_ROOM;
     queue_ = std::make_unique<CDataQueue>(NodeCount(PictureBytes(record.width, record.height)), CDataQueue::kReversed);
-    queue_->Reset();  // from the first picture on they gather
+    Reset();  // from the first picture on they gather
     width_ = record.width;
     height_ = record.height;
   }
   if (queue_->GetFreeCount() == 0) {
     if (queue_->GetReadNode()) return TQ_ERR_NO_ROOM;
     queue_->DropAlternate();
-    ++thinning_;
+    thinning_ = std::min(thinning_ + 1, kMostThinning);
   }
-  if (record.frame_number % (uint64_t{1} << thinning_) != 0) return TQ_OK;
+  if (record.frame_number % (1u << thinning_) != 0) return TQ_OK;
   *node = queue_->GetWriteNode();
   return *node ? TQ_OK : TQ_ERR_ALLOC;
 }
 
-void ReverseCache::Flush(CDataQueue& display) {
-  if (!queue_) return;
+void ReverseCache::TurnGroup(CDataQueue& display) {
   queue_->Reverse();
   thinning_ = 0;
   MoveTo(display);
 }
 
+void ReverseCache::Reset() {
+  if (queue_) queue_->Reset();
+  thinning_ = 0;
+}
+
 void ReverseCache::MoveTo(CDataQueue& display) {
+  if (!queue_) return;
   while (FrameNode* const from = queue_->GetReadNode()) {
     FrameNode* const to = display.GetWriteNode();
     if (!to) return;
-    std::swap(*from, *to);  // exchanges the memory, copies no picture
+    SwapNodes(*from, *to);
     display.CommitWriteNode();
     queue_->PopReadNode();
   }

@@ -1,96 +1,78 @@
+#include "source/byte_feed.h"
+
 #include <algorithm>
 #include <utility>
 
-#include "source/file_feed.h"
-#include "source/own_groups.h"
+#include "core/media/own_groups.h"
+#include "source/pump_step.h"
 
 namespace tessel {
 
 ByteFeed::ByteFeed(IStageOwner& owner, FileHandle file, std::shared_ptr<CStreamBuffer> buffer,
-                   const MediaHeaderBytes& header, const _TQ_MEDIA_INFO_& info, std::vector<uint8_t> tables)
+                   FileDescription description)
     : owner_(owner),
       file_(std::move(file)),
       buffer_(std::move(buffer)),
-      usual_capacity_(buffer_->GetCapacity()),
-      header_(header),
-      tables_(std::move(tables)),
-      format_(info.system_format),
-      data_start_(info.data_start) {
+      description_(std::move(description)),
+      buffer_size_(buffer_->GetCapacity()),
+      reading_{description_.info.data_start} {
+  buffer_->Clear();
   buffer_->SetLengthPrefix(false);
-  Seek(data_start_);
 }
 
-uint64_t ByteFeed::FileSize() const {
-  return static_cast<uint64_t>(std::max<int64_t>(0, SYS_GetFileSize(file_.get())));
+// --- places
+
+ResultCode ByteFeed::MoveTo(float ratio) {
+  const uint64_t data_start = description_.info.data_start;
+  const double share = ratio > 0 ? std::min(ratio, 1.0f) : 0;
+  const auto place = static_cast<uint64_t>(static_cast<double>(FileSize()) * share);
+  if (place > data_start) return Start({place}, std::nullopt, {});  // nobody knows which frame that is
+  return Start({data_start}, std::nullopt, {.frame_number = 1});
 }
 
-ResultCode ByteFeed::Seek(uint64_t offset) {
-  if (SYS_SeekFile(file_.get(), static_cast<int64_t>(offset), kSeekStart) != static_cast<int64_t>(offset)) {
-    return TQ_ERR_END_OF_DATA;
-  }
-  position_ = offset;
+ResultCode ByteFeed::MoveTo(const KeyFrameEntry& key_frame) { return Start(key_frame, kFileEnd); }
+
+ResultCode ByteFeed::BeginSegment(const KeyFrameEntry& key_frame, const KeyFrameEntry* next) {
+  return Start(key_frame, next ? next->offset + next->leading_size : kFileEnd);
+}
+
+ResultCode ByteFeed::Start(const KeyFrameEntry& key_frame, uint64_t end) {
+  const auto jump_to = [this](const auto& frame) {
+    const auto first_frame = static_cast<uint32_t>(description_.info.video[0].first_frame);
+    return SourceChunk{.frame_number = frame.frame_number - first_frame + 1, .stamp_ms = frame.time_ms};
+  };
+  const Stretch frames{key_frame.offset - key_frame.map_distance, end};
+  const KeyFrameEntry::Reference& reference = key_frame.reference;
+  if (reference.size == 0) return Start(frames, std::nullopt, jump_to(key_frame));
+  const uint64_t offset = key_frame.offset - reference.distance;
+  return Start({offset, offset + reference.size}, frames, jump_to(reference));
+}
+
+ResultCode ByteFeed::Start(Stretch stretch, std::optional<Stretch> then, const SourceChunk& jump) {
+  if (stretch.position > FileSize()) return TQ_ERR_END_OF_DATA;  // a stored index of another file
+  buffer_->Clear();
+  reading_ = stretch;
+  then_ = then;
+  jump_ = jump;
   return TQ_OK;
 }
 
-// --- forwards
+// --- reading
 
-ResultCode ByteFeed::Step() {
-  const PumpStep step = HandOnWindow();
+ResultCode ByteFeed::ReadData() {
+  Announce();
+  const PumpStep step = HandOn(owner_, *buffer_);
+  if (file_size_ != 0) {
+    const uint64_t place = reading_.position - std::min<uint64_t>(reading_.position, step.left);
+    progress_ = static_cast<float>(static_cast<double>(place) / static_cast<double>(file_size_));
+  }
   return step.result == TQ_ERR_NEED_DATA ? ReadMore(step.taken) : step.result;
 }
 
-PumpStep ByteFeed::HandOnWindow() {
-  DeliverHeader();
-  const PumpStep step = HandOn(owner_, *buffer_, jump_);
-  if (step.taken + step.left > 0) jump_ = {};
-  const uint64_t size = FileSize();
-  progress_ =
-      size == 0 ? 0.0f : static_cast<float>(static_cast<double>(position_ - step.left) / static_cast<double>(size));
-  return step;
-}
-
-// The splitter reads it once, before anything else.
-void ByteFeed::DeliverHeader() {
-  if (std::exchange(header_delivered_, true)) return;
-  SourceChunk chunk;
-  owner_.Deliver(kPinVideo, header_.data(), kMediaHeaderSize, &chunk);
-  if (!tables_.empty()) owner_.Deliver(kPinVideo, tables_.data(), static_cast<uint32_t>(tables_.size()), &chunk);
-}
-
-// The splitter took `taken` bytes and can make nothing of those that are left. TQ_OK: it should look again.
-ResultCode ByteFeed::ReadMore(uint32_t taken) {
-  constexpr uint32_t kLargestBuffer = 32u << 20;
-  const uint32_t capacity = buffer_->GetCapacity();
-  if (capacity > usual_capacity_ && buffer_->GetUnread() < usual_capacity_) buffer_->Resize(usual_capacity_);
-  std::span<uint8_t> room = buffer_->GetWriteWindow();
-  if (room.empty()) {
-    // One unit fills the buffer: it is very large, or its length is damaged.
-    if (capacity > kLargestBuffer / 2 || buffer_->Resize(2 * capacity) != TQ_OK) {
-      buffer_->SkipDamage();
-      return TQ_OK;
-    }
-    room = buffer_->GetWriteWindow();
-  }
-
-  if (reference_left_ > 0) room = room.first(std::min<size_t>(room.size(), reference_left_));
-  const uint32_t read = SYS_ReadFile(file_.get(), static_cast<uint32_t>(room.size()), room.data());
-  buffer_->CommitWrite(read);
-  position_ += read;
-  if (reference_left_ > 0) {
-    reference_left_ = read > 0 ? reference_left_ - read : 0;
-    return reference_left_ > 0 ? TQ_OK : Seek(resume_at_);
-  }
-  if (read > 0 || taken > 0) return TQ_OK;
-
-  // Nothing more comes. Whole groups may still lie behind one whose length is damaged.
-  if (format_ != kFormatOwn || buffer_->GetUnread() <= ZorGroupHeader::kSize) return TQ_ERR_END_OF_DATA;
-  buffer_->SkipDamage();
-  return TQ_OK;
-}
-
-ResultCode ByteFeed::Fetch(SourceFetchRequest* request) {
-  DeliverHeader();
+ResultCode ByteFeed::FetchData(SourceFetchRequest* request) {
   buffer_->Consume(request->skip);
+  if (request->skip_only) return TQ_OK;
+  Announce();
   const ResultCode result = ReadMore(request->skip);
   const CStreamBuffer::Window window = buffer_->GetReadWindow();
   request->data = window.data;
@@ -98,52 +80,58 @@ ResultCode ByteFeed::Fetch(SourceFetchRequest* request) {
   return result;
 }
 
-// --- places
-
-void ByteFeed::Reset() {
-  buffer_->Clear();
-  group_left_ = 0;
-}
-
-ResultCode ByteFeed::MoveTo(float ratio) {
-  Reset();
-  reference_left_ = 0;
-  const double place = static_cast<double>(FileSize()) * static_cast<double>(std::clamp(ratio, 0.0f, 1.0f));
-  return Seek(std::max(data_start_, static_cast<uint64_t>(place)));
-}
-
-ResultCode ByteFeed::MoveTo(const KeyFrameEntry& key_frame) {
-  Reset();
-  reference_left_ = key_frame.reference_distance <= key_frame.offset ? key_frame.reference_size : 0;
-  resume_at_ = key_frame.offset;
-  return Seek(reference_left_ > 0 ? key_frame.offset - key_frame.reference_distance : key_frame.offset);
-}
-
-// --- backwards
-
-void ByteFeed::TurnRound(SharedKeyFrames key_frames, size_t groups, uint32_t /*place*/) {
-  key_frames_ = std::move(key_frames);
-  groups_left_ = groups;
-  group_left_ = 0;
-}
-
-ResultCode ByteFeed::StepBackwards() {
-  if (group_left_ == 0) {
-    if (groups_left_ == 0) return TQ_ERR_END_OF_DATA;
-    const KeyFrameEntry& group = (*key_frames_)[--groups_left_];
-    if (const ResultCode result = MoveTo(group); result != TQ_OK) return result;
-    const KeyFrameEntry& first = key_frames_->front();
-    jump_.frame_number = group.frame_number - first.frame_number + 1;
-    jump_.stamp_ms = group.time_ms - first.time_ms;
-    const bool last = groups_left_ + 1 == key_frames_->size();
-    const uint64_t end = last ? FileSize() : (*key_frames_)[groups_left_ + 1].offset;
-    group_left_ = reference_left_ + std::max(end, group.offset + 1) - group.offset;
+// What the splitter must know before the bytes come: once the header and the tables, behind a jump where it is.
+void ByteFeed::Announce() {
+  const auto deliver = [this](const uint8_t* data, size_t size, SourceChunk chunk) {
+    owner_.Deliver(kPinVideo, data, static_cast<uint32_t>(size), &chunk);
+  };
+  if (!std::exchange(header_written_, true)) {
+    deliver(description_.header.data(), description_.header.size(), {});
+    if (!description_.tables.empty()) deliver(description_.tables.data(), description_.tables.size(), {});
   }
-  const PumpStep step = HandOnWindow();
-  group_left_ -= std::min<uint64_t>(group_left_, step.taken);
-  if (step.result != TQ_ERR_NEED_DATA) return step.result;
-  if (group_left_ > 0 && ReadMore(step.taken) != TQ_OK) group_left_ = 0;  // the file ends inside its last group
+  if (jump_.frame_number != 0) deliver(description_.header.data(), 0, std::exchange(jump_, {}));
+}
+
+// The splitter took `taken` bytes and can make nothing of those that are left. TQ_OK: it should look again.
+ResultCode ByteFeed::ReadMore(uint32_t taken) {
+  const std::span<uint8_t> room = MakeRoom();
+  if (!room.empty()) {
+    const uint32_t read = ReadFile(room);
+    buffer_->CommitWrite(read);
+    if (read > 0 || taken > 0) return TQ_OK;
+    // Nothing more comes. But whole groups may still lie behind one whose length is damaged.
+    const bool groups = description_.info.system_format == kFormatOwn && buffer_->GetUnread() > ZorGroupHeader::kSize;
+    if (!groups) return TQ_ERR_END_OF_DATA;
+  }
+  buffer_->SkipDamage();
   return TQ_OK;
+}
+
+// Empty when one unit fills the largest buffer: its length is damaged.
+std::span<uint8_t> ByteFeed::MakeRoom() {
+  constexpr uint32_t kLargestBuffer = 32u << 20;
+  const uint32_t usual = buffer_size_;
+  if (buffer_->GetUnread() < usual) buffer_->Resize(usual);
+  const uint32_t capacity = buffer_->GetCapacity();
+  if (buffer_->GetUnread() >= capacity && capacity < kLargestBuffer) {
+    buffer_->Resize(std::min(2 * capacity, kLargestBuffer));
+  }
+  return buffer_->GetWriteWindow();
+}
+
+uint32_t ByteFeed::ReadFile(std::span<uint8_t> room) {
+  file_size_ = FileSize();
+  if (then_ && reading_.position >= std::min(reading_.end, file_size_)) reading_ = *std::exchange(then_, std::nullopt);
+  const uint64_t left = reading_.end - std::min(reading_.end, reading_.position);
+  if (SYS_SeekFile(file_.get(), static_cast<int64_t>(reading_.position), kSeekStart) < 0) return 0;
+  const uint32_t read =
+      SYS_ReadFile(file_.get(), static_cast<uint32_t>(std::min<uint64_t>(room.size(), left)), room.data());
+  reading_.position += read;
+  return read;
+}
+
+uint64_t ByteFeed::FileSize() const {
+  return static_cast<uint64_t>(std::max<int64_t>(0, SYS_GetFileSize(file_.get())));
 }
 
 }  // namespace tessel

@@ -1,79 +1,101 @@
 #include "source/file_manager.h"
 
 #include <algorithm>
+#include <optional>
 #include <utility>
 
 #include "core/os/port_lock.h"
 #include "core/os/thread.h"
+#include "source/index/iso_source.h"
+#include "source/index/ps_source.h"
+#include "source/index/ts_source.h"
+#include "source/index/zor_source.h"
 #include "source/media_description.h"
 #include "source/media_probe.h"
 
 namespace tessel {
 namespace {
 
-constexpr uint32_t kHeaderSearched = 1024;  // recorders put up to so much in front of the media header
+std::optional<MediaHeaderBytes> FindMediaHeader(ByteSpan bytes) {
+  constexpr uint32_t kProgramStreamToo = 10;  // splitters know only the other number
+  constexpr size_t kFormatField = 8;
+  for (; bytes.size() >= kMediaHeaderSize; bytes = bytes.subspan(1)) {
+    MediaHeader header;
+    if (!ReadMediaHeader(bytes, &header)) continue;
+    MediaHeaderBytes found;
+    std::copy_n(bytes.begin(), found.size(), found.begin());
+    if (header.system_format == kProgramStreamToo) StoreLe16(&found[kFormatField], kFormatProgramStream);
+    return found;
+  }
+  return std::nullopt;
+}
 
-SystemFormat FormatOf(const MediaHeaderBytes& header) {
-  MediaHeader read;
-  return ReadMediaHeader(header, &read) ? read.system_format : kFormatUnknown;
+// The file's media header, or one made from what the probe finds.
+std::optional<MediaHeaderBytes> DetectFileFormat(const char* path) {
+  uint8_t begin[1024];  // recorders put other things in front of the header
+  const FileHandle file(SYS_OpenFile(path, kFileReadShared));
+  if (const auto header = FindMediaHeader({begin, SYS_ReadFile(file.get(), sizeof begin, begin)})) return header;
+  MediaHeader found;
+  if (MEDIAPROBE_ProbeFile(path, &found) != TQ_OK) return std::nullopt;
+  return WriteMediaHeader(found);
+}
+
+std::unique_ptr<IIndexSource> CreateIndexSource(SystemFormat format) {
+  switch (format) {
+    case kFormatOwn:
+      return std::make_unique<CZorSource>();
+    case kFormatProgramStream:
+      return std::make_unique<CMPEG2PSSource>();
+    case kFormatTransportStream:
+      return std::make_unique<CMPEG2TSSource>();
+    case kFormatMp4:
+      return std::make_unique<CISOSource>();
+    default:
+      return nullptr;
+  }
 }
 
 }  // namespace
 
-ResultCode CFileManager::Open(const char* path) {
-  Close();
-  if (!DetectFileFormat(path)) return TQ_ERR_NOT_SUPPORTED;
-  const SystemFormat format = FormatOf(header_);
-  index_ = MakeIndexSource(format);
-  if (!index_) return TQ_ERR_NOT_SUPPORTED;
-  const ResultCode result = index_->Open(path, header_);
-  if (result == TQ_OK) return TQ_OK;
-  index_.reset();
-  if (result == TQ_ERR_NOT_SUPPORTED || format == kFormatMp4) return TQ_ERR_NOT_SUPPORTED;
+ResultCode CFileManager::Open(const char* path, FileDescription* description) {
+  Release();
+  const std::optional<MediaHeaderBytes> header_bytes = DetectFileFormat(path);
+  MediaHeader header;
+  if (!header_bytes || !ReadMediaHeader(*header_bytes, &header)) return TQ_ERR_NOT_SUPPORTED;
+  std::unique_ptr<IIndexSource> index = CreateIndexSource(header.system_format);
+  if (!index) return TQ_ERR_NOT_SUPPORTED;
+  const ResultCode result = index->Open(path, *header_bytes);
+  if (result == TQ_OK) {
+    *description = index->Description();
+    index_ = std::move(index);
+    return TQ_OK;
+  }
+  if (result == TQ_ERR_NOT_SUPPORTED || header.system_format == kFormatMp4) return TQ_ERR_NOT_SUPPORTED;
 
   // No picture to start from was found. It can still be played when it holds what its header says.
-  MediaHeader header, found;
-  ReadMediaHeader(header_, &header);
-  if (MEDIAPROBE_ProbeFile(path, &found) != TQ_OK || found.system_format != format) return TQ_ERR_NOT_SUPPORTED;
-  info_ = DescribeHeader(header);
+  MediaHeader found;
+  if (MEDIAPROBE_ProbeFile(path, &found) != TQ_OK || found.system_format != header.system_format) {
+    return TQ_ERR_NOT_SUPPORTED;
+  }
+  *description = {};
+  description->header = *header_bytes;
+  description->info = DescribeHeader(header);
   return TQ_OK;
 }
 
-bool CFileManager::DetectFileFormat(const char* path) {
-  constexpr uint32_t kProgramStreamToo = 10;
-  uint8_t begin[kHeaderSearched];
-  const FileHandle file(SYS_OpenFile(path, kFileReadShared));
-  const ByteSpan bytes(begin, SYS_ReadFile(file.get(), kHeaderSearched, begin));
-  MediaHeader header;
-  size_t at = 0;
-  while (at < bytes.size() && !ReadMediaHeader(bytes.subspan(at), &header)) ++at;
-  if (at < bytes.size()) {
-    std::copy_n(&bytes[at], kMediaHeaderSize, header_.begin());
-    if (header.system_format == kProgramStreamToo) StoreLe16(&header_[8], kFormatProgramStream);
-    return true;
-  }
-  if (MEDIAPROBE_ProbeFile(path, &header) != TQ_OK) return false;
-  header_ = WriteMediaHeader(header);
-  return true;
-}
-
-bool CFileManager::StartIndex(std::function<void()> on_revised, std::function<void()> on_done) {
-  if (!index_) return false;
-  thread_ = SYS_CreateThread("index",
-                             [index = index_.get(), on_revised = std::move(on_revised), on_done = std::move(on_done)] {
-                               if (index->Scan(on_revised)) on_done();
-                             });
+bool CFileManager::SetCallback(IndexProgressCallback on_progress) {
+  if (!index_ || thread_.joinable()) return false;
+  thread_ = SYS_CreateThread("index", [index = index_.get(), on_progress] { index->Scan(on_progress); });
   return thread_.joinable();
 }
 
-void CFileManager::Close() {
+void CFileManager::Release() {
   if (index_) index_->Stop();
   if (thread_.joinable()) {
     PortLock::Waits lends;  // the thread may be inside a function of the application
     thread_.join();
   }
   index_.reset();
-  info_ = {};
 }
 
 }  // namespace tessel

@@ -1,7 +1,6 @@
 // Finds out what a recorded file is, and has its key frames listed on a thread of their own.
 #pragma once
 
-#include <functional>
 #include <memory>
 #include <thread>
 
@@ -11,28 +10,21 @@ namespace tessel {
 
 class CFileManager {
  public:
-  ~CFileManager() { Close(); }
+  ~CFileManager() { Release(); }
 
   // TQ_ERR_NOT_SUPPORTED for a file that cannot be played. One that is damaged, but not beyond playing, opens without
   // an index.
-  ResultCode Open(const char* path);
-  // Ends the scan and waits for its thread: not from the functions that the thread calls.
-  void Close();
+  ResultCode Open(const char* path, FileDescription* description);
+  // Starts the scan, once an Open; the callback runs on its thread. False when no index will come.
+  bool SetCallback(IndexProgressCallback on_progress);
+  // Ends the scan and waits for its thread: not from the callback.
+  void Release();
 
-  const MediaHeaderBytes& Header() const { return header_; }  // the file's own, or one made from what was found in it
-  const _TQ_MEDIA_INFO_& Info() const { return index_ ? index_->Info() : info_; }
-  std::vector<uint8_t> Tables() const { return index_ ? index_->Tables() : std::vector<uint8_t>(); }
-  // Complete once the scan is done; MP4: after Open.
-  CKeyFrameList TakeKeyFrames() { return index_ ? std::move(index_->KeyFrames()) : CKeyFrameList(); }
-
-  // Both functions run on the index thread.
-  bool StartIndex(std::function<void()> on_revised, std::function<void()> on_done);
+  // These belong to the scan until it is done. The list is given away; that of MP4 is complete without a scan.
+  CKeyFrameList GetKeyFrameList() { return index_ ? index_->GetKeyFrameList() : CKeyFrameList(); }
+  VideoTrackInfo GetRange() const { return index_ ? index_->Description().info.video[0] : VideoTrackInfo(); }
 
  private:
-  bool DetectFileFormat(const char* path);
-
-  MediaHeaderBytes header_{};
-  _TQ_MEDIA_INFO_ info_;  // without an index source
   std::unique_ptr<IIndexSource> index_;
   std::thread thread_;
 };

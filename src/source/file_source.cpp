@@ -4,9 +4,39 @@
 #include <new>
 #include <utility>
 
+#include "source/byte_feed.h"
+#include "source/mp4_feed.h"
 #include "source/stored_index.h"
 
 namespace tessel {
+namespace {
+
+bool IsTimeOrFrame(_TQ_POS_TYPE_ kind) { return kind == kPosTime || kind == kPosFrame; }
+
+uint32_t ValueOf(const KeyFrameEntry& entry, _TQ_POS_TYPE_ kind) {
+  return kind == kPosTime ? entry.time_ms : entry.frame_number;
+}
+
+size_t Locate(const CKeyFrameList& list, _TQ_POS_TYPE_ kind, uint32_t value) {
+  return kind == kPosTime ? LocateByTime(list, value) : LocateByFrameNum(list, value);
+}
+
+// The key frame that the picture at a place is decoded from. Pictures count in the order of showing, key frames in that
+// of decoding: the first numbers behind one are those of its leading pictures, which need the key frame before it.
+size_t LocateStart(const CKeyFrameList& list, _TQ_POS_TYPE_ kind, uint32_t value) {
+  const size_t index = Locate(list, kind, value);
+  const bool leads = kind == kPosFrame && index > 0 && value - list[index].frame_number < list[index].leading;
+  return index - leads;
+}
+
+// Null for a ratio, and for a date in a file that has none.
+const KeyFrameEntry* FindStart(const CKeyFrameList& list, _TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place) {
+  if (IsTimeOrFrame(kind)) return &list[LocateStart(list, kind, place.value)];
+  const bool dated = list.back().time.month != 0;
+  return kind == kPosAbsoluteTime && dated ? &list[LocateByAbsTime(list, place.time)] : nullptr;
+}
+
+}  // namespace
 
 // --- opening
 
@@ -32,27 +62,21 @@ ResultCode CFileSource::OpenFile(const char* path, bool* opened) {
 ResultCode CFileSource::Open(const char* path) {
   FileHandle file(SYS_OpenFile(path, kFileReadShared));
   if (!file) return TQ_ERR_END_OF_DATA;
-  if (const ResultCode result = manager_.Open(path); result != TQ_OK) return result;
-
-  _TQ_MEDIA_INFO_ info = manager_.Info();
-  MediaHeader header;
-  ReadMediaHeader(manager_.Header(), &header);
-  if (!header.older && header.audio_codec == kCodecNone) info.audio_tracks = 0;  // the recorder says that it is silent
+  FileDescription description;
+  if (const ResultCode result = manager_.Open(path, &description); result != TQ_OK) return result;
   {
     std::lock_guard lock(mutex_);
-    info_ = info;  // the owner asks for it, to size the buffer
+    description_ = description;  // the owner asks for the format, to size the buffer
   }
-  SetKeyFrames(ReadTrackIndex(file.get(), static_cast<uint32_t>(video_track_.load())));  // then no scan is needed
+  TakeStoredIndex(LoadTrackIndexBlock(file.get(), static_cast<uint32_t>(video_track_.load())));
 
   std::shared_ptr<FileFeed> feed;
-  if (info.system_format == kFormatMp4) {
-    feed = std::make_shared<Mp4Feed>(owner_, path);
+  if (description.info.system_format == kFormatMp4) {
+    feed = std::make_shared<Mp4Feed>(owner_, path, static_cast<uint32_t>(description.info.video[0].last_frame));
   } else {
     std::shared_ptr<CStreamBuffer> buffer = owner_.StreamBuffer(0);
     if (!buffer) return TQ_ERR_ALLOC;
-    buffer->Clear();
-    feed = std::make_shared<ByteFeed>(owner_, std::move(file), std::move(buffer), manager_.Header(), info,
-                                      manager_.Tables());
+    feed = std::make_shared<ByteFeed>(owner_, std::move(file), std::move(buffer), std::move(description));
   }
   std::lock_guard lock(mutex_);
   feed_ = std::move(feed);
@@ -60,9 +84,10 @@ ResultCode CFileSource::Open(const char* path) {
 }
 
 ResultCode CFileSource::Close() {
-  manager_.Close();
+  manager_.Release();
+  reverse_ = {};
   std::lock_guard lock(mutex_);
-  info_ = {};
+  description_ = {};
   key_frames_.reset();
   feed_.reset();
   return TQ_OK;
@@ -72,37 +97,45 @@ ResultCode CFileSource::Close() {
 
 void CFileSource::StartIndex() {
   if (HasKeyFrameIndex() || !owner_.Callbacks().file_index.IsSet()) {
-    manager_.Close();
+    manager_.Release();
     return;
   }
-  TakeIndex();  // MP4 has its list already
-  manager_.StartIndex([this] { ReportIndex(TQ_ERR_END_OF_DATA); },
-                      [this] {
-                        TakeIndex();  // first, so that the application may ask for it in its callback
-                        ReportIndex(TQ_OK);
-                      });
+  BuildKeyFrameTable();  // MP4 has its list already
+  manager_.SetCallback([this](std::string_view text) { OnIndexProgress(text); });
 }
 
-void CFileSource::TakeIndex() {
-  SetKeyFrames(manager_.TakeKeyFrames());
-  const VideoTrackInfo video = manager_.Info().video[0];  // some containers count their frames in the scan
+void CFileSource::OnIndexProgress(std::string_view text) {
+  const bool done = text == kIndexDone;
+  if (done) BuildKeyFrameTable();  // first, so that the application may ask for all of it in its callback
+  const auto state = static_cast<int32_t>(done ? TQ_OK : TQ_ERR_END_OF_DATA);
+  owner_.Callbacks().file_index.Call(owner_.Handle(),
+                                     [&](auto function, void* user) { function(owner_.Handle(), state, user); });
+}
+
+// An index that the application has set meanwhile stays in force.
+void CFileSource::BuildKeyFrameTable() {
+  auto list = std::make_shared<const CKeyFrameList>(manager_.GetKeyFrameList());
+  if (list->empty()) return;
+  const VideoTrackInfo range = manager_.GetRange();  // some containers count their frames in the scan
   std::lock_guard lock(mutex_);
-  info_.video[0] = video;
+  description_.info.video[0] = range;
+  if (!key_frames_) key_frames_ = std::move(list);
 }
 
-void CFileSource::ReportIndex(ResultCode state) {
-  owner_.Callbacks().file_index.Call(owner_.Handle(), [&](auto function, void* user) {
-    function(owner_.Handle(), static_cast<int32_t>(state), user);
-  });
-}
-
-// False when there are key frames already.
-bool CFileSource::SetKeyFrames(CKeyFrameList list) {
-  if (list.empty()) return true;
+// False when there are key frames already, or none come.
+bool CFileSource::TakeStoredIndex(CKeyFrameList list) {
+  if (list.empty()) return false;
   auto shared = std::make_shared<const CKeyFrameList>(std::move(list));
   std::lock_guard lock(mutex_);
   if (key_frames_) return false;
   key_frames_ = std::move(shared);
+
+  // No scan may come to count the frames.
+  VideoTrackInfo& video = description_.info.video[0];
+  if (video.last_frame != video.first_frame) return true;
+  const KeyFrameEntry& last = key_frames_->back();
+  const uint32_t behind = last.offset == description_.last_key_offset ? description_.frames_behind_last_key : 0;
+  video.last_frame = std::max(video.first_frame, uint64_t{last.frame_number} + behind);
   return true;
 }
 
@@ -115,25 +148,29 @@ ResultCode CFileSource::CopyRefValues(size_t record_size, uint8_t* buffer, uint3
   if (!length) return TQ_ERR_PARAM;
   const SharedKeyFrames key_frames = KeyFrames();
   if (!key_frames) return TQ_ERR_ORDER;
-  const auto needed = static_cast<uint32_t>(key_frames->size() * record_size);
+  const uint64_t needed = uint64_t{key_frames->size()} * record_size;
   const bool fits = buffer && *length >= needed;
-  *length = needed;
+  *length = static_cast<uint32_t>(std::min<uint64_t>(needed, UINT32_MAX));
   if (!fits) return TQ_ERR_PARAM;
   WriteRefValues(*key_frames, record_size, buffer);
   return TQ_OK;
 }
 
 ResultCode CFileSource::GetRefValue(uint8_t* buffer, uint32_t* length) {
-  return CopyRefValues(kRefValueSize, buffer, length);
+  return CopyRefValues(kRefValueRecordSize, buffer, length);
 }
 
 ResultCode CFileSource::GetRefValueEx(uint8_t* buffer, uint32_t* length) {
-  return CopyRefValues(kRefValueExSize, buffer, length);
+  return CopyRefValues(kRefValueRecordExSize, buffer, length);
 }
 
 ResultCode CFileSource::SetRefValue(const uint8_t* buffer, uint32_t length) {
-  if (!buffer || length < kRefValueSize) return TQ_ERR_PARAM;
-  return SetKeyFrames(ReadRefValues({buffer, length})) ? TQ_OK : TQ_ERR_ORDER;
+  if (!buffer || length < kRefValueRecordSize) return TQ_ERR_PARAM;
+  try {
+    return TakeStoredIndex(ReadRefValues({buffer, length})) ? TQ_OK : TQ_ERR_ORDER;
+  } catch (const std::bad_alloc&) {
+    return TQ_ERR_ALLOC;
+  }
 }
 
 ResultCode CFileSource::SetVideoTrackCnt(int32_t track) {
@@ -150,21 +187,17 @@ std::shared_ptr<FileFeed> CFileSource::Feed() {
 
 ResultCode CFileSource::ReadData() {
   const std::shared_ptr<FileFeed> feed = Feed();
-  return feed ? feed->Step() : TQ_ERR_PARAM;
-}
-
-ResultCode CFileSource::ReadDataReverse() {
-  const std::shared_ptr<FileFeed> feed = Feed();
-  return feed && HasKeyFrameIndex() ? feed->StepBackwards() : TQ_ERR_ORDER;
+  return feed ? feed->ReadData() : TQ_ERR_PARAM;
 }
 
 ResultCode CFileSource::FetchData(SourceFetchRequest* request) {
   const std::shared_ptr<FileFeed> feed = Feed();
-  return feed && request ? feed->Fetch(request) : TQ_ERR_PARAM;
+  if (!feed) return TQ_ERR_ORDER;
+  return request ? feed->FetchData(request) : TQ_ERR_PARAM;
 }
 
 ResultCode CFileSource::ResetBuffer() {
-  if (const std::shared_ptr<FileFeed> feed = Feed()) feed->Reset();
+  if (const std::shared_ptr<FileFeed> feed = Feed()) feed->ResetBuffer();
   return TQ_OK;
 }
 
@@ -173,35 +206,55 @@ ResultCode CFileSource::SetPosition(_TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& pla
   if (!feed || kind > kPosAbsoluteTime) return TQ_ERR_PARAM;
   if (kind == kPosRatio) return feed->MoveTo(place.ratio);
   const SharedKeyFrames key_frames = KeyFrames();
-  if (!key_frames) return kind != kPosAbsoluteTime && place.value == 0 ? feed->MoveTo(0.0f) : TQ_ERR_ORDER;
-  if (kind == kPosAbsoluteTime && key_frames->back().time.year == 0)
-    return TQ_ERR_NOT_SUPPORTED;  // a file without dates
-  return feed->MoveTo((*key_frames)[FindKeyFrame(*key_frames, kind, place)]);
+  if (!key_frames) return IsTimeOrFrame(kind) && place.value == 0 ? feed->MoveTo(0.0f) : TQ_ERR_ORDER;
+  const KeyFrameEntry* const entry = FindStart(*key_frames, kind, place);
+  return entry ? feed->MoveTo(*entry) : TQ_ERR_NOT_SUPPORTED;
 }
 
 ResultCode CFileSource::SetBackPlayParams(_TQ_POS_TYPE_ kind, uint32_t value) {
-  const std::shared_ptr<FileFeed> feed = Feed();
+  if (!IsTimeOrFrame(kind)) return TQ_ERR_PARAM;
   const SharedKeyFrames key_frames = KeyFrames();
-  if (!feed || !key_frames) return TQ_ERR_ORDER;
-  const KeyFrameEntry& first = key_frames->front();
-  const bool at_begin = value <= (kind == kPosTime ? first.time_ms : first.frame_number);
-  feed->TurnRound(key_frames, at_begin ? 0 : 1 + FindKeyFrame(*key_frames, kind, value), value);
+  if (!key_frames) return TQ_ERR_ORDER;
+  const bool at_begin = value <= ValueOf(key_frames->front(), kind);
+  reverse_ = {key_frames, at_begin ? 0 : 1 + LocateStart(*key_frames, kind, value)};
+  return TQ_OK;
+}
+
+ResultCode CFileSource::ReadDataReverse() {
+  const std::shared_ptr<FileFeed> feed = Feed();
+  return feed && HasKeyFrameIndex() ? reverse_.Step(*feed) : TQ_ERR_ORDER;
+}
+
+ResultCode CFileSource::SetBufferValue(_TQ_BUFFER_ kind, uint32_t value) {
+  if (kind != kBufferSource) return TQ_ERR_NOT_SUPPORTED;
+  if (const std::shared_ptr<FileFeed> feed = Feed()) {
+    feed->SetBufferSize(IsStreamBufferSize(value) ? value : kUsualStreamBuffer);
+  }
   return TQ_OK;
 }
 
 // --- questions
 
+ResultCode CFileSource::GetBufferValue(_TQ_BUFFER_ kind, uint32_t* value) {
+  if (kind != kBufferSource) return TQ_ERR_NOT_SUPPORTED;
+  if (!value) return TQ_ERR_PARAM;
+  const std::shared_ptr<FileFeed> feed = Feed();
+  if (!feed || feed->GetBufferSize() == 0) return TQ_ERR_ORDER;
+  *value = feed->GetBufferSize();
+  return TQ_OK;
+}
+
 ResultCode CFileSource::GetMediaInfo(_TQ_MEDIA_INFO_* info) {
   if (!info) return TQ_ERR_PARAM;
   std::lock_guard lock(mutex_);
-  *info = info_;
+  *info = description_.info;
   return TQ_OK;
 }
 
 ResultCode CFileSource::GetPictureSize(uint32_t* width, uint32_t* height) {
   std::lock_guard lock(mutex_);
-  if (width) *width = info_.width;
-  if (height) *height = info_.height;
+  if (width) *width = description_.info.width;
+  if (height) *height = description_.info.height;
   return TQ_OK;
 }
 
@@ -214,25 +267,26 @@ ResultCode CFileSource::GetPosition(_TQ_POS_TYPE_ kind, float* value) {
   return TQ_OK;
 }
 
-bool CFileSource::LocateKeyFrame(_TQ_POS_TYPE_ kind, uint32_t value, KeyFrameLocation* found) {
-  TQ_FRAME_POS key;
-  if (!found || GetKeyFramePos(kind, value, &key) != TQ_OK) return false;
-  found->kind = kind;
-  found->value = kind == kPosTime ? key.time_ms : key.frame_number;
-  found->distance = found->value > value ? found->value - value : value - found->value;
+bool CFileSource::LocateKeyFrame(_TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place, KeyFrameLocation* found) {
+  const SharedKeyFrames key_frames = KeyFrames();
+  const KeyFrameEntry* const entry = key_frames ? FindStart(*key_frames, kind, place) : nullptr;
+  if (!found || !entry) return false;
+  found->kind = kind == kPosFrame ? kPosFrame : kPosTime;
+  found->value = ValueOf(*entry, found->kind);
+  const uint32_t asked = IsTimeOrFrame(kind) ? place.value : found->value;
+  found->distance = std::max(found->value, asked) - std::min(found->value, asked);
   return true;
 }
 
 ResultCode CFileSource::FindPosition(_TQ_POS_TYPE_ kind, uint32_t value, bool next, TQ_FRAME_POS* found) {
-  if (!found || (kind != kPosTime && kind != kPosFrame)) return TQ_ERR_PARAM;
+  if (!found || !Feed()) return TQ_ERR_PARAM;
   const SharedKeyFrames key_frames = KeyFrames();
   if (!key_frames) return TQ_ERR_NOT_SUPPORTED;
-  const size_t index = FindKeyFrame(*key_frames, kind, value) + next;
+  if (!IsTimeOrFrame(kind)) return TQ_ERR_PARAM;
+  const size_t index = Locate(*key_frames, kind, value) + next;
   if (index == key_frames->size()) return TQ_ERR_NO_KEY_FRAME;
   const KeyFrameEntry& entry = (*key_frames)[index];
-  found->offset = entry.offset;
-  found->frame_number = static_cast<uint32_t>(entry.frame_number);
-  found->time_ms = static_cast<uint32_t>(entry.time_ms);
+  *found = {.offset = entry.offset, .frame_number = entry.frame_number, .time_ms = entry.time_ms};
   return TQ_OK;
 }
 

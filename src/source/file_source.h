@@ -9,6 +9,7 @@
 #include "core/media/stage_owner.h"
 #include "source/file_feed.h"
 #include "source/file_manager.h"
+#include "source/reverse_reading.h"
 
 namespace tessel {
 
@@ -18,26 +19,26 @@ class CFileSource final : public ISource {
   ~CFileSource() override { Close(); }
 
   ResultCode OpenFile(const char* path, bool* opened) override;
+  // Has the key frames listed, when none are known and the application wants to hear of them.
   void StartIndex() override;
   ResultCode Close() override;  // waits for the index thread
-  ResultCode Reset() override { return Close(); }
-  // Has the key frames listed, when none are known and the application wants to hear of them.
 
   // These belong to whoever holds the pump's turn.
   ResultCode ReadData() override;
-  ResultCode ReadDataReverse() override;
   ResultCode FetchData(SourceFetchRequest* request) override;
   ResultCode ResetBuffer() override;
   ResultCode SetPosition(_TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place) override;
   ResultCode SetBackPlayParams(_TQ_POS_TYPE_ kind, uint32_t value) override;
+  ResultCode ReadDataReverse() override;
+  ReverseSegment GetReverseSegment() override { return reverse_.Segment(); }
 
-  // Questions, from any thread.
+  // From any thread, from here on.
   bool IsFileSource() const override { return true; }
   ResultCode GetMediaInfo(_TQ_MEDIA_INFO_* info) override;
   ResultCode GetPictureSize(uint32_t* width, uint32_t* height) override;
   ResultCode GetPosition(_TQ_POS_TYPE_ kind, float* value) override;
   bool HasKeyFrameIndex() override { return KeyFrames() != nullptr; }
-  bool LocateKeyFrame(_TQ_POS_TYPE_ kind, uint32_t value, KeyFrameLocation* found) override;
+  bool LocateKeyFrame(_TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place, KeyFrameLocation* found) override;
   ResultCode GetKeyFramePos(_TQ_POS_TYPE_ kind, uint32_t value, TQ_FRAME_POS* found) override;
   ResultCode GetNextKeyFramePos(_TQ_POS_TYPE_ kind, uint32_t value, TQ_FRAME_POS* found) override;
 
@@ -45,21 +46,18 @@ class CFileSource final : public ISource {
   ResultCode GetRefValueEx(uint8_t* buffer, uint32_t* length) override;
   ResultCode SetRefValue(const uint8_t* buffer, uint32_t length) override;  // TQ_ERR_ORDER when there is an index
 
-  // The buffer has the size that the container needs, whatever is set.
-  ResultCode SetBufferValue(_TQ_BUFFER_ kind, uint32_t) override {
-    return kind == kBufferSource ? TQ_OK : TQ_ERR_NOT_SUPPORTED;
-  }
-  ResultCode GetBufferValue(_TQ_BUFFER_, uint32_t*) override { return TQ_ERR_NOT_SUPPORTED; }
+  ResultCode SetBufferValue(_TQ_BUFFER_ kind, uint32_t value) override;
+  ResultCode GetBufferValue(_TQ_BUFFER_ kind, uint32_t* value) override;
 
   ResultCode SetVideoTrackCnt(int32_t track) override;  // whose stored index the next file is opened with
   ResultCode SetAudioTrackCnt(int32_t) override { return TQ_OK; }
 
  private:
   ResultCode Open(const char* path);
+  void OnIndexProgress(std::string_view text);
+  void BuildKeyFrameTable();
+  bool TakeStoredIndex(CKeyFrameList list);
   SharedKeyFrames KeyFrames();
-  bool SetKeyFrames(CKeyFrameList list);
-  void TakeIndex();
-  void ReportIndex(ResultCode state);
   std::shared_ptr<FileFeed> Feed();
   ResultCode FindPosition(_TQ_POS_TYPE_ kind, uint32_t value, bool next, TQ_FRAME_POS* found);
   ResultCode CopyRefValues(size_t record_size, uint8_t* buffer, uint32_t* length);
@@ -67,9 +65,10 @@ class CFileSource final : public ISource {
   IStageOwner& owner_;
   std::atomic<int32_t> video_track_{0};
   CFileManager manager_;
+  ReverseReading reverse_;
 
   std::mutex mutex_;  // a leaf; guards the fields below
-  _TQ_MEDIA_INFO_ info_;
+  FileDescription description_;
   SharedKeyFrames key_frames_;      // null: no index; never empty
   std::shared_ptr<FileFeed> feed_;  // null: no file
 };

@@ -1,30 +1,39 @@
 #include "source/key_frame_list.h"
 
-#include <algorithm>
 #include <tuple>
 
 namespace tessel {
 namespace {
 
-auto InOrder(const _TQ_SYSTEM_TIME_& time) {
-  return std::tie(time.year, time.month, time.day, time.hour, time.minute, time.second);
+// Halving by hand, since the list need not be sorted: the answer then is one of the places that fit.
+template <class Value, class ValueOf>
+size_t Locate(const CKeyFrameList& list, const Value& value, ValueOf value_of) {
+  size_t low = 0, high = list.size() - 1;
+  if (value <= value_of(list[low])) return low;
+  if (value_of(list[high]) <= value) return high;
+  while (high - low > 1) {
+    const size_t middle = low + (high - low) / 2;
+    (value_of(list[middle]) <= value ? low : high) = middle;
+  }
+  return low;
+}
+
+auto ToTheSecond(const _TQ_SYSTEM_TIME_& date) {
+  return std::tuple(date.year, date.month, date.day, date.hour, date.minute, date.second);
 }
 
 }  // namespace
 
-size_t FindKeyFrame(const CKeyFrameList& list, _TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place) {
-  const auto not_behind = [&](const KeyFrameEntry& entry) {
-    switch (kind) {
-      case kPosTime:
-        return entry.time_ms <= place.value;
-      case kPosFrame:
-        return entry.frame_number + entry.leading <= place.value;
-      default:
-        return InOrder(entry.time) <= InOrder(place.time);
-    }
-  };
-  const auto behind = std::partition_point(list.begin(), list.end(), not_behind);
-  return behind == list.begin() ? 0 : static_cast<size_t>(behind - list.begin()) - 1;
+size_t LocateByTime(const CKeyFrameList& list, uint32_t time_ms) {
+  return Locate(list, time_ms, [](const KeyFrameEntry& entry) { return entry.time_ms; });
+}
+
+size_t LocateByFrameNum(const CKeyFrameList& list, uint32_t frame_number) {
+  return Locate(list, frame_number, [](const KeyFrameEntry& entry) { return entry.frame_number; });
+}
+
+size_t LocateByAbsTime(const CKeyFrameList& list, const _TQ_SYSTEM_TIME_& date) {
+  return Locate(list, ToTheSecond(date), [](const KeyFrameEntry& entry) { return ToTheSecond(entry.time); });
 }
 
 }  // namespace tessel

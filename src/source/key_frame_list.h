@@ -3,36 +3,41 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <vector>
 
-#include "core/media/media_info.h"
+#include "core/media/system_time.h"
 
 namespace tessel {
 
 struct KeyFrameEntry {
-  uint64_t offset = 0;        // in the file; 0 with MP4, whose splitter finds frames by number
-  uint64_t time_ms = 0;       // since the first key frame
-  uint64_t frame_number = 0;  // as the index counts: some containers from 0, some from 1
+  uint64_t offset = 0;        // in the file
+  uint32_t time_ms = 0;       // since the first key frame
+  uint32_t frame_number = 0;  // in decoding order; some containers count from 0, some from 1
   uint32_t size = 0;          // in the file; 0 = not known
   _TQ_SYSTEM_TIME_ time{};    // zero when the file carries no date
+
+  // Stored index data has none of the rest.
+  uint32_t map_distance = 0;  // transport streams: the table that tells its date begins so many bytes before it
   // Pictures that are decoded behind this one and shown before it. They need the key frame before this one.
   uint32_t leading = 0;
-  // Some recordings can also be entered at P frames, once the key frame before them is decoded: it begins
-  // `reference_distance` bytes before this one and has `reference_size` bytes. Size 0: decodes by itself.
-  uint32_t reference_size = 0;
-  uint32_t reference_distance = 0;
+  uint32_t leading_size = 0;  // from `offset` to the end of the last of them
+  // Some recordings can also be entered at P frames, once the key frame before them is decoded.
+  struct Reference {
+    uint32_t size = 0;      // 0: this one decodes by itself
+    uint32_t distance = 0;  // it begins so many bytes before this one
+    uint32_t time_ms = 0;
+    uint32_t frame_number = 0;
+  } reference{};
 };
 
-// In the order of the file, so that numbers and times rise.
+// In the order of the file. Numbers and times rise, unless recordings were joined or a recorder began anew.
 using CKeyFrameList = std::vector<KeyFrameEntry>;
+using SharedKeyFrames = std::shared_ptr<const CKeyFrameList>;
 
-// The last key frame at or before the place; the first one for a place before it. `list` must not be empty, and `kind`
-// is not a ratio.
-size_t FindKeyFrame(const CKeyFrameList& list, _TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place);
-inline size_t FindKeyFrame(const CKeyFrameList& list, _TQ_POS_TYPE_ kind, uint32_t value) {  // a time or a frame
-  _TQ_POS_INFO_ place;
-  place.value = value;
-  return FindKeyFrame(list, kind, place);
-}
+// The index of the last key frame at or before the place; 0 for a place before the first. `list` must not be empty.
+size_t LocateByTime(const CKeyFrameList& list, uint32_t time_ms);
+size_t LocateByFrameNum(const CKeyFrameList& list, uint32_t frame_number);
+size_t LocateByAbsTime(const CKeyFrameList& list, const _TQ_SYSTEM_TIME_& date);  // to the second
 
 }  // namespace tessel

@@ -1,6 +1,7 @@
-#include <utility>
+#include "source/mp4_feed.h"
 
-#include "source/file_feed.h"
+#include <algorithm>
+#include <utility>
 
 namespace tessel {
 
@@ -11,18 +12,14 @@ ResultCode Mp4Feed::HandOnFrame(uint32_t number) {
                         &chunk);
 }
 
-ResultCode Mp4Feed::Step() { return HandOnFrame(std::exchange(jump_to_, 0)); }
+ResultCode Mp4Feed::ReadData() { return HandOnFrame(std::exchange(jump_to_, 0)); }
 
-ResultCode Mp4Feed::Fetch(SourceFetchRequest* request) {
+ResultCode Mp4Feed::FetchData(SourceFetchRequest* request) {
+  if (request->skip_only) return TQ_OK;
   if (!path_known_) HandOnFrame(0);  // the splitter will read the frames that are asked for
   StoreLe32(fetched_.data(), std::exchange(jump_to_, 0));
   request->data = fetched_.data();
   request->length = static_cast<uint32_t>(fetched_.size());
-  return TQ_OK;
-}
-
-ResultCode Mp4Feed::MoveTo(const KeyFrameEntry& key_frame) {
-  jump_to_ = static_cast<uint32_t>(key_frame.frame_number);
   return TQ_OK;
 }
 
@@ -32,21 +29,20 @@ ResultCode Mp4Feed::MoveTo(float ratio) {
   return TQ_OK;
 }
 
-void Mp4Feed::TurnRound(SharedKeyFrames key_frames, size_t groups, uint32_t place) {
-  key_frames_ = std::move(key_frames);
-  groups_left_ = groups;
-  group_start_ = place;
-  next_frame_ = end_frame_ = 0;
+ResultCode Mp4Feed::MoveTo(const KeyFrameEntry& key_frame) {
+  if (key_frame.frame_number > last_frame_) return TQ_ERR_END_OF_DATA;  // a stored index of another file
+  jump_to_ = std::max(1u, key_frame.frame_number);
+  return TQ_OK;
 }
 
-ResultCode Mp4Feed::StepBackwards() {
-  while (next_frame_ >= end_frame_) {
-    if (groups_left_ == 0) return TQ_ERR_END_OF_DATA;
-    end_frame_ = group_start_;
-    group_start_ = next_frame_ = static_cast<uint32_t>((*key_frames_)[--groups_left_].frame_number);
-  }
-  const ResultCode result = HandOnFrame(next_frame_++);
-  return result == TQ_ERR_END_OF_DATA ? TQ_ERR_DECODE : result;  // a frame that is not there; those before it may be
+ResultCode Mp4Feed::BeginSegment(const KeyFrameEntry& key_frame, const KeyFrameEntry* next) {
+  next_frame_ = std::max(1u, key_frame.frame_number);
+  end_frame_ = last_frame_ + 1;
+  if (next) end_frame_ = std::min(end_frame_, next->frame_number + (next->leading > 0 ? 1 + next->leading : 0));
+  return TQ_OK;
 }
+
+// Every frame by its number, so that the splitter reads no sound between them.
+ResultCode Mp4Feed::ReadSegment() { return next_frame_ < end_frame_ ? HandOnFrame(next_frame_++) : TQ_ERR_END_OF_DATA; }
 
 }  // namespace tessel

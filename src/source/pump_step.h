@@ -15,13 +15,11 @@ struct PumpStep {
   bool stuck = false;  // it needs more than the buffer can hold
 };
 
-// `jump` names the key frame that follows, if the last step was somewhere else.
-inline PumpStep HandOn(IStageOwner& owner, CStreamBuffer& buffer, const SourceChunk& jump = {}) {
+inline PumpStep HandOn(IStageOwner& owner, CStreamBuffer& buffer) {
   const CStreamBuffer::Window window = buffer.GetReadWindow();
   PumpStep step;
   if (window.length > 0) {
-    SourceChunk chunk = jump;
-    chunk.left = window.length;
+    SourceChunk chunk{.left = window.length};
     step.result = owner.Deliver(kPinVideo, window.data, window.length, &chunk);
     step.left = std::min(chunk.left, window.length);
     step.taken = window.length - step.left;

@@ -1,13 +1,31 @@
 // Session descriptions (SDP, RFC 4566) of live RTP streams.
 #pragma once
 
+#include <cstdint>
 #include <string_view>
+#include <vector>
 
-#include "core/media/media_header.h"
+#include "core/media/ids.h"
 
 namespace tessel {
 
-// Takes the codecs of the first two audio and video descriptions into the header. False when they name none.
-bool ParseSessionDescription(std::string_view text, MediaHeader* header);
+enum class SdpKind { kAudio, kVideo };
+
+struct SdpMediaDesc {
+  SdpKind kind = SdpKind::kAudio;
+  CodecId codec = kCodecNone;
+  uint32_t payload_type = 0;
+  uint32_t clock_rate = 0;             // Hz
+  std::vector<uint8_t> configuration;  // MPEG-4: its headers; H.264: the parameter sets, each behind a start code
+};
+
+struct SdpSessionRecord {
+  std::vector<SdpMediaDesc> media;  // the first two of sound or pictures
+
+  CodecId Codec(SdpKind kind) const;  // of the last description of that kind that names one
+};
+
+// What is not understood is passed over. The text ends at its first zero byte, if it has one.
+SdpSessionRecord ParseSessionDescription(std::string_view text);
 
 }  // namespace tessel

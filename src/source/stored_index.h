@@ -8,8 +8,8 @@
 
 namespace tessel {
 
-inline constexpr size_t kRefValueSize = 48;    // RefValueRecord
-inline constexpr size_t kRefValueExSize = 64;  // RefValueRecordEx: the frame's size and whether it needs a reference
+inline constexpr size_t kRefValueRecordSize = 48;
+inline constexpr size_t kRefValueRecordExSize = 64;  // also the frame's size and whether it needs a reference
 
 // `buffer` has room for one record an entry.
 void WriteRefValues(const CKeyFrameList& list, size_t record_size, uint8_t* buffer);
@@ -18,6 +18,6 @@ CKeyFrameList ReadRefValues(ByteSpan records);
 
 // The list of one track from the TrackIndexBlock behind a file's media header. Empty when there is none or it is
 // damaged.
-CKeyFrameList ReadTrackIndex(SysFile* file, uint32_t track);
+CKeyFrameList LoadTrackIndexBlock(SysFile* file, uint32_t track);
 
 }  // namespace tessel

@@ -8,7 +8,6 @@
 namespace tessel {
 namespace {
 
-constexpr uint32_t kPrefixSize = 4;
 constexpr uint32_t kLongestPacket = 0xFFFF;  // the prefix has room for more, its reader does not
 
 }  // namespace
@@ -24,7 +23,7 @@ ResultCode CStreamBuffer::Write(const uint8_t* data, uint32_t length) {
   if (!data) return TQ_ERR_PARAM;
   std::lock_guard lock(mutex_);
   if (prefix_ != 0 && length > kLongestPacket) return TQ_ERR_PARAM;
-  if (uint64_t{write_ - read_} + prefix_ + length > capacity_) {
+  if (uint64_t{prefix_} + length > GetFreeSpace()) {
     refused_ = true;
     return TQ_ERR_NO_ROOM;
   }
@@ -37,7 +36,7 @@ ResultCode CStreamBuffer::Write(const uint8_t* data, uint32_t length) {
 CStreamBuffer::Window CStreamBuffer::GetReadWindow() {
   std::lock_guard lock(mutex_);
   lent_ = true;
-  return {&block_[read_], write_ - read_, refused_ || write_ - read_ >= capacity_};
+  return {&block_[read_], write_ - read_, refused_ || GetFreeSpace() == 0};
 }
 
 void CStreamBuffer::Consume(uint32_t count) {
@@ -61,6 +60,8 @@ void CStreamBuffer::Drop(uint32_t count) {
   if (write_ - read_ <= read_ / 8 || read_ >= capacity_) MoveToStart();
 }
 
+uint32_t CStreamBuffer::GetFreeSpace() const { return capacity_ - std::min(capacity_, write_ - read_); }
+
 void CStreamBuffer::MoveToStart() {
   std::memmove(&block_[0], &block_[read_], write_ - read_);
   write_ -= read_;
@@ -75,14 +76,12 @@ void CStreamBuffer::Clear() {
 
 std::span<uint8_t> CStreamBuffer::GetWriteWindow() {
   std::lock_guard lock(mutex_);
-  if (write_ - read_ >= capacity_) return {};
-  MoveToStart();
-  return {&block_[write_], capacity_ - write_};
+  return {block_.get() + write_, GetFreeSpace()};
 }
 
 void CStreamBuffer::CommitWrite(uint32_t count) {
   std::lock_guard lock(mutex_);
-  write_ += std::min(count, capacity_ - write_);
+  write_ += std::min(count, GetFreeSpace());
 }
 
 ResultCode CStreamBuffer::Resize(uint32_t capacity) {

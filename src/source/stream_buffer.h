@@ -11,10 +11,16 @@
 
 namespace tessel {
 
+// The sizes that an application may ask for.
+inline constexpr uint32_t kUsualStreamBuffer = 2u << 20;
+constexpr bool IsStreamBufferSize(uint32_t bytes) { return bytes >= 51'200 && bytes <= 102'400'000; }
+
 // One thread reads, any thread writes. What the reader was given stays in place until it consumes, so input never waits
 // for parsing: the block has twice the capacity, and bytes are moved to its start only between two windows.
 class CStreamBuffer {
  public:
+  static constexpr uint32_t kPrefixSize = 4;
+
   explicit CStreamBuffer(uint32_t capacity);  // throws std::bad_alloc
 
   // Every block written gets its length in front, 4 bytes little-endian: RTP packets have no other border.
@@ -45,6 +51,7 @@ class CStreamBuffer {
 
  private:
   void Drop(uint32_t count);
+  uint32_t GetFreeSpace() const;
   void MoveToStart();
 
   std::mutex mutex_;  // a leaf; guards all that follows

@@ -1,7 +1,9 @@
 #include "source/stream_source.h"
 
 #include <algorithm>
+#include <cstring>
 
+#include "core/media/stream_types.h"
 #include "source/media_description.h"
 #include "source/pump_step.h"
 #include "source/whole_unit.h"
@@ -9,17 +11,19 @@
 namespace tessel {
 namespace {
 
-constexpr uint32_t kSmallestBuffer = 51200;
-constexpr uint32_t kLargestBuffer = 102400000;
-constexpr uint32_t kNoMoreInput = 0xFFFFFFFF;
+constexpr uint32_t kNoMoreInput = 0xFFFFFFFF;  // as a length
 
-bool IsPlausible(const MediaHeader& header) {
-  static constexpr uint32_t kSoundCodecs[] = {0,      0x1000, 0x1011, 0x1012, 0x1013, 0x2000, 0x2001, 0x3000, 0x7000,
-                                              0x7001, 0x7110, 0x7111, 0x7221, 0x7231, 0x7260, 0x7261, 0x7262, 0x7290};
-  const bool video =
-      (header.video_codec >= kCodecOwnH264 && header.video_codec <= kCodecSvac) || header.video_codec == kCodecH264;
-  return header.system_format >= kFormatOwn && header.system_format <= kFormatRtp && video &&
-         std::find(std::begin(kSoundCodecs), std::end(kSoundCodecs), header.audio_codec) != std::end(kSoundCodecs);
+// The fields of the current layout, whatever the magic says.
+bool IsPlausible(MediaHeaderBytes bytes) {
+  static constexpr uint32_t kSoundCodecs[] = {
+      kCodecNone,  kCodecWave,    kCodecG7221Old1, kCodecG7221Old2, kCodecG7221Old3, kCodecMpegAudio,
+      kCodecAac,   kCodecSilent1, kCodecPcm,       kCodecPcm2,      kCodecG711Mu,    kCodecG711A,
+      kCodecG7221, kCodecSilent2, kCodecG726,      kCodecG726b,     kCodecG726At16k, kCodecSilent3};
+  std::memcpy(bytes.data(), "IMOZ", 4);
+  MediaHeader header;
+  ReadMediaHeader(bytes, &header);
+  return header.system_format >= kFormatOwn && header.system_format <= kFormatRtp &&
+         IsVideo(static_cast<CodecId>(header.video_codec)) && std::ranges::count(kSoundCodecs, header.audio_codec) > 0;
 }
 
 }  // namespace
@@ -27,12 +31,10 @@ bool IsPlausible(const MediaHeader& header) {
 ResultCode CStreamSource::OpenStream(const uint8_t* header, uint32_t length, bool* opened) {
   if (!header || !opened || length < kMediaHeaderSize) return TQ_ERR_PARAM;
   Stream stream;
-  const bool known = ReadMediaHeader({header, length}, &stream.header);
-  if (!known || !IsPlausible(stream.header)) ReportHeader();
-  if (!known) return TQ_ERR_NOT_SUPPORTED;
+  std::copy_n(header, kMediaHeaderSize, stream.header_bytes.begin());
+  if (!CheckStreamHeader(stream.header_bytes, &stream.header)) return TQ_ERR_NOT_SUPPORTED;
   *opened = true;
 
-  std::copy_n(header, kMediaHeaderSize, stream.header_bytes.begin());
   stream.buffer = owner_.StreamBuffer(0);
   if (!stream.buffer) return TQ_ERR_ALLOC;
   stream.buffer->Clear();
@@ -47,10 +49,14 @@ ResultCode CStreamSource::OpenStream(const uint8_t* header, uint32_t length, boo
   return owner_.ConnectPin(kPinVideo, format);
 }
 
-void CStreamSource::ReportHeader() {
+// A header with a known magic is taken, even when the application hears that it is odd.
+bool CStreamSource::CheckStreamHeader(const MediaHeaderBytes& bytes, MediaHeader* header) {
+  const bool known = ReadMediaHeader(bytes, header);
+  if (known && IsPlausible(bytes)) return true;
   constexpr TQ_RUNTIME_INFO kUnknownHeader{.module = 0, .kind = 1, .code = 2};
   owner_.Callbacks().source_run_time.Call(
       owner_.Handle(), [&](auto function, void* user) { function(owner_.Handle(), &kUnknownHeader, user, 0); });
+  return known;
 }
 
 ResultCode CStreamSource::Close() {
@@ -72,10 +78,10 @@ ResultCode CStreamSource::ReadData() {
   if (!header_delivered_.exchange(true)) DeliverHeader(stream);
   ReportLowBuffer(stream.buffer->GetUnread());
 
-  const bool ended = ended_;  // asked first: what comes after the mark counts again
+  const bool ended = ended_;  // asked before and after: input may come meanwhile, with the mark or behind it
   const PumpStep step = HandOn(owner_, *stream.buffer);
   if (step.result != TQ_ERR_NEED_DATA) return step.result;
-  if (ended) {
+  if (ended && ended_) {
     stream.buffer->Consume(step.left);  // the first bytes of a unit that never came whole
     return TQ_ERR_SOURCE_END;
   }
@@ -86,12 +92,13 @@ ResultCode CStreamSource::ReadData() {
 
 // The splitter reads the media header once by itself; the stream begins with the same bytes.
 void CStreamSource::DeliverHeader(const Stream& stream) {
-  std::array<uint8_t, 4 + kMediaHeaderSize> packet;
+  constexpr uint32_t kPrefix = CStreamBuffer::kPrefixSize;
+  std::array<uint8_t, kPrefix + kMediaHeaderSize> packet;
   StoreLe32(packet.data(), kMediaHeaderSize);
-  std::copy(stream.header_bytes.begin(), stream.header_bytes.end(), packet.begin() + 4);
-  const uint32_t prefix = stream.header.system_format == kFormatRtp ? 4 : 0;
+  std::copy(stream.header_bytes.begin(), stream.header_bytes.end(), packet.begin() + kPrefix);
+  const ByteSpan unit = ByteSpan(packet).subspan(stream.header.system_format == kFormatRtp ? 0 : kPrefix);
   SourceChunk chunk;
-  owner_.Deliver(kPinVideo, packet.data() + 4 - prefix, kMediaHeaderSize + prefix, &chunk);
+  owner_.Deliver(kPinVideo, unit.data(), static_cast<uint32_t>(unit.size()), &chunk);
 }
 
 void CStreamSource::ReportLowBuffer(uint32_t unread) {
@@ -122,7 +129,7 @@ ResultCode CStreamSource::GetMediaInfo(_TQ_MEDIA_INFO_* info) {
 
 ResultCode CStreamSource::SetBufferValue(_TQ_BUFFER_ kind, uint32_t value) {
   if (kind != kBufferSource) return TQ_ERR_NOT_SUPPORTED;
-  if (value < kSmallestBuffer || value > kLargestBuffer) return TQ_ERR_PARAM;
+  if (!IsStreamBufferSize(value)) return TQ_ERR_PARAM;
   const Stream stream = Current();
   return stream.buffer ? stream.buffer->Resize(value) : TQ_OK;
 }

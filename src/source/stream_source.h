@@ -1,7 +1,6 @@
 // Live input: the application pushes in what arrives, the pump hands it to the splitter.
 #pragma once
 
-#include <array>
 #include <atomic>
 #include <memory>
 #include <mutex>
@@ -20,7 +19,6 @@ class CStreamSource final : public ISource {
   // An unknown or implausible header is also told to the run-time callback of sources.
   ResultCode OpenStream(const uint8_t* header, uint32_t length, bool* opened) override;
   ResultCode Close() override;
-  ResultCode Reset() override { return Close(); }
 
   ResultCode ReadData() override;
   ResultCode InputData(const uint8_t* data, uint32_t length) override;
@@ -31,18 +29,17 @@ class CStreamSource final : public ISource {
   ResultCode ResetBuffer() override;
   ResultCode ResetSourceBufFlag() override;
 
-  ResultCode FetchData(SourceFetchRequest*) override { return TQ_ERR_NOT_SUPPORTED; }  // no seeks in live streams
-  ResultCode SetVideoTrackCnt(int32_t) override { return TQ_OK; }                      // the splitter selects
+  ResultCode SetVideoTrackCnt(int32_t) override { return TQ_OK; }  // the splitter selects
   ResultCode SetAudioTrackCnt(int32_t) override { return TQ_OK; }
 
  private:
   struct Stream {                           // what is open
     std::shared_ptr<CStreamBuffer> buffer;  // null: nothing
     MediaHeader header;
-    std::array<uint8_t, kMediaHeaderSize> header_bytes{};
+    MediaHeaderBytes header_bytes{};
   };
   Stream Current();
-  void ReportHeader();
+  bool CheckStreamHeader(const MediaHeaderBytes& bytes, MediaHeader* header);
   void ReportLowBuffer(uint32_t unread);
   void DeliverHeader(const Stream& stream);
 

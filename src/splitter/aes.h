@@ -11,9 +11,12 @@ inline constexpr size_t kAesBlock = 16;
 inline constexpr size_t kAesRegion = 4096;
 
 // Ten rounds are the standard's; three use the first four round keys of the same schedule.
+inline constexpr int kAesFullRounds = 10;
+inline constexpr int kAesFewRounds = 3;
+
 struct AesSchedule {
   int rounds = 0;
-  uint32_t words[44];
+  uint32_t words[4 * (kAesFullRounds + 1)];
 };
 
 AesSchedule AES_ExpandKey(const uint8_t* key, int rounds);

@@ -1,191 +1,193 @@
 #include "splitter/camera_splitter.h"
 
-#include "core/bytes/annex_b.h"
-#include "core/media/frame_probe.h"
+#include <algorithm>
+
+#include "splitter/refresh_level.h"
 
 namespace tessel {
-namespace {
-
-constexpr uint32_t kRefreshOnKeyFrame = 3;  // the picture refers to the last key frame alone
-
-// Streams that refresh in steps mark their pictures by reference priority (H.264) or temporal layer (H.265).
-uint32_t RefreshLevel(ByteSpan frame) {
-  for (size_t nal = FindNal4(frame); nal < frame.size(); nal = FindNal4(frame, nal)) {
-    if (frame[nal] == 0x21) return 2;
-    if (frame[nal] == 0x41) return kRefreshOnKeyFrame;
-    if (frame[nal] != 0x02 || nal + 1 == frame.size()) continue;
-    if (frame[nal + 1] == 3) return 2;
-    if (frame[nal + 1] == 2) return kRefreshOnKeyFrame;
-  }
-  return 0;
-}
-
-}  // namespace
 
 ResultCode CameraSplitter::ResetParser() {
   merger_.Reset();
   private_data_.watermark().Forget();
-  return SplitterBase::ResetParser();
+  return ByteSplitter::ResetParser();
 }
 
 ResultCode CameraSplitter::ClearStreamValues() {
   running_time_ms_.reset();
   private_data_.watermark().Forget();
-  return SplitterBase::ClearStreamValues();
+  return ByteSplitter::ClearStreamValues();
 }
 
 ResultCode CameraSplitter::Close() {
-  coded_width_ = coded_height_ = 0;
-  backwards_ = recording_seen_ = key_sent_ = false;
+  key_probe_ = {};
+  std::ranges::fill(reported_, kNotEncrypted);
+  backwards_ = live_ = key_sent_ = false;
   key_frame_.Clear();
-  return SplitterBase::Close();
+  return ByteSplitter::Close();
 }
 
 ResultCode CameraSplitter::SetPlayMode(uint32_t mode, uint32_t /*stamp*/, uint32_t /*span*/) {
-  if (mode != 2 && mode != 4) return TQ_ERR_NOT_SUPPORTED;
-  backwards_ = mode == 4;
+  constexpr uint32_t kForwards = 2, kBackwards = 4;
+  if (mode != kForwards && mode != kBackwards) return TQ_ERR_NOT_SUPPORTED;
+  backwards_ = mode == kBackwards;
   key_sent_ = false;
   return TQ_OK;
 }
 
 ResultCode CameraSplitter::StorePreRecordFrame() {
-  recording_seen_ = recording_seen_ || HasReady();
-  return SplitterBase::StorePreRecordFrame();
+  live_ = live_ || HasReady();
+  return ByteSplitter::StorePreRecordFrame();
 }
 
-ResultCode CameraSplitter::TakeVideo(const Payload& payload, FrameBuffer* frame) {
+// --- encryption
+
+std::optional<DecryptKey> CameraSplitter::KeyFor(Pin pin, EncryptionType type) {
+  ReportEncryption(pin, type);  // first: the application may answer with a key
+  return type == kNotEncrypted ? std::nullopt : Key();
+}
+
+void CameraSplitter::ReportEncryption(Pin pin, EncryptionType type) {
+  if (type == reported_[pin]) return;
+  PlayerCallbacks& callbacks = owner_.Callbacks();
+  const bool only_when_it_begins = callbacks.encrypt_type_kind != 0;
+  if (only_when_it_begins && reported_[pin] != kNotEncrypted) return;
+  // Without a function the change stays news for one that is registered later.
+  if (!callbacks.encrypt_type.IsSet()) return;
+  reported_[pin] = type;
+  const _TQ_ENCRYPT_INFO_ info{reported_[kPinVideo], reported_[kPinAudio], Key() ? 1u : 0u};
+  callbacks.encrypt_type.Call(owner_.Handle(), [&](EncryptTypeCB function, void* user) {
+    function(owner_.Handle(), &info, user, static_cast<int32_t>(channel_));
+  });
+}
+
+// --- pictures
+
+ResultCode CameraSplitter::TakeVideo(const Payload& payload) {
   if (Skips(kSkipVideo)) return TQ_OK;
-  ReportEncryption(kPinVideo, payload.encryption);
-  if (payload.encryption != 0) {
-    if (const std::optional<DecryptKey> key = Key()) {
-      // RTP packets carry two more bytes in front of encrypted MPEG-4 video.
-      if (format_ == kFormatRtp && payload.codec == kCodecMpeg4) frame->DropFront(2);
-      DecryptVideo(payload.codec, frame->bytes(), payload.encryption, *key);
-    }
+  FrameBuffer& frame = *payload.frame;
+  if (const std::optional<DecryptKey> key = KeyFor(kPinVideo, payload.encryption)) {
+    constexpr uint32_t kRtpMpeg4Prefix = 2;  // bytes that cameras send in front of such a frame when they encrypt it
+    if (IsRtp() && payload.codec == kCodecMpeg4) frame.DropFront(kRtpMpeg4Prefix);
+    DecryptVideo(payload.codec, frame.bytes(), payload.encryption, *key);
   }
 
   FrameProbeInfo probe;
-  if (const ResultCode result = GetFrameInfo(payload.codec, frame->bytes(), &probe); result != TQ_OK) return result;
+  if (const ResultCode result = GetFrameInfo(payload.codec, frame.bytes(), &probe); result != TQ_OK) return result;
   if (probe.frame_type == 0) return TQ_ERR_NOT_SUPPORTED;  // parameter sets without a picture
-  const auto type = static_cast<FrameType>(probe.frame_type);
 
   const bool layered = payload.program && payload.program->stream_flags & kFlagLayered;
-  video_.picture_kind = layered ? RefreshLevel(frame->bytes()) : 0;
-  if (!AcceptVideo(type, payload.stamp_ms, payload.frame_number, video_.picture_kind == kRefreshOnKeyFrame)) {
-    return TQ_OK;
-  }
-  Describe(payload, probe.width, probe.height, probe.interlaced);
-  if (payload.codec == kCodecOwnH264) return TakeOwnPicture(payload, frame);
+  const RefreshLevel level = layered ? RefreshLevelOf(frame.bytes()) : kRefreshNone;
+  const auto type = static_cast<FrameType>(probe.frame_type);
+  if (!AcceptVideo(type, payload.stamp_ms, payload.frame_number, level == kRefreshOnKeyFrame)) return TQ_OK;
+  video_.picture_kind = level;
+  Describe(payload, probe);
+  if (payload.codec == kCodecOwnH264) return TakeOwnPicture(payload);
 
-  if (owner_.Callbacks().watermark.IsSet() && payload.program &&
-      !private_data_.watermark().Capture(payload.codec, frame->bytes(), video_.stamp_ms)) {
+  const bool may_be_marked = (payload.program || IsRtp()) && owner_.Callbacks().watermark.IsSet();
+  if (may_be_marked && !private_data_.watermark().Capture(payload.codec, frame.bytes(), video_.stamp_ms)) {
     return TQ_ERR_PARAM;
   }
-  SetVideoReady(payload.codec, frame->unit(), frame->unit_size());
+  SetVideoReady(payload.codec, frame.unit());
   return TQ_OK;
 }
 
-void CameraSplitter::Describe(const Payload& payload, uint32_t coded_width, uint32_t coded_height, bool interlaced) {
-  const bool sized = video_.frame_type == kFrameI && coded_width != 0 && coded_height != 0;
-  if (sized) {
-    coded_width_ = coded_width;
-    coded_height_ = coded_height;
-  }
-  if (!payload.program) {
-    video_.width = coded_width_;
-    video_.height = coded_height_;
-    if (sized) video_.interlaced = interlaced;
-    video_.frame_rate = FrameRateOrDefault(0);
-    video_.frame_interval_ms = FrameIntervalMs(0);
-    return;
-  }
+void CameraSplitter::Describe(const Payload& payload, const FrameProbeInfo& probe) {
+  if (video_.frame_type == kFrameI && probe.width != 0 && probe.height != 0) key_probe_ = probe;
+  video_.width = key_probe_.width;
+  video_.height = key_probe_.height;
+  video_.interlaced = key_probe_.interlaced;
+  const float rate = payload.program ? payload.track->frame_rate : 0;
+  video_.frame_rate = FrameRateOrDefault(rate);
+  video_.frame_interval_ms = FrameIntervalMs(rate);
+  if (!payload.program) return;
 
   const DescriptorGlobalInfo& program = *payload.program;
   const DescriptorTrackInfo& track = *payload.track;
-  video_.width = track.width;
-  video_.height = track.height;
-  if (track.width == 0 || track.height == 0 || (track.height == 1080 && coded_height_ == 1088)) {
-    video_.width = coded_width_;
-    video_.height = coded_height_;
+  constexpr uint32_t kShownHdLines = 1080, kCodedHdLines = 1088;
+  const bool coded_higher = track.height == kShownHdLines && key_probe_.height == kCodedHdLines;
+  if (track.width != 0 && track.height != 0 && !coded_higher) {
+    video_.width = track.width;
+    video_.height = track.height;
   }
   video_.interlaced = track.interlaced;
-  video_.frame_rate = FrameRateOrDefault(track.frame_rate);
-  video_.frame_interval_ms = FrameIntervalMs(track.frame_rate);
   video_.stream_flags = program.stream_flags;
   video_.post_flags = track.flags;
-  std::copy(std::begin(track.region), std::end(track.region), video_.stream_id);
-  video_.container_value = program.time_zone_minutes;
+  std::ranges::copy(track.region, video_.stream_id);
   if (video_.frame_type == kFrameI) video_.time = program.time;
-
-  video_.running_time_ms = 0;
-  if (program.stream_flags & kFlagRunningTime) {
-    constexpr uint32_t kLead = 60000;
-    video_.running_time_ms = running_time_ms_.value_or(video_.stamp_ms - kLead);
-    running_time_ms_ = video_.running_time_ms + video_.frame_interval_ms;
+  if (IsRtp()) {
+    video_.absolute_frame_number = UINT32_MAX;  // cameras don't say theirs
   } else {
-    running_time_ms_.reset();
+    video_.container_value = program.time_zone_minutes;
   }
+  CountRunningTime();
 }
 
-ResultCode CameraSplitter::TakeOwnPicture(const Payload& payload, FrameBuffer* frame) {
-  const ByteSpan picture = frame->bytes();
-  if (picture.size() < kVideoFrameHeaderSize) return TQ_ERR_NOT_SUPPORTED;
-  if (LoadLe32(&picture[16]) > picture.size() - kVideoFrameHeaderSize) return TQ_ERR_NOT_SUPPORTED;
-  constexpr uint32_t kInterlaced = 0x20;
-  if (LoadLe32(&picture[8]) & kInterlaced) video_.interlaced = true;
+// Some streams ask for a time that grows by one interval a picture, whatever their stamps say.
+void CameraSplitter::CountRunningTime() {
+  const uint32_t flags = video_.stream_flags;
+  if (IsRtp() ? flags != kFlagRunningTime : !(flags & kFlagRunningTime)) {
+    video_.running_time_ms = 0;
+    running_time_ms_.reset();
+    return;
+  }
+  constexpr uint32_t kLeadMs = 60000;
+  video_.running_time_ms = running_time_ms_.value_or(video_.stamp_ms - kLeadMs);
+  running_time_ms_ = video_.running_time_ms + video_.frame_interval_ms;
+}
 
-  const uint32_t b_pictures = payload.track ? payload.track->b_frames : 0;
-  const uint32_t pictures = merger_.Add(video_.frame_type, b_pictures, frame->payload(), frame->size());
+ResultCode CameraSplitter::TakeOwnPicture(const Payload& payload) {
+  const std::span<uint8_t> picture = payload.frame->bytes();
+  if (picture.size() < kVideoFrameHeaderSize || PictureSize(picture) > picture.size()) return TQ_ERR_NOT_SUPPORTED;
+  if (IsInterlacedPicture(picture)) video_.interlaced = true;
+
+  const uint32_t pictures = merger_.Add(video_.frame_type, payload.track ? payload.track->b_frames : 0, picture);
   if (pictures == 0) return TQ_OK;
-  video_.frame_type = PictureMerger::TypeOf(pictures, video_.frame_type);
-  if (video_.frame_type == kFramePBB) video_.stamp_ms -= video_.frame_interval_ms;
-  SetVideoReady(kCodecOwnH264, merger_.unit(), merger_.length());
+  if (pictures > 1) video_.frame_type = PictureMerger::TypeOf(pictures);
+  if (video_.frame_type == kFramePBB) video_.stamp_ms -= video_.frame_interval_ms;  // of the picture shown first
+  SetVideoReady(kCodecOwnH264, pictures > 1 ? merger_.unit() : picture);
   return TQ_OK;
 }
 
-ResultCode CameraSplitter::TakeAudio(const Payload& payload, FrameBuffer* frame) {
+ResultCode CameraSplitter::DeliverVideo(ByteSpan unit) {
+  if (backwards_ && live_ && video_.stream_flags & kFlagLayered) {
+    const bool key = video_.frame_type == kFrameI;
+    if (key) {
+      key_frame_.Clear();
+      key_frame_.Append(unit);
+      key_info_ = video_;
+    } else if (!key_frame_.empty() && (!key_sent_ || video_.picture_kind == kRefreshOnKeyFrame)) {
+      Deliver(kPinVideo, key_frame_.bytes(), &key_info_);
+    }
+    key_sent_ = !key_frame_.empty();
+  }
+  return ByteSplitter::DeliverVideo(unit);
+}
+
+// --- sound and private data
+
+void CameraSplitter::TakeAudio(const Payload& payload, bool alone) {
   // Pictures that carry the time of the stream itself have no sound that fits them.
-  if ((video_.stream_flags & kFlagRunningTime) || !AcceptAudio(payload.stamp_ms)) return TQ_OK;
-  if (payload.program) {
+  if (pulling() || (video_.stream_flags & kFlagRunningTime) || !AcceptAudio(payload.stamp_ms, alone)) return;
+  if (payload.track) {
     audio_.channels = payload.track->channels;
     audio_.bits_per_sample = payload.track->bits_per_sample;
     audio_.sample_rate = payload.track->sample_rate;
     audio_.bit_rate = payload.track->bit_rate;
   }
   if (audio_.bits_per_sample == 0) audio_.bits_per_sample = 16;
-  ReportEncryption(kPinAudio, payload.encryption);
-  if (payload.encryption != 0) {
-    if (const std::optional<DecryptKey> key = Key()) {
-      DecryptAudio(payload.codec, frame->bytes(), payload.encryption, *key, format_ == kFormatRtp);
-    }
+  if (const std::optional<DecryptKey> key = KeyFor(kPinAudio, payload.encryption)) {
+    DecryptAudio(payload.codec, payload.frame->bytes(), payload.encryption, *key, IsRtp());
   }
-  SetAudioReady(payload.codec, frame->payload(), frame->size());
-  return TQ_OK;
+  SetAudioReady(payload.codec, payload.frame->bytes());
 }
 
 ResultCode CameraSplitter::TakePrivate(const PrivatePacket& packet) {
-  if (!Plays(kPinPrivate) && (!pulling_ || Skips(kSkipPrivate))) return TQ_OK;
+  // A seek takes what stands in front of its key frame too.
+  if (pulling() ? Skips(kSkipPrivate) : !Plays(kPinPrivate)) return TQ_OK;
   ByteSpan unit;
   const ResultCode result = private_data_.Take(packet, &unit, &private_);
-  if (!unit.empty()) SetPrivateReady(unit.data(), static_cast<uint32_t>(unit.size()));
+  if (!unit.empty()) SetPrivateReady(unit);
   return result;
-}
-
-ResultCode CameraSplitter::DeliverVideo(const uint8_t* data, uint32_t length) {
-  if (backwards_ && recording_seen_ && video_.stream_flags & kFlagLayered) {
-    const bool key = video_.frame_type == kFrameI;
-    if (key) {
-      key_frame_.Clear();
-      key_frame_.Append({data, length});
-      key_info_ = video_;
-    }
-    if (!key_frame_.empty() && (!key_sent_ || video_.picture_kind == kRefreshOnKeyFrame)) {
-      key_sent_ = true;
-      const ResultCode result = owner_.Deliver(kPinVideo, key_frame_.payload(), key_frame_.size(), &key_info_);
-      if (key) return result;
-    }
-  }
-  return SplitterBase::DeliverVideo(data, length);
 }
 
 }  // namespace tessel

@@ -6,19 +6,20 @@
 #include <cstdint>
 #include <optional>
 
+#include "core/media/frame_probe.h"
 #include "core/media/ts_tables.h"
+#include "splitter/byte_splitter.h"
 #include "splitter/frame_buffer.h"
 #include "splitter/picture_merger.h"
 #include "splitter/private_data.h"
-#include "splitter/splitter_base.h"
 
 namespace tessel {
 
-class CameraSplitter : public SplitterBase {
+class CameraSplitter : public ByteSplitter {
  public:
   CameraSplitter(IStageOwner& owner, uint32_t channel, SystemFormat format)
-      : SplitterBase(owner, channel, format),
-        private_data_(owner, channel, format == kFormatRtp ? PrivateHeader::kRtp : PrivateHeader::kProgramStream) {}
+      : ByteSplitter(owner, channel, format),
+        private_data_(owner, channel, IsRtp() ? PrivateHeader::kRtp : PrivateHeader::kProgramStream) {}
 
   ResultCode ResetParser() override;
   ResultCode Close() override;
@@ -27,41 +28,44 @@ class CameraSplitter : public SplitterBase {
   ResultCode StorePreRecordFrame() override;
 
  protected:
-  // What the container says about a payload.
+  // A frame, and what the container says about it.
   struct Payload {
     CodecId codec = kCodecNone;
-    uint32_t stamp_ms = 0;                          // the container's
-    uint32_t encryption = 0;                        // 0 clear, 2 ten rounds, else three
+    FrameBuffer* frame = nullptr;  // is changed in place, and must stay until the next input
+    uint32_t stamp_ms = 0;         // the container's
+    EncryptionType encryption = kNotEncrypted;
     std::optional<uint32_t> frame_number;           // when the container numbers its frames
     const DescriptorGlobalInfo* program = nullptr;  // null: the stream has none of the maker's descriptors
     const DescriptorTrackInfo* track = nullptr;     // of the payload's stream; not null when `program` isn't
   };
 
-  // They change the payload in place; it must stay until the next input. TQ_OK without a ready unit: there is nothing
-  // to deliver, because the kind is skipped, the stream waits for its key frame or more pictures belong to the unit.
-  ResultCode TakeVideo(const Payload& payload, FrameBuffer* frame);
-  // Without the maker's descriptors the container's class says in audio_ what the sound is, if anything knows it.
-  ResultCode TakeAudio(const Payload& payload, FrameBuffer* frame);
+  // TQ_OK without a ready unit: there is nothing to deliver, because the kind is skipped, the stream waits for its key
+  // frame or more pictures belong to the unit.
+  ResultCode TakeVideo(const Payload& payload);
+  void TakeAudio(const Payload& payload, bool alone);  // `alone`: the stream has no pictures
   ResultCode TakePrivate(const PrivatePacket& packet);
 
-  ResultCode DeliverVideo(const uint8_t* data, uint32_t length) override;
-
   PrivateData private_data_;
-  bool pulling_ = false;  // ParseFrame takes private data before the first key frame too
 
  private:
-  void Describe(const Payload& payload, uint32_t coded_width, uint32_t coded_height, bool interlaced);
-  ResultCode TakeOwnPicture(const Payload& payload, FrameBuffer* frame);
+  bool IsRtp() const { return format_ == kFormatRtp; }
+  // The key, when the payload is encrypted and there is one. Tells the application when the encryption changes.
+  std::optional<DecryptKey> KeyFor(Pin pin, EncryptionType type);
+  void ReportEncryption(Pin pin, EncryptionType type);
+  void Describe(const Payload& payload, const FrameProbeInfo& probe);
+  void CountRunningTime();
+  ResultCode TakeOwnPicture(const Payload& payload);
+  ResultCode DeliverVideo(ByteSpan unit) override;
 
   PictureMerger merger_;
-  uint32_t coded_width_ = 0;  // of the last key frame
-  uint32_t coded_height_ = 0;
+  FrameProbeInfo key_probe_;  // of the last key frame that told its size
   std::optional<uint32_t> running_time_ms_;
+  EncryptionType reported_[2] = {};  // by pin
 
-  // A stream that refreshes in steps, played backwards: its pictures refer to a key frame far ahead of them, which is
-  // decoded again before each.
+  // A layered stream, played backwards: its pictures refer to a key frame far ahead of them, which is decoded again
+  // before each.
   bool backwards_ = false;
-  bool recording_seen_ = false;  // the pump stores frames, as it does for live streams only
+  bool live_ = false;  // the pump stores frames for pre-record, which it doesn't do for files
   bool key_sent_ = false;
   FrameBuffer key_frame_;
   ParsedFrameInfo key_info_;

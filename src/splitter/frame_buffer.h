@@ -35,18 +35,17 @@ class FrameBuffer {
 
   bool empty() const { return size_ == 0; }
   uint32_t size() const { return size_; }  // of the payload
-  uint8_t* payload() { return bytes_.get() + kVideoFrameHeaderSize; }
-  std::span<uint8_t> bytes() const {
-    return size_ == 0 ? std::span<uint8_t>() : std::span(bytes_.get() + kVideoFrameHeaderSize, size_);
-  }
-
-  uint8_t* unit() { return bytes_.get(); }  // as SetVideoReady takes it
-  uint32_t unit_size() const { return size_ + kVideoFrameHeaderSize; }
+  std::span<uint8_t> bytes() const { return empty() ? std::span<uint8_t>() : std::span(payload(), size_); }
+  // Of a frame that isn't empty: with the room in front of it.
+  std::span<uint8_t> unit() const { return {bytes_.get(), size_t{size_} + kVideoFrameHeaderSize}; }
 
  private:
+  static constexpr uint32_t kFirstCapacity = 64u << 10;
+
+  uint8_t* payload() const { return bytes_.get() + kVideoFrameHeaderSize; }
   bool Reserve(uint32_t size) {
     if (size <= capacity_ && bytes_) return true;
-    const uint32_t capacity = std::min(kMaxPayload, std::max({size, capacity_ * 2, 64u << 10}));
+    const uint32_t capacity = std::min(kMaxPayload, std::max({size, capacity_ * 2, kFirstCapacity}));
     std::unique_ptr<uint8_t[]> larger(new (std::nothrow) uint8_t[kVideoFrameHeaderSize + capacity]);
     if (!larger) return false;
     if (size_ > 0) std::memcpy(larger.get() + kVideoFrameHeaderSize, payload(), size_);

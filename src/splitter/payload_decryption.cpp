@@ -4,6 +4,8 @@
 #include <optional>
 
 #include "core/bytes/annex_b.h"
+#include "core/media/frame_info.h"
+#include "splitter/adts_header.h"
 #include "splitter/aes.h"
 #include "splitter/jpeg_scan.h"
 
@@ -12,49 +14,55 @@ namespace {
 
 using Bytes = std::span<uint8_t>;
 
+constexpr size_t kLongStartCode = 4, kShortStartCode = 3, kHevcNalHeader = 2;
+
+int RoundsOf(EncryptionType encryption) { return encryption == kAesTenRounds ? kAesFullRounds : kAesFewRounds; }
+
 Bytes From(Bytes bytes, size_t offset) { return bytes.subspan(std::min(offset, bytes.size())); }
 
 void Decrypt(Bytes region, const AesSchedule& schedule) { AES_DecryptBlocks(region.data(), region.size(), schedule); }
 
 // Three rounds protect the first block of a region only.
 void DecryptRegion(Bytes region, const AesSchedule& schedule) {
-  Decrypt(schedule.rounds == 3 ? region.first(std::min(region.size(), kAesBlock)) : region, schedule);
-}
-
-void DecryptAvcNal(Bytes nal, const AesSchedule& schedule) {
-  DecryptRegion(nal, schedule);
-  // The header was encrypted too. Whatever is no slice, parameter sets above all, is encrypted to its end.
-  if (schedule.rounds == 3 && nal.size() > kAesBlock && !IsAvcSlice(AvcNalType(nal[0]))) {
-    Decrypt(nal.subspan(kAesBlock), schedule);
-  }
+  Decrypt(schedule.rounds == kAesFewRounds ? region.first(std::min(region.size(), kAesBlock)) : region, schedule);
 }
 
 // A unit shorter than a block is clear, or its end would not be found: the search for the next start code runs over
 // bytes that are still encrypted.
 template <class DecryptNal>
 void ForEachNal(Bytes frame, DecryptNal decrypt) {
-  if (frame.size() < 4) return;
-  for (size_t start = 4; start != kNoStartCode;) {
+  if (frame.size() < kLongStartCode) return;
+  for (size_t start = kLongStartCode; start != kNoStartCode;) {
     const size_t next = FindNal4(frame, start);
-    const size_t end = next == kNoStartCode ? frame.size() : next - 4;
+    const size_t end = next == kNoStartCode ? frame.size() : next - kLongStartCode;
     decrypt(frame.subspan(start, end - start));
     start = next;
   }
 }
 
+void DecryptAvcFrame(Bytes frame, const AesSchedule& schedule) {
+  ForEachNal(frame, [&](Bytes nal) {
+    DecryptRegion(nal, schedule);
+    // The header was encrypted too. Whatever is no slice, parameter sets above all, is encrypted to its end.
+    if (schedule.rounds == kAesFewRounds && nal.size() > kAesBlock && !IsAvcSlice(AvcNalType(nal[0]))) {
+      Decrypt(nal.subspan(kAesBlock), schedule);
+    }
+  });
+}
+
 }  // namespace
 
-void DecryptVideo(CodecId codec, Bytes frame, uint32_t encryption, const DecryptKey& key) {
-  const AesSchedule schedule = AES_ExpandKey(key.data(), codec == kCodecOwnH264 ? 3 : RoundsOf(encryption));
+void DecryptVideo(CodecId codec, Bytes frame, EncryptionType encryption, const DecryptKey& key) {
+  const AesSchedule schedule = AES_ExpandKey(key.data(), codec == kCodecOwnH264 ? kAesFewRounds : RoundsOf(encryption));
   switch (codec) {
     case kCodecOwnH264:
-      return Decrypt(From(frame, 20), schedule);
+      return Decrypt(From(frame, kVideoFrameHeaderSize), schedule);
     case kCodecH264:
-      return ForEachNal(frame, [&](Bytes nal) { DecryptAvcNal(nal, schedule); });
+      return DecryptAvcFrame(frame, schedule);
     case kCodecH265:
-      return ForEachNal(frame, [&](Bytes nal) { DecryptRegion(From(nal, 2), schedule); });
+      return ForEachNal(frame, [&](Bytes nal) { DecryptRegion(From(nal, kHevcNalHeader), schedule); });
     case kCodecMpeg4:
-      return DecryptRegion(From(frame, 3), schedule);
+      return DecryptRegion(From(frame, kShortStartCode), schedule);
     case kCodecMjpeg:
       if (const std::optional<size_t> scan = FindJpegScan(frame)) DecryptRegion(From(frame, *scan), schedule);
       return;
@@ -63,9 +71,9 @@ void DecryptVideo(CodecId codec, Bytes frame, uint32_t encryption, const Decrypt
   }
 }
 
-void DecryptAudio(CodecId codec, Bytes frame, uint32_t encryption, const DecryptKey& key, bool first_block_only) {
+void DecryptAudio(CodecId codec, Bytes frame, EncryptionType encryption, const DecryptKey& key, bool first_block_only) {
   const AesSchedule schedule = AES_ExpandKey(key.data(), RoundsOf(encryption));
-  const Bytes region = From(frame, codec == kCodecAac ? 7 : 0);  // the ADTS header is clear
+  const Bytes region = From(frame, codec == kCodecAac ? kAdtsHeaderSize : 0);
   first_block_only ? DecryptRegion(region, schedule) : Decrypt(region, schedule);
 }
 

@@ -12,14 +12,14 @@ namespace tessel {
 
 using DecryptKey = std::array<uint8_t, 16>;
 
-// As containers say it: 0 is clear, 2 all ten rounds of AES, anything else three.
-constexpr int RoundsOf(uint32_t encryption) { return encryption == 2 ? 10 : 3; }
+// As containers say it. Every other value means AES with three rounds.
+enum EncryptionType : uint32_t { kNotEncrypted = 0, kAesTenRounds = 2 };
 
 // The elementary data of one frame, without the header in front of it. Codec 1: one picture with its own header.
-void DecryptVideo(CodecId codec, std::span<uint8_t> frame, uint32_t encryption, const DecryptKey& key);
+void DecryptVideo(CodecId codec, std::span<uint8_t> frame, EncryptionType encryption, const DecryptKey& key);
 
 // With three rounds, RTP streams encrypt only the first block of an audio frame; the others encrypt all of it.
-void DecryptAudio(CodecId codec, std::span<uint8_t> frame, uint32_t encryption, const DecryptKey& key,
+void DecryptAudio(CodecId codec, std::span<uint8_t> frame, EncryptionType encryption, const DecryptKey& key,
                   bool first_block_only);
 
 }  // namespace tessel

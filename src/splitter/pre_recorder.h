@@ -1,5 +1,5 @@
-// Keeps the last seconds of a live stream and, once the application asks, hands them and all that follows to it as a
-// program stream, piece by piece.
+// Keeps the last seconds of a live stream and, once the application asks, hands them and all that follows to it on a
+// thread of its own.
 #pragma once
 
 #include <condition_variable>
@@ -9,76 +9,54 @@
 #include <mutex>
 #include <optional>
 #include <thread>
-#include <variant>
-#include <vector>
 
-#include "core/media/frame_info.h"
-#include "core/media/media_info.h"
-#include "core/media/stage_owner.h"
-#include "splitter/mpeg2/program_stream_packer.h"
+#include "splitter/pre_record_output.h"
 
 namespace tessel {
 
 class PreRecorder {
  public:
-  struct Frame {
-    CodecId codec = kCodecNone;
-    ByteSpan data;          // elementary, without a header in front; codec 1: with its picture headers
-    uint32_t stamp_ms = 0;  // as it will be written
-    std::variant<ParsedFrameInfo, AudioFrameInfo, PrivateFrameInfo> info;
-  };
+  PreRecorder(IStageOwner& owner, uint32_t channel) : owner_(owner), channel_(channel) {}
+  ~PreRecorder() { TurnOff(); }
 
-  PreRecorder(IStageOwner& owner, uint32_t channel) : owner_(owner), channel_(static_cast<int32_t>(channel)) {}
-  ~PreRecorder() { SetPreRecordFlag(false, {}); }
-
-  // TQ_ERR_ORDER from inside the pre-record callback: turning off waits for its end. A callback that is registered
-  // already gets everything from the next key frame on.
-  ResultCode SetPreRecordFlag(bool on, const _TQ_MEDIA_INFO_& info);
+  // A callback that is registered already gets everything from the next key frame on.
+  ResultCode TurnOn(const _TQ_MEDIA_INFO_& info);
+  // Waits for the thread, so TQ_ERR_ORDER from inside the pre-record callback.
+  ResultCode TurnOff();
   // A callback was registered. Output begins with the first key frame at or behind the stamp; output under way goes on.
-  ResultCode StartPreRecord(uint32_t start_stamp_ms);
+  ResultCode StartAt(uint32_t start_stamp_ms);
 
   bool IsOn() const;
   // Copies the frame. The oldest ones make room for it.
-  ResultCode Store(const Frame& frame);
+  ResultCode Store(const PreRecordFrame& frame);
 
  private:
+  enum State { kOff, kOn, kEnding };
   struct Node {
-    Frame frame;
-    std::unique_ptr<uint8_t[]> bytes;  // of frame.data
+    PreRecordFrame frame;
+    std::shared_ptr<uint8_t[]> bytes;  // of frame.data; null: no frame
   };
 
-  Node TakeOldest();
-  void Drop(Node node);
-  bool StartsWith(const Frame& frame) const;
+  void Run(const _TQ_MEDIA_INFO_& info);
+  // Waits for the next frame to put out, and for the key frame that goes in front of it. False when it is turned off.
+  bool WaitForFrame(Node* reference, Node* node);
 
-  // On the recorder's own thread.
-  void Run();
-  void Output(const Frame& frame);
-  void OutputVideo(const Frame& frame, const ParsedFrameInfo& info);
-  void OutputAudio(const Frame& frame, const AudioFrameInfo& info);
-  void OutputPrivate(const Frame& frame, const PrivateFrameInfo& info);
-  bool SetUp(const Frame& frame, const ParsedFrameInfo& info);
-  void Call(const TQ_RECORD_DATA_INFO& info);
+  // These expect the lock.
+  Node TakeOldest();
+  bool StartsWith(const PreRecordFrame& frame) const;
 
   IStageOwner& owner_;
-  const int32_t channel_;
-  std::thread thread_;
+  const uint32_t channel_;
 
   mutable std::mutex mutex_;  // guards what follows; only the callback slot's own is taken under it
   std::condition_variable changed_;
-  bool on_ = false;
+  State state_ = kOff;
+  std::thread thread_;
   std::deque<Node> nodes_;
   size_t stored_bytes_ = 0;
-  Node last_key_;  // of a stream that refreshes in steps: the pictures that start it refer to this one
+  Node last_key_;                           // of a layered stream: the last one that left the queue
   std::optional<uint32_t> start_stamp_ms_;  // empty: nobody has asked for output yet
   bool started_ = false;
-
-  // Of the thread alone.
-  _TQ_MEDIA_INFO_ media_info_;
-  ProgramStreamPacker packer_;
-  PsMuxParam param_;
-  bool set_up_ = false;
-  std::vector<uint8_t> out_;
 };
 
 }  // namespace tessel

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "core/media/private_keys.h"
 #include "splitter/aes.h"
-#include "splitter/private_keys.h"
 
 namespace tessel {
 namespace {
@@ -11,29 +11,72 @@ namespace {
 constexpr size_t kMaxGathered = 1u << 20;
 constexpr uint32_t kNoValue = 0xFFFFFFFF;
 
-// The 8 bytes that both headers end with: mode, a marker, the upper half of a value, a marker, its lower half.
-uint32_t ModeOf(const uint8_t* fields) { return LoadBe16(fields); }
-uint32_t ValueOf(const uint8_t* fields) { return uint32_t{LoadBe16(fields + 3)} << 16 | LoadBe16(fields + 6); }
+// What the mode of a packet says. Texts and watermarks number their rounds the other way round.
+enum TextMode : uint32_t { kTextFullRounds = 1, kTextFewRounds = 2 };
+enum WatermarkMode : uint32_t { kWatermarkFewRounds = 1, kWatermarkFullRounds = 2 };
+enum SegmentMode : uint32_t { kSegmentsForApplication = 1, kSegmentsForDecoder = 2 };
+
+// The fields that both headers end with: mode, a marker, the upper half of a value, a marker, its lower half. Segments
+// have their count and index in the upper half.
+constexpr size_t kFieldsSize = 8;
+uint32_t ModeOf(ByteSpan fields) { return LoadBe16(&fields[0]); }
+uint32_t ValueOf(ByteSpan fields) { return uint32_t{LoadBe16(&fields[3])} << 16 | LoadBe16(&fields[6]); }
 
 void DecryptOemText(std::span<uint8_t> text, uint32_t mode) {
-  if (mode != 1 && mode != 2) return;
-  const PrivateKeys keys = GetPrivateKeys();
-  AES_DecryptBlocks(text.data(), text.size(), AES_ExpandKey(keys.oem_text.data(), mode == 1 ? 10 : 3));
+  if (mode != kTextFullRounds && mode != kTextFewRounds) return;
+  const int rounds = mode == kTextFullRounds ? kAesFullRounds : kAesFewRounds;
+  AES_DecryptBlocks(text.data(), text.size(), AES_ExpandKey(GetPrivateKeys().oem_text.data(), rounds));
+}
+
+// In program streams the length stands in front of the encrypted bytes. Empty when they are not all there.
+std::span<uint8_t> CountedWatermark(std::span<uint8_t> data) {
+  ByteReader reader(data);
+  reader.Skip(2);
+  const size_t blocks = reader.U8() & 0x0F;
+  const size_t length = blocks * kAesBlock + reader.U8();
+  return reader.Ok() && reader.Fits(length) ? data.subspan(reader.Position(), length) : std::span<uint8_t>();
 }
 
 }  // namespace
+
+std::vector<uint8_t> WritePrivatePacket(const PrivateFrameInfo& info, ByteSpan data) {
+  const uint32_t type = info.sub_type;
+  const bool is_analysis = type >= kPrivateAnalysis3 && type <= kPrivateAnalysis5;
+  if (!is_analysis && type != kPrivateOemText && type != kPrivateBitmap) return {};
+  const size_t header = kPrivateLengthEnd + (type == kPrivateBitmap ? 0 : kFieldsSize);
+  const size_t words = (header - kPrivateLengthEnd + data.size()) / 4;
+  if (words > UINT16_MAX) return {};  // RTP carries longer ones
+
+  std::vector<uint8_t> packet(header);
+  StoreBe16(&packet[0], type);
+  StoreBe16(&packet[2], static_cast<uint32_t>(words));
+  if (type != kPrivateBitmap) {
+    uint8_t* const fields = &packet[kPrivateLengthEnd];
+    const uint32_t value = is_analysis ? info.value : kNoValue;
+    StoreBe16(fields, is_analysis ? info.qualifier : 0);  // a text is clear now
+    fields[2] = 0x80;
+    StoreBe16(fields + 3, value >> 16);
+    fields[5] = 0xFF;
+    StoreBe16(fields + 6, value);
+  }
+  packet.insert(packet.end(), data.begin(), data.end());
+  return packet;
+}
+
+ByteSpan PrivateData::Fields(const PrivatePacket& packet) const {
+  return packet.bytes.subspan(header_ - kFieldsSize, kFieldsSize);
+}
 
 ResultCode PrivateData::Take(const PrivatePacket& packet, ByteSpan* unit, PrivateFrameInfo* info) {
   *unit = {};
   const uint32_t type = packet.sub_type;
   // These two have no fields of their own.
   if (type == kPrivateBitmap || type == kPrivateRecord13) {
-    if (packet.bytes.size() < header_ - 8) return TQ_ERR_PARAM;
-    *unit = packet.bytes.subspan(header_ - 8);
+    *unit = packet.bytes.subspan(std::min(packet.bytes.size(), header_ - kFieldsSize));
     *info = {type, 0, 0, packet.stamp_ms};
     return TQ_OK;
   }
-  if (packet.bytes.size() < header_) return TQ_ERR_PARAM;
+  if (packet.bytes.size() < header_) return TQ_OK;
 
   const uint32_t mode = ModeOf(Fields(packet));
   const std::span<uint8_t> data = DataOf(packet);
@@ -63,7 +106,7 @@ ResultCode PrivateData::Take(const PrivatePacket& packet, ByteSpan* unit, Privat
       break;
     case kPrivateOemText:
       DecryptOemText(data, mode);
-      described.qualifier = mode <= 2 ? mode : 0;
+      described.qualifier = mode <= kTextFewRounds ? mode : 0;
       described.value = kNoValue;
       break;
     case kPrivateRecord11:
@@ -96,21 +139,15 @@ ResultCode PrivateData::OnWatermarkData(const PrivatePacket& packet, ByteSpan* u
     *info = described;
     return TQ_OK;
   };
-  if (mode != 1 && mode != 2) return hand_on();
+  if (mode != kWatermarkFewRounds && mode != kWatermarkFullRounds) return hand_on();
   CallbackSlot<WatermarkCB>& callback = owner_.Callbacks().watermark;
-  const std::optional<bool> fits = watermark_.BelongsTo(packet.stamp_ms);
-  if (!callback.IsSet() || !fits) return TQ_OK;
-  if (!*fits) return TQ_ERR_PARAM;
+  if (!callback.IsSet()) return TQ_OK;
+  if (!watermark_.BelongsTo(packet.stamp_ms)) return TQ_ERR_PARAM;
 
-  std::span<uint8_t> encrypted = DataOf(packet);
-  if (!IsRtp()) {  // the length stands in front of it
-    if (encrypted.size() < 4) return hand_on();
-    const size_t length = (encrypted[2] & 0x0F) * 16 + encrypted[3];
-    if (length > encrypted.size() - 4) return hand_on();
-    encrypted = encrypted.subspan(4, length);
-  }
+  const std::span<uint8_t> encrypted = IsRtp() ? DataOf(packet) : CountedWatermark(DataOf(packet));
   if (!Watermark::IsEncrypted(encrypted.size())) return hand_on();
-  const ByteSpan watermark = watermark_.DecryptWatermark(encrypted, mode == 1 ? 3 : 10);
+  const ByteSpan watermark =
+      watermark_.DecryptWatermark(encrypted, mode == kWatermarkFewRounds ? kAesFewRounds : kAesFullRounds);
   if (watermark.empty()) return TQ_ERR_PARAM;
 
   _TQ_FRAME_INFO_ frame;
@@ -158,10 +195,10 @@ void PrivateData::TakeVehicleData(const PrivatePacket& packet) {
 // Long addition data comes in numbered segments. A missing one costs the data, not what follows.
 ResultCode PrivateData::TakeSegment(const PrivatePacket& packet, ByteSpan* unit) {
   if (!IsWanted(kPrivateSegments)) return TQ_OK;
-  const uint8_t* fields = Fields(packet);
+  const ByteSpan fields = Fields(packet);
   const uint32_t mode = ModeOf(fields), count = fields[3], index = fields[4];
   const ByteSpan data = DataOf(packet);
-  if ((mode != 1 && mode != 2) || index >= count) return TQ_OK;
+  if ((mode != kSegmentsForApplication && mode != kSegmentsForDecoder) || index >= count) return TQ_OK;
   if (index == 0) {
     segments_.Clear();
     next_segment_ = 0;
@@ -172,8 +209,8 @@ ResultCode PrivateData::TakeSegment(const PrivatePacket& packet, ByteSpan* unit)
   }
   ++next_segment_;
   if (index + 1 != count) return TQ_OK;
-  if (mode == 1) {
-    SendAddition(1, 0, segments_.bytes());
+  if (mode == kSegmentsForApplication) {
+    SendAddition(mode, 0, segments_.bytes());
   } else {
     *unit = segments_.bytes();
   }

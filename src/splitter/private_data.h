@@ -2,10 +2,11 @@
 // texts and watermarks. Program streams and RTP carry the same packets behind headers of different size.
 #pragma once
 
-#include <atomic>
+#include <array>
 #include <cstdint>
 #include <mutex>
 #include <span>
+#include <vector>
 
 #include "core/media/frame_info.h"
 #include "core/media/stage_owner.h"
@@ -37,6 +38,13 @@ enum PrivateType : uint32_t {
 // What a packet begins with. Program streams put sub-type and length, 4 bytes, in front of the 8 that RTP has.
 enum class PrivateHeader : uint32_t { kRtp = 8, kProgramStream = 12 };
 
+// A packet of a program stream begins with its sub-type and the number of words that follow, 16 bits each.
+inline constexpr size_t kPrivateLengthEnd = 4;
+inline size_t PrivatePacketSize(ByteSpan start) { return kPrivateLengthEnd + size_t{4} * LoadBe16(&start[2]); }
+
+// Makes such a packet of a unit again. Empty for the kinds that are not recorded.
+std::vector<uint8_t> WritePrivatePacket(const PrivateFrameInfo& info, ByteSpan data);
+
 struct PrivatePacket {
   uint32_t sub_type = 0;
   std::span<uint8_t> bytes;  // the whole packet; protected data is decrypted in place
@@ -46,10 +54,11 @@ struct PrivatePacket {
 class PrivateData {
  public:
   PrivateData(IStageOwner& owner, uint32_t channel, PrivateHeader header)
-      : owner_(owner), channel_(static_cast<int32_t>(channel)), header_(static_cast<uint32_t>(header)) {}
+      : owner_(owner), channel_(static_cast<int32_t>(channel)), header_(static_cast<size_t>(header)) {}
 
   // Handles one packet. What the decoder gets is left in `unit` and described in `info`; it lies in the packet or in
-  // this object and is valid until the next call. `unit` is empty when the packet was for the application alone.
+  // this object and is valid until the next call. `unit` is empty when the packet was for the application alone,
+  // or shorter than its header.
   ResultCode Take(const PrivatePacket& packet, ByteSpan* unit, PrivateFrameInfo* info);
 
   Watermark& watermark() { return watermark_; }
@@ -65,13 +74,13 @@ class PrivateData {
   bool IsWanted(uint32_t sub_type);
   void SendAddition(uint32_t type, uint32_t stamp_ms, ByteSpan data);
 
-  bool IsRtp() const { return header_ == static_cast<uint32_t>(PrivateHeader::kRtp); }
-  const uint8_t* Fields(const PrivatePacket& packet) const { return &packet.bytes[header_ - 8]; }
+  bool IsRtp() const { return header_ == static_cast<size_t>(PrivateHeader::kRtp); }
+  ByteSpan Fields(const PrivatePacket& packet) const;
   std::span<uint8_t> DataOf(const PrivatePacket& packet) const { return packet.bytes.subspan(header_); }
 
   IStageOwner& owner_;
   const int32_t channel_;
-  const uint32_t header_;
+  const size_t header_;
   Watermark watermark_;
 
   FrameBuffer segments_;

@@ -4,15 +4,16 @@
 #include <cstring>
 
 #include "core/bytes/annex_b.h"
+#include "core/media/private_keys.h"
 #include "splitter/aes.h"
 #include "splitter/crc32.h"
 #include "splitter/jpeg_scan.h"
-#include "splitter/private_keys.h"
 
 namespace tessel {
 namespace {
 
 constexpr size_t kHalf = 32;  // of the captured block
+constexpr size_t kShortestFrame = 20;
 
 std::optional<size_t> FindSlice(CodecId codec, ByteSpan frame) {
   for (size_t nal = FindNal4(frame); nal < frame.size(); nal = FindNal4(frame, nal)) {
@@ -29,7 +30,7 @@ bool Watermark::Capture(CodecId codec, ByteSpan frame, uint32_t stamp_ms) {
   if (codec == kCodecMjpeg) {
     start = FindJpegScan(frame);
     if (!start) return false;
-  } else if ((codec == kCodecH264 || codec == kCodecH265) && frame.size() >= 20) {
+  } else if ((codec == kCodecH264 || codec == kCodecH265) && frame.size() >= kShortestFrame) {
     start = FindSlice(codec, frame);
   }
   if (!start) return true;
@@ -48,10 +49,10 @@ bool Watermark::Capture(CodecId codec, ByteSpan frame, uint32_t stamp_ms) {
 }
 
 ByteSpan Watermark::DecryptWatermark(std::span<uint8_t> watermark, int rounds) const {
-  uint8_t key[16];
+  uint8_t key[kAesBlock];
   const PrivateKeys keys = GetPrivateKeys();
   std::copy(keys.watermark.begin(), keys.watermark.end(), key);
-  StoreLe32(key + 12, Crc32Mpeg(block_));
+  StoreLe32(key + keys.watermark.size(), Crc32Mpeg(block_));
   AES_DecryptBlocks(watermark.data(), watermark.size(), AES_ExpandKey(key, rounds));
 
   constexpr size_t kHead = 6;  // "ZWMI" or "NWMI" and the length of what follows

@@ -18,16 +18,15 @@ class Watermark {
   bool Capture(CodecId codec, ByteSpan frame, uint32_t stamp_ms);
   void Forget() { stamp_ms_.reset(); }
 
-  // Whether the last frame captured has this stamp; empty when there is none.
-  std::optional<bool> BelongsTo(uint32_t stamp_ms) const {
-    return stamp_ms_ ? std::optional(*stamp_ms_ == stamp_ms) : std::nullopt;
-  }
+  bool BelongsTo(uint32_t stamp_ms) const { return stamp_ms_ == stamp_ms; }  // the last frame captured has this stamp
 
-  static bool IsEncrypted(size_t length) { return length >= 16 && length <= 256 && length % 4 == 0; }
+  static bool IsEncrypted(size_t length) { return length >= kShortest && length <= kLongest && length % 4 == 0; }
   // Decrypts in place, IsEncrypted bytes, and gives the data without its head. Empty when it doesn't fit the frame.
   ByteSpan DecryptWatermark(std::span<uint8_t> watermark, int rounds) const;
 
  private:
+  static constexpr size_t kShortest = 16, kLongest = 256;
+
   std::array<uint8_t, 64> block_{};
   std::optional<uint32_t> stamp_ms_;
 };

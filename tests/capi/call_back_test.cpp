@@ -35,7 +35,7 @@ TEST(CallBack, FromTheDecodeCallbackOfThePort) {
   once.inside = [&] {
     uint32_t width = 0, height = 0;
     EXPECT_TRUE(Kavra_GetPictureSize(port, &width, &height));
-    EXPECT_EQ(Kavra_GetFileTotalFrames(port) != 0xFFFFFFFF, true);
+    EXPECT_EQ(Kavra_GetFileTime(port), 3u);
     EXPECT_TRUE(Kavra_SetVolume(port, 1000));
     EXPECT_TRUE(Kavra_Pause(port, 1));
     EXPECT_TRUE(Kavra_Pause(port, 0));

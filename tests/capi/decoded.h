@@ -1,9 +1,6 @@
 // Collects what decode callbacks receive.
 #pragma once
 
-#include <chrono>
-#include <thread>
-
 #include "support/recorder.h"
 #include "tessel/tessel.h"
 
@@ -33,12 +30,5 @@ struct Decoded : Recorder<Unit> {
     return count;
   }
 };
-
-// Waits for a condition that nobody reports.
-template <class Condition>
-bool Comes(Condition condition) {
-  for (int i = 0; i < 3000 && !condition(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(10));
-  return condition();
-}
 
 }  // namespace tessel::test

@@ -1,5 +1,5 @@
-// Playing recordings: positions, speeds, snapshots, and what callbacks receive.
-#include <atomic>
+// Playing recordings: speeds, sound, and what callbacks receive.
+#include <memory>
 #include <thread>
 
 #include "capi/decoded.h"
@@ -12,67 +12,80 @@ using namespace std::chrono_literals;
 
 TEST(Play, DecodeCallbackReceivesEveryPictureOnce) {
   Decoded decoded;
-  std::atomic<int> ends = 0;
+  Calls ends;
   const Port port;
-  ASSERT_TRUE(Kavra_OpenFile(port, Recording().c_str())) << Kavra_GetLastError(port);
+  ASSERT_TRUE(Kavra_OpenFile(port, Recording(30).c_str())) << Kavra_GetLastError(port);
   EXPECT_TRUE(Kavra_SetDecCallBackMend(port, Decoded::Take, &decoded));
-  EXPECT_TRUE(Kavra_SetFileEndCallback(
-      port, [](int32_t, void* user) { ++*static_cast<std::atomic<int>*>(user); }, &ends));
+  EXPECT_TRUE(Kavra_SetFileEndCallback(port, Calls::Count, &ends));
   ASSERT_TRUE(Kavra_Play(port, 0));
-  EXPECT_TRUE(Comes([&] { return ends > 0; }));
-  EXPECT_FALSE(Kavra_Fast(-1));
+  EXPECT_TRUE(ends.Reach());
   EXPECT_TRUE(Kavra_Stop(port));
 
   const std::vector<Unit> units = decoded.Entries();
-  ASSERT_EQ(units.size(), 75u);
-  for (int n = 0; n < 75; ++n) {
+  ASSERT_EQ(units.size(), 30u);
+  for (int n = 0; n < 30; ++n) {
     EXPECT_EQ(units[n].info.frame_number, static_cast<uint32_t>(n));
     EXPECT_EQ(units[n].info.stamp_ms, 40u * n);
     EXPECT_EQ(units[n].info.frame_rate, 25u);
     EXPECT_NEAR(units[n].luma, GreyOf(n), 3) << n;
   }
-  EXPECT_EQ(ends, 1);
+  EXPECT_EQ(ends.count, 1);
 }
 
-TEST(Play, DecodeCallbacksStandBesideEachOther) {
-  Decoded copied, timed;
-  std::vector<uint8_t> buffer(20000);  // holds a block of sound, no picture
+TEST(Play, ALentBufferTakesWhatFitsAndIsFreeOnceTheCallbackIsRemoved) {
+  Decoded copied;
+  auto buffer = std::make_unique<uint8_t[]>(20000);  // holds a block of sound, no picture
   const Port port;
-  copied.buffer = buffer.data();
+  copied.buffer = buffer.get();
   ASSERT_TRUE(Kavra_OpenFile(port, Recording(75, true).c_str()));
-  EXPECT_TRUE(Kavra_SetDecCallBackExMend(port, Decoded::Take, buffer.data(), 20000, &copied));
-  EXPECT_TRUE(Kavra_RegisterDecCallBack(port, Decoded::TakeWithTime, &timed));
+  EXPECT_TRUE(Kavra_SetDecCallBackExMend(port, Decoded::Take, buffer.get(), 20000, &copied));
   EXPECT_TRUE(Kavra_PlaySound(port)) << Kavra_GetLastError(port);
   ASSERT_TRUE(Kavra_Play(port, 0));
   EXPECT_TRUE(Comes([&] { return copied.Count(KAVRA_FRAME_PICTURE) > 5 && copied.Count(KAVRA_FRAME_AUDIO) > 5; }));
 
-  // Removing one leaves the other; the buffer is free at once.
   EXPECT_TRUE(Kavra_SetDecCallBackExMend(port, nullptr, nullptr, 0, nullptr));
-  buffer = {};
-  const size_t before = timed.size();
-  EXPECT_TRUE(Comes([&] { return timed.size() > before + 5; }));
-  EXPECT_TRUE(Kavra_Stop(port));
+  buffer.reset();
+  const size_t at_removal = copied.size();
+  std::this_thread::sleep_for(100ms);
+  EXPECT_EQ(copied.size(), at_removal);
 
   for (const Unit& unit : copied.Entries()) {
     EXPECT_EQ(unit.in_buffer, unit.info.type == KAVRA_FRAME_AUDIO);
     if (unit.info.type == KAVRA_FRAME_AUDIO) {
+      EXPECT_EQ(unit.info.width, 1u);
       EXPECT_EQ(unit.info.height, 16u);
       EXPECT_EQ(unit.info.frame_rate, 48000u);
     }
   }
 }
 
-TEST(Play, DecodeCallbackReceivesOnlyTheStreamsItWants) {
+TEST(Play, BothDecodeCallbacksReceiveTheStreamThatIsWanted) {
+  for (const auto& [stream, type] :
+       {std::pair{KAVRA_STREAM_PICTURES, KAVRA_FRAME_PICTURE}, std::pair{KAVRA_STREAM_SOUND, KAVRA_FRAME_AUDIO}}) {
+    Decoded plain, timed;
+    const Port port;
+    ASSERT_TRUE(Kavra_OpenFile(port, Recording(75, true).c_str()));
+    EXPECT_TRUE(Kavra_SetDecCBStream(port, stream));
+    EXPECT_TRUE(Kavra_SetDecCallBackMend(port, Decoded::Take, &plain));
+    EXPECT_TRUE(Kavra_RegisterDecCallBack(port, Decoded::TakeWithTime, &timed));
+    EXPECT_TRUE(Kavra_PlaySoundShare(port));
+    ASSERT_TRUE(Kavra_Play(port, 0));
+    EXPECT_TRUE(timed.WaitFor(10));
+    EXPECT_TRUE(Kavra_Stop(port));
+    EXPECT_EQ(plain.Count(type), plain.size());
+    EXPECT_EQ(timed.Count(type), plain.size());
+  }
+}
+
+TEST(Play, DecodesOnlyKeyFramesWhenAskedTo) {
   Decoded decoded;
   const Port port;
-  ASSERT_TRUE(Kavra_OpenFile(port, Recording(75, true).c_str()));
+  ASSERT_TRUE(Kavra_OpenFile(port, Recording().c_str()));
+  EXPECT_TRUE(Kavra_SetDecodeFrameType(port, 1));
   EXPECT_TRUE(Kavra_SetDecCallBackMend(port, Decoded::Take, &decoded));
-  EXPECT_TRUE(Kavra_SetDecCBStream(port, 2));
-  EXPECT_TRUE(Kavra_SetDecCallBackMend(port, Decoded::Take, &decoded));
-  EXPECT_TRUE(Kavra_PlaySoundShare(port));
   ASSERT_TRUE(Kavra_Play(port, 0));
-  EXPECT_TRUE(decoded.WaitFor(10));
-  EXPECT_EQ(decoded.Count(KAVRA_FRAME_PICTURE), 0u);
+  ASSERT_TRUE(decoded.WaitFor(3));
+  for (int key = 0; key < 3; ++key) EXPECT_NEAR(decoded.Entries()[key].luma, GreyOf(25 * key), 3);
 }
 
 TEST(Play, OneFormOfDisplayCallbackAtATime) {
@@ -100,6 +113,44 @@ TEST(Play, OneFormOfDisplayCallbackAtATime) {
   EXPECT_NEAR(third.luma, GreyOf(2), 3);
 }
 
+TEST(Play, TheOtherFormsOfDisplayCallbackDescribeThePictureToo) {
+  using Words = std::vector<uint32_t>;
+  static Recorder<Words> shown;  // the plain form has no user value
+  const Port port;
+  const auto plain = [](int32_t from, const uint8_t*, uint32_t size, uint32_t width, uint32_t height, uint32_t stamp_ms,
+                        uint32_t type, uint32_t) {
+    shown.Add({uint32_t(from), size, width, height, stamp_ms, type});
+  };
+  const auto inner = [](const _KAVRA_DISPLAY_INNER_INFO_* info) {
+    static_cast<Recorder<Words>*>(info->user)
+        ->Add({uint32_t(info->port), info->size, info->width, info->height, info->stamp_ms, info->type});
+  };
+  for (const bool is_plain : {true, false}) {
+    ASSERT_TRUE(Kavra_OpenFile(port, Recording().c_str()));
+    shown.Clear();
+    EXPECT_TRUE(is_plain ? Kavra_SetDisplayCallBack(port, plain) : Kavra_SetDisplayInnerCB(port, inner, &shown));
+    ASSERT_TRUE(Kavra_Play(port, 0));
+    ASSERT_TRUE(shown.WaitFor(2));
+    EXPECT_EQ(shown.Entries()[1], (Words{uint32_t(port), 352 * 288 * 3 / 2, 352, 288, 40, KAVRA_FRAME_PICTURE}));
+  }
+}
+
+TEST(Play, SettingsAreReadBack) {
+  const Port port;
+  ASSERT_TRUE(Kavra_OpenFile(port, Recording(75, true).c_str()));
+  for (const auto& [set, told] : {std::pair{60u, 6u}, {15u, 15u}}) {
+    EXPECT_TRUE(Kavra_SetDisplayBuf(port, set));
+    EXPECT_EQ(Kavra_GetDisplayBuf(port), told);
+  }
+  EXPECT_TRUE(Kavra_SetDisplayEngine(port, 5));
+  ASSERT_TRUE(Kavra_Play(port, 0) && ShowsAPicture(port));
+  EXPECT_EQ(Kavra_GetBufferValue(port, KAVRA_BUFFER_VIDEO), 15u);
+  EXPECT_LE(Kavra_GetBufferValue(port, KAVRA_BUFFER_VIDEO_USED), 15u);
+  uint32_t quality = 0;
+  EXPECT_TRUE(Kavra_SetPicQuality(port, 1) && Kavra_SetDeflash(port, 0) && Kavra_GetPictureQuality(port, &quality));
+  EXPECT_EQ(quality, 1u);
+}
+
 TEST(Play, DrawingIsDoneByOneKindOfFunction) {
   const Port port;
   const auto draw = [](int32_t, _cairo*, void*) {};
@@ -122,37 +173,6 @@ TEST(Play, SpeedsStandOnALadder) {
   for (int step = 0; step < 8; ++step) EXPECT_TRUE(Kavra_Slow(port));
   EXPECT_FALSE(Kavra_Slow(port));
   EXPECT_TRUE(Kavra_SpeedNormal(port));
-}
-
-TEST(Play, SnapshotsShowTheCurrentPicture) {
-  const Port port;
-  ASSERT_TRUE(Kavra_OpenFile(port, Recording().c_str()));
-  std::vector<uint8_t> bmp(352 * 288 * 4 + 54);
-  uint32_t size = 0;
-  EXPECT_FALSE(Kavra_GetBMP(port, bmp.data(), bmp.size(), &size));  // no picture yet
-  ASSERT_TRUE(Kavra_Play(port, 0));
-  ASSERT_TRUE(Comes([&] { return Kavra_GetCurrentFrameNum(port) + 1 > 10; }));
-  ASSERT_TRUE(Kavra_Pause(port, 1));
-  const uint32_t number = Kavra_GetCurrentFrameNum(port);
-  EXPECT_EQ(Kavra_GetPlayedTimeEx(port), number * 40);
-  EXPECT_EQ(Kavra_GetPlayedFrames(port), number + 1);
-  EXPECT_EQ(Kavra_GetCurrentFrameRate(port), 25u);
-
-  ASSERT_TRUE(Kavra_GetBMP(port, bmp.data(), bmp.size(), &size));
-  EXPECT_EQ(size, bmp.size());
-  const int grey = (GreyOf(number) - 16) * 255 / 219;
-  EXPECT_NEAR(bmp[54 + 4 * (100 * 352 + 100)], grey, 5);
-  EXPECT_FALSE(Kavra_GetBMP(port, bmp.data(), bmp.size() - 1, &size));
-  EXPECT_EQ(Kavra_GetLastError(port), KAVRA_ERR_BUFFER_SMALL);
-
-  _TQ_RECT_ rect = {101, 50, 180, 113};
-  TQ_CROP_PIC_INFO crop = {bmp.data(), 0, static_cast<uint32_t>(bmp.size()), 0, 0, 0, &rect};
-  ASSERT_TRUE(Kavra_GetCropBMP(port, &crop));
-  EXPECT_EQ(crop.width, 80u);
-  EXPECT_EQ(crop.height, 64u);
-  EXPECT_EQ(crop.picture_size, 80u * 64 * 4 + 54);
-  EXPECT_EQ(crop.buffer_size, crop.picture_size);
-  EXPECT_EQ(rect.left, 100);
 }
 
 TEST(Sound, OfOnePortEndsThatOfTheOther) {

@@ -3,9 +3,13 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <chrono>
 #include <string>
+#include <thread>
 #include <vector>
 
+#include "core/media/ids.h"
 #include "support/byte_writer.h"
 #include "support/media_files.h"
 #include "tessel/tessel.h"
@@ -24,22 +28,47 @@ class Port {
   int32_t port_ = -1;
 };
 
+// Waits for a condition that nobody reports.
+template <class Condition>
+bool Comes(Condition condition) {
+  for (int i = 0; i < 3000 && !condition(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  return condition();
+}
+
+// Counts the calls of a KAVRA_PORT_CB, as its user value.
+struct Calls {
+  std::atomic<int> count = 0;
+
+  static void Count(int32_t, void* user) { ++static_cast<Calls*>(user)->count; }
+  bool Reach(int wanted = 1) const {
+    return Comes([&] { return count >= wanted; });
+  }
+};
+
+inline bool ShowsAPicture(int32_t port) {
+  uint8_t no_room = 0;
+  uint32_t size = 0;
+  return Comes(
+      [&] { return !Kavra_GetBMP(port, &no_room, 1, &size) && Kavra_GetLastError(port) == KAVRA_ERR_BUFFER_SMALL; });
+}
+
 // Grey pictures of 352 x 288 at 25 a second: picture n has a luma of GreyOf(n), and a key frame comes every second.
 inline std::string Recording(int frames = 75, bool sound = false) {
-  const TestVideo video{.frames = frames, .numbered = true, .more = sound ? "-shortest -c:a aac" : "-bf 0"};
+  const TestVideo video{
+      .frames = frames, .numbered = true, .more = sound ? "-shortest -c:a aac" : "-bf 0 -sc_threshold 0"};
   std::string command = VideoCommand(video);
   if (sound) command.replace(command.find(" -f lavfi"), 0, " -f lavfi -i sine=frequency=440:sample_rate=48000");
   return MakeFile(command + "-f mpegts {out}", "ts");
 }
 
-// What a device sends before its stream. `format` is 2 for a program stream, 3 for a transport stream.
-inline std::vector<uint8_t> MediaHeader(uint32_t format, uint32_t audio_codec = 0) {
+// What a device sends before its stream.
+inline std::vector<uint8_t> MediaHeader(SystemFormat format, CodecId audio_codec = kCodecNone) {
   const bool sound = audio_codec != 0;
   return ByteWriter()
       .Text("IMOZ")
       .L32(0)
       .L16(format)
-      .L16(0x100)  // H.264
+      .L16(kCodecH264)
       .L16(audio_codec)
       .U8(sound)
       .U8(sound ? 16 : 0)
@@ -47,6 +76,23 @@ inline std::vector<uint8_t> MediaHeader(uint32_t format, uint32_t audio_codec = 
       .L32(sound ? 64000 : 0)
       .Fill(16, 0)
       .bytes;
+}
+
+inline bool Open(int32_t port, const std::vector<uint8_t>& header, uint32_t buffer_size = 1 << 20) {
+  return Kavra_OpenStream(port, header.data(), header.size(), buffer_size);
+}
+
+// Hands in all bytes as a program should: what was not taken comes again.
+inline void Feed(int32_t port, const std::vector<uint8_t>& bytes) {
+  for (size_t at = 0; at < bytes.size();) {
+    const size_t block = std::min<size_t>(3001, bytes.size() - at);
+    if (Kavra_InputData(port, &bytes[at], block)) {
+      at += block;
+    } else {
+      ASSERT_EQ(Kavra_GetLastError(port), KAVRA_ERR_FULL);
+      std::this_thread::sleep_for(std::chrono::milliseconds(2));
+    }
+  }
 }
 
 }  // namespace tessel::test

@@ -95,14 +95,14 @@ constexpr Refused kRefused[] = {
     {"PlayWithNothingOpen", KAVRA_ERR_ORDER, [](int32_t port) { return Kavra_Play(port, 0); }},
     {"OpenFileWithoutPath", KAVRA_ERR_PARAM, [](int32_t port) { return Kavra_OpenFile(port, nullptr); }},
     {"OpenStreamWithSmallBuffer", KAVRA_ERR_PARAM,
-     [](int32_t port) { return Kavra_OpenStream(port, MediaHeader(3).data(), 40, 51199); }},
+     [](int32_t port) { return Kavra_OpenStream(port, MediaHeader(kFormatTransportStream).data(), 40, 51199); }},
     {"OpenStreamAdvancedWithoutSession", KAVRA_ERR_PARAM,
      [](int32_t port) { return Kavra_OpenStreamAdvanced(port, 1, nullptr, 100000); }},
     {"CloseFileWithNothingOpen", KAVRA_ERR_ORDER, Kavra_CloseFile},
     {"InputDataWithNothingOpen", KAVRA_ERR_ORDER,
      [](int32_t port) { return Kavra_InputData(port, reinterpret_cast<const uint8_t*>("data"), 4); }},
     {"InputHeaderWithNothingOpen", KAVRA_ERR_ORDER,
-     [](int32_t port) { return Kavra_InputData(port, MediaHeader(3).data(), 40); }},
+     [](int32_t port) { return Kavra_InputData(port, MediaHeader(kFormatTransportStream).data(), 40); }},
     {"ResetBuffer2", KAVRA_ERR_NOT_SUPPORTED, [](int32_t port) { return Kavra_ResetBuffer(port, 2); }},
     {"ResetBuffer7", KAVRA_ERR_PARAM, [](int32_t port) { return Kavra_ResetBuffer(port, 7); }},
     {"SetVideoWindowOfRegion1", KAVRA_ERR_PARAM, [](int32_t port) { return Kavra_SetVideoWindow(port, 1, 5); }},
@@ -112,8 +112,7 @@ constexpr Refused kRefused[] = {
     {"SetDecodeFrameType3", KAVRA_ERR_PARAM, [](int32_t port) { return Kavra_SetDecodeFrameType(port, 3); }},
     {"ThrowBFrameNum3", KAVRA_ERR_PARAM, [](int32_t port) { return Kavra_ThrowBFrameNum(port, 3); }},
     {"SetDecCBStream4", KAVRA_ERR_PARAM, [](int32_t port) { return Kavra_SetDecCBStream(port, 4); }},
-    {"SetSecretKeyOf64Bits", KAVRA_ERR_NOT_SUPPORTED,
-     [](int32_t port) { return Kavra_SetSecretKey(port, 1, "12345678", 64); }},
+    {"SetSecretKeyOf4Bits", KAVRA_ERR_PARAM, [](int32_t port) { return Kavra_SetSecretKey(port, 1, "12345678", 4); }},
     {"AdditionDataOfKind8", KAVRA_ERR_NOT_SUPPORTED,
      [](int32_t port) { return Kavra_SetAdditionDataCallBack(port, 8, nullptr, nullptr); }},
     {"DrawFunOfRegion4", KAVRA_ERR_PARAM,
@@ -133,6 +132,11 @@ constexpr Refused kRefused[] = {
     {"StopSoundShareWithoutSound", KAVRA_ERR_ORDER, Kavra_StopSoundShare},
     {"PlaySoundWithNothingOpen", KAVRA_ERR_ORDER, Kavra_PlaySoundShare},
     {"SetSycStartTimeWithoutTime", KAVRA_ERR_PARAM, [](int32_t port) { return Kavra_SetSycStartTime(port, nullptr); }},
+    {"EncryptTypeCallBackBesideTheDisplayCallBack", KAVRA_ERR_ORDER,
+     [](int32_t port) {
+       Kavra_SetDisplayCallBack(port, [](int32_t, const uint8_t*, auto...) {});
+       return Kavra_SetEncryptTypeCallBack(port, 0, nullptr, nullptr);
+     }},
     {"FecCaptureWithoutBuffer", KAVRA_ERR_PARAM, [](int32_t port) { return Kavra_FEC_Capture(port, 1, 0, nullptr); }},
 };
 

@@ -2,10 +2,13 @@
 // TESSEL_SOAK_SECONDS, for as long as somebody wants to look for a hang.
 #include <atomic>
 #include <cstdlib>
+#include <future>
 #include <random>
 #include <thread>
 
 #include "capi/port.h"
+#include "support/clip.h"
+#include "support/xvfb.h"
 
 namespace tessel::test {
 namespace {
@@ -13,16 +16,19 @@ namespace {
 constexpr int32_t kPorts = 5;
 
 struct Media {
-  std::string files[3];
+  std::vector<std::string> files;
   std::vector<uint8_t> header;
   std::vector<uint8_t> stream;
 };
 const Media& TheMedia() {
+  const auto file = [](Container container, const char* codec, CodecId sound) -> std::string {
+    return MakeClipToPlay(container, {{.codec = codec, .frames = 75, .numbered = true, .more = "-bf 2"}, sound}).file;
+  };
   static const Media& media = *new Media{
-      {Recording(75), Recording(75, true),
-       MakeFile(VideoCommand({.frames = 75, .numbered = true, .more = "-bf 2"}) + "-f mp4 {out}", "mp4")},
-      MediaHeader(3),
-      ReadAll(Recording(75)),
+      {Recording(75, true), file(Container::kMp4, "libx264", kCodecAac), file(Container::kOwn, "libx264", kCodecG711Mu),
+       file(Container::kRecorderStream, "libx265", kCodecG711A)},
+      MediaHeader(kFormatTransportStream, kCodecAac),
+      ReadAll(Recording(75, true)),
   };
   return media;
 }
@@ -32,12 +38,27 @@ uint32_t Random(uint32_t count) {
   return static_cast<uint32_t>(random() / 16 % count);
 }
 
-std::atomic<uint64_t> calls;
+// Mostly what an argument may be, now and then what it must not.
+uint32_t Value(uint32_t count) {
+  constexpr uint32_t kWild[] = {17, 1000, 0x7FFFFFFF, 0x80000000, 0xFFFFFFFF};
+  return Random(8) != 0 ? Random(count) : kWild[Random(std::size(kWild))];
+}
+int32_t Signed(uint32_t count) { return static_cast<int32_t>(Value(count)); }
+_TQ_RECT_ Rectangle() { return {Signed(200), Signed(200), Signed(400), Signed(400)}; }
+
+int32_t AnyPort() { return static_cast<int32_t>(Random(kPorts)); }
+
+uintptr_t windows[2];
+uintptr_t Window() { return Random(2) ? 0 : windows[Random(2)]; }
+
+std::atomic<uint64_t> callbacks;
+std::atomic<bool> ending;
 void CallSomething();
 
 void MaybeCallBack() {
   thread_local int depth = 0;
-  if (depth > 1 || Random(8) != 0) return;
+  ++callbacks;
+  if (ending || depth > 1 || Random(8) != 0) return;
   ++depth;
   CallSomething();
   --depth;
@@ -45,17 +66,31 @@ void MaybeCallBack() {
 void OnDecoded(int32_t, const uint8_t*, uint32_t, const _KAVRA_FRAME_INFO_*, void*, uint32_t) { MaybeCallBack(); }
 void OnShown(const _KAVRA_DISPLAY_INFO_*) { MaybeCallBack(); }
 void OnPort(int32_t, void*) { MaybeCallBack(); }
+void OnDraw(int32_t, _cairo*, void*) { MaybeCallBack(); }
+void OnRecord(int32_t, const _KAVRA_RECORD_DATA_INFO_*, void*) { MaybeCallBack(); }
 void OnLow(int32_t, uint32_t, void*, uint32_t) { MaybeCallBack(); }
 
 using Call = void (*)(int32_t port);
 const Call kCalls[] = {
-    // Often: what keeps the ports busy.
-    [](int32_t port) { Kavra_Play(port, 0); },
-    [](int32_t port) { Kavra_Play(port, 0); },
-    [](int32_t port) { Kavra_OpenFile(port, TheMedia().files[Random(3)].c_str()); },
+    [](int32_t port) { Kavra_Play(port, Window()); },
+    [](int32_t port) { Kavra_Play(port, Window()); },
+    [](int32_t port) { Kavra_OpenFile(port, TheMedia().files[Random(4)].c_str()); },
     [](int32_t port) {
-      Kavra_OpenStream(port, TheMedia().header.data(), 40, 60000);
-      Kavra_Play(port, 0);
+      Kavra_CloseFile(port);
+      Kavra_SetDisplayMode(port, Random(2));
+      Kavra_SetTimerType(port, 1 + Random(2), 0);
+      Kavra_SetFileRefCallBack(port, OnPort, nullptr);
+      Kavra_OpenFile(port, TheMedia().files[Random(4)].c_str());
+      Kavra_SetDisplayCallBackEx(port, OnShown, nullptr);
+      Kavra_SetDisplayBuf(port, Value(20));
+      Kavra_Play(port, Window());
+    },
+    [](int32_t port) {
+      Kavra_CloseStream(port);
+      Kavra_SetStreamOpenMode(port, Random(2));
+      Kavra_OpenStream(port, TheMedia().header.data(), Random(4) ? 40 : 0, 60000);
+      Kavra_SetPreRecordFlag(port, Signed(2));
+      Kavra_Play(port, Window());
     },
     [](int32_t port) {
       const std::vector<uint8_t>& stream = TheMedia().stream;
@@ -68,27 +103,70 @@ const Call kCalls[] = {
     [](int32_t port) { Kavra_SetFileRefCallBack(port, OnPort, nullptr); },
     [](int32_t port) { Kavra_SetEncTypeChangeCallBack(port, OnPort, nullptr); },
     [](int32_t port) { Kavra_SetSourceBufCallBack(port, 20000, OnLow, nullptr, 0); },
+    [](int32_t port) { Kavra_RegisterDrawFunEx(port, Value(2), Random(4) ? OnDraw : nullptr, nullptr); },
+    [](int32_t port) { Kavra_SetPreRecordCallBack(port, Random(4) ? OnRecord : nullptr, nullptr); },
     [](int32_t port) { Kavra_ResetSourceBufFlag(port); },
     [](int32_t port) { Kavra_Pause(port, Random(2)); },
     [](int32_t port) { Random(2) ? Kavra_Fast(port) : Kavra_Slow(port); },
     [](int32_t port) { Kavra_SetPlayPos(port, static_cast<float>(Random(100)) / 99); },
-    [](int32_t port) { Kavra_SetCurrentFrameNum(port, Random(75)); },
+    [](int32_t port) { Kavra_SetCurrentFrameNum(port, Value(75)); },
+    [](int32_t port) { Kavra_SetPlayedTimeEx(port, Value(3000)); },
+    [](int32_t port) {
+      const _KAVRA_SYSTEM_TIME_ time = {2024, 5, 17, 10, 20, 29 + Value(6), 0};
+      Kavra_SetPlayedGlobalTimeEx(port, &time);
+    },
     [](int32_t port) { Kavra_OneByOne(port); },
     [](int32_t port) { Kavra_OneByOneBack(port); },
     [](int32_t port) { Kavra_ReversePlay(port); },
     [](int32_t port) { Kavra_ResetBuffer(port, 1 + Random(4)); },
-    [](int32_t port) { Kavra_RefreshPlay(port); },
+    [](int32_t port) { Kavra_RefreshPlayEx(port, Value(2)); },
+    [](int32_t port) {
+      const _TQ_RECT_ part = Rectangle();
+      Kavra_SetDisplayRegion(port, Value(2), &part, Window(), Random(2));
+      Kavra_SetRotateAngle(port, Value(2), Value(3));
+    },
+    [](int32_t port) {
+      Kavra_SetColor(port, Value(2), Signed(129), Signed(129), Signed(129), Signed(129));
+      Kavra_SetImageSharpen(port, Signed(7));
+      Kavra_SetDisplayType(port, Signed(16));
+      Kavra_RenderPrivateData(port, Value(33), Random(2));
+    },
+    [](int32_t port) {
+      Kavra_SetDecodeFrameType(port, Random(2) ? 0 : Value(3));
+      Kavra_ThrowBFrameNum(port, Value(3));
+      Kavra_SetPicQuality(port, Value(2));
+      Kavra_SkipErrorData(port, Value(2));
+      Kavra_SetVideoTrack(port, Random(4) ? 0 : Signed(3));
+      Kavra_SetSecretKey(port, Value(2), "a key of 16 byte", 128);
+    },
+    [](int32_t port) {
+      Kavra_SetVolume(port, static_cast<uint16_t>(Value(0x10000)));
+      Kavra_AdjustWaveAudio(port, Signed(100));
+      Kavra_SyncToAudio(port, Random(2));
+    },
     [](int32_t port) { Random(2) ? Kavra_PlaySound(port) : Kavra_PlaySoundShare(port); },
     [](int32_t port) { Random(2) ? Kavra_StopSound() : Kavra_StopSoundShare(port); },
     [](int32_t port) { Kavra_GetPlayedTimeEx(port); },
     [](int32_t port) { Kavra_GetFileTime(port); },
-    [](int32_t port) { Kavra_GetSourceBufferRemain(port); },
+    [](int32_t port) { Kavra_GetBufferValue(port, Value(7)), Kavra_GetSourceBufferRemain(port); },
+    [](int32_t port) {
+      _KAVRA_FRAME_POS_ key;
+      Kavra_GetNextKeyFramePos(port, Value(75), Value(3), &key);
+      uint8_t index[1000];
+      uint32_t length = sizeof index;
+      if (Kavra_GetRefValue(port, index, &length)) Kavra_SetRefValue(AnyPort(), index, length);
+    },
     [](int32_t port) {
       static thread_local std::vector<uint8_t> jpeg(352 * 288 * 3 / 2);
       uint32_t size = 0;
       Kavra_GetJPEG(port, jpeg.data(), jpeg.size(), &size);
+      _TQ_RECT_ part = Rectangle();
+      TQ_CROP_PIC_INFO crop = {jpeg.data(), 0, static_cast<uint32_t>(jpeg.size()), 0, 0, 0, &part};
+      Kavra_GetCropBMP(port, &crop);
     },
-    [](int32_t port) { Kavra_InputData(port, MediaHeader(3, Random(2) ? 0x2001 : 0).data(), 40); },
+    [](int32_t port) {
+      Kavra_InputData(port, MediaHeader(kFormatTransportStream, Random(2) ? kCodecAac : kCodecNone).data(), 40);
+    },
     [](int32_t port) { Kavra_InputData(port, nullptr, KAVRA_END_OF_STREAM); },
     [](int32_t port) { Kavra_Stop(port); },
     [](int32_t port) { Kavra_CloseStream(port); },
@@ -98,36 +176,43 @@ const Call kCalls[] = {
     },
 };
 
-void CallSomething() {
-  kCalls[Random(std::size(kCalls))](static_cast<int32_t>(Random(kPorts)));
-  ++calls;
+void CallSomething() { kCalls[Random(std::size(kCalls))](AnyPort()); }
+
+// A hang ends the process, so that a debugger or the core shows who waits for whom.
+void Finish(std::future<void> work) {
+  if (work.wait_for(std::chrono::minutes(2)) != std::future_status::ready) std::abort();
 }
 
 TEST(Soak, NobodyWaitsForEver) {
   TheMedia();
-  const char* const seconds = std::getenv("TESSEL_SOAK_SECONDS");
-  std::atomic<bool> stop = false;
-  std::vector<std::thread> threads;
-  for (int i = 0; i < 4; ++i) {
-    threads.emplace_back([&] {
-      while (!stop) CallSomething();
-    });
+  ending = false;
+  Xvfb screen;
+  for (uintptr_t& window : windows) window = screen.OpenWindow(160, 120);
+  for (int32_t wanted = 0, port = -1; wanted < kPorts; ++wanted) {
+    ASSERT_TRUE(Kavra_GetPort(&port));
+    ASSERT_EQ(port, wanted);
   }
-  // A hang ends the process, so that a debugger or the core shows who waits for whom.
-  std::thread watch([&] {
-    uint64_t seen = 0;
-    for (int still = 0; !stop; seen = calls) {
-      std::this_thread::sleep_for(std::chrono::milliseconds(100));
-      still = calls == seen ? still + 1 : 0;
-      if (still > 600) std::abort();
-    }
-  });
+
+  std::atomic<bool> stop = false;
+  std::vector<std::future<void>> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.push_back(std::async(std::launch::async, [&] {
+      while (!stop) {
+        CallSomething();
+        std::this_thread::sleep_for(std::chrono::microseconds(Random(2000)));  // lets the players get somewhere
+      }
+    }));
+  }
+  const char* const seconds = std::getenv("TESSEL_SOAK_SECONDS");
   std::this_thread::sleep_for(std::chrono::seconds(seconds ? std::atoi(seconds) : 3));
+  EXPECT_TRUE(Comes([] { return callbacks > 20; }));
   stop = true;
-  for (std::thread& thread : threads) thread.join();
-  watch.join();
-  for (int32_t port = 0; port < 500; ++port) Kavra_FreePort(port);
-  EXPECT_GT(calls, 100u);
+  for (std::future<void>& thread : threads) Finish(std::move(thread));
+  ending = true;
+  Finish(std::async(std::launch::async, [] {
+    // Twice: a callback that was under way may have taken a port again.
+    for (int32_t i = 0; i < 2 * kPorts; ++i) Kavra_FreePort(i % kPorts);
+  }));
 }
 
 }  // namespace

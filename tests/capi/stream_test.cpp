@@ -1,42 +1,20 @@
 // Live streams: bytes go in, pictures come out.
-#include <atomic>
-
 #include "capi/decoded.h"
 #include "capi/port.h"
+#include "support/clip.h"
 
 namespace tessel::test {
 namespace {
 
-constexpr uint32_t kTransportStream = 3;
-constexpr uint32_t kAac = 0x2001;
-
-bool Open(int32_t port, const std::vector<uint8_t>& header, uint32_t buffer_size = 1 << 20) {
-  return Kavra_OpenStream(port, header.data(), header.size(), buffer_size);
-}
-
-// Hands in all bytes as a program should: what was not taken comes again.
-void Feed(int32_t port, const std::vector<uint8_t>& bytes) {
-  for (size_t at = 0; at < bytes.size();) {
-    const size_t block = std::min<size_t>(3001, bytes.size() - at);
-    if (Kavra_InputData(port, &bytes[at], block)) {
-      at += block;
-    } else {
-      ASSERT_EQ(Kavra_GetLastError(port), KAVRA_ERR_FULL);
-      std::this_thread::sleep_for(std::chrono::milliseconds(2));
-    }
-  }
-}
-
 TEST(Stream, AFullBufferTakesNothingAndLosesNothing) {
   Decoded decoded;
-  std::atomic<int> ends = 0;
+  Calls ends;
   const Port port;
   const std::vector<uint8_t> stream = ReadAll(Recording(200));
   ASSERT_TRUE(Kavra_SetStreamOpenMode(port, 1));
-  ASSERT_TRUE(Open(port, MediaHeader(kTransportStream), 51200));
+  ASSERT_TRUE(Open(port, MediaHeader(kFormatTransportStream), 51200));
   EXPECT_TRUE(Kavra_SetDecCallBackMend(port, Decoded::Take, &decoded));
-  EXPECT_TRUE(Kavra_SetFileEndCallback(
-      port, [](int32_t, void* user) { ++*static_cast<std::atomic<int>*>(user); }, &ends));
+  EXPECT_TRUE(Kavra_SetFileEndCallback(port, Calls::Count, &ends));
   EXPECT_EQ(Kavra_GetBufferValue(port, KAVRA_BUFFER_SOURCE), 51200u);
   EXPECT_EQ(Kavra_GetBufferValue(port, KAVRA_BUFFER_SOURCE_2), 51200u);
 
@@ -52,7 +30,7 @@ TEST(Stream, AFullBufferTakesNothingAndLosesNothing) {
   EXPECT_TRUE(Kavra_Fast(port) && Kavra_Fast(port) && Kavra_Fast(port));
   Feed(port, {stream.begin() + taken, stream.end()});
   EXPECT_TRUE(Kavra_InputData(port, nullptr, KAVRA_END_OF_STREAM));
-  EXPECT_TRUE(Comes([&] { return ends > 0; }));
+  EXPECT_TRUE(ends.Reach());
   EXPECT_EQ(Kavra_GetSourceBufferRemain(port), 0xFFFFFFFF);
   const std::vector<Unit> units = decoded.Entries();
   ASSERT_EQ(units.size(), 200u);
@@ -75,7 +53,8 @@ TEST(Stream, GoesOnWithAnotherHeader) {
   const Port port;
   const auto draw = [](int32_t, _cairo*, void*) {};
   const auto draw_analysis = [](int32_t, _cairo*, const _KAVRA_FRAME_INFO_*, const _KAVRA_IVS_INFO_*, void*) {};
-  const std::vector<uint8_t> header = MediaHeader(kTransportStream, kAac), silent = MediaHeader(kTransportStream);
+  const std::vector<uint8_t> header = MediaHeader(kFormatTransportStream, kCodecAac),
+                             silent = MediaHeader(kFormatTransportStream);
   ASSERT_TRUE(Kavra_SetStreamOpenMode(port, 1));
   ASSERT_TRUE(Open(port, header));
   ASSERT_TRUE(Kavra_Play(port, 0));
@@ -102,15 +81,95 @@ TEST(Stream, GoesOnWithAnotherHeader) {
   EXPECT_TRUE(decoded.WaitFor(60)) << decoded.size();
 }
 
+TEST(Stream, IsOpenedByASessionDescription) {
+  Decoded decoded;
+  const Port port;
+  const std::string text = "v=0\r\ns=Gate\r\nm=video 0 RTP/AVP 96\r\na=rtpmap:96 H264/90000\r\n";
+  const _KAVRA_SESSION_INFO_ session = {KAVRA_SESSION_SDP, static_cast<uint32_t>(text.size()), text.data()};
+  EXPECT_FALSE(Kavra_OpenStreamAdvanced(port, 2, &session, 1 << 20));
+  ASSERT_TRUE(Kavra_SetStreamOpenMode(port, 1));
+  ASSERT_TRUE(Kavra_OpenStreamAdvanced(port, KAVRA_SESSION_SDP, &session, 1 << 20));
+  EXPECT_TRUE(Kavra_SetDecCallBackMend(port, Decoded::Take, &decoded));
+  ASSERT_TRUE(Kavra_Play(port, 0));
+  for (const Clip::Piece& packet : MakeClipToPlay(Container::kRtp, {{.numbered = true, .more = "-bf 0"}}).live) {
+    ASSERT_TRUE(Kavra_InputData(port, packet.bytes.data(), packet.bytes.size()));
+  }
+  ASSERT_TRUE(decoded.WaitFor(5));
+  EXPECT_NEAR(decoded.Entries()[4].luma, GreyOf(4), 3);
+  EXPECT_TRUE(Kavra_CloseStream(port));
+}
+
+// A program without a thread of its own: it feeds whenever it is told that the buffer runs low.
+TEST(Stream, MayBeFedFromTheCallbackThatAsksForMore) {
+  struct Feeder {
+    std::vector<uint8_t> stream = ReadAll(Recording(25));
+    size_t at = 0;
+  } feeder;
+  Decoded decoded;
+  Calls ends;
+  const Port port;
+  const auto feed = [](int32_t hungry, uint32_t remaining, void* user, uint32_t) {
+    auto& [stream, at] = *static_cast<Feeder*>(user);
+    EXPECT_LE(remaining, 1000u);
+    const size_t block = std::min<size_t>(2000, stream.size() - at);
+    if (block == 0) return (void)Kavra_InputData(hungry, nullptr, KAVRA_END_OF_STREAM);
+    if (Kavra_InputData(hungry, &stream[at], block)) at += block;
+    EXPECT_TRUE(Kavra_ResetSourceBufFlag(hungry));
+  };
+  ASSERT_TRUE(Kavra_SetStreamOpenMode(port, 1));
+  ASSERT_TRUE(Open(port, MediaHeader(kFormatTransportStream)));
+  EXPECT_TRUE(Kavra_SetDecCallBackMend(port, Decoded::Take, &decoded));
+  EXPECT_TRUE(Kavra_SetFileEndCallback(port, Calls::Count, &ends));
+  EXPECT_TRUE(Kavra_SetSourceBufCallBack(port, 1000, feed, &feeder, 0));
+  ASSERT_TRUE(Kavra_Play(port, 0));
+  ASSERT_TRUE(ends.Reach());
+  EXPECT_EQ(decoded.size(), 25u);
+}
+
+TEST(Stream, TellsWhenItsPicturesChangeTheirSize) {
+  Recorder<uint32_t> widths;
+  const Port port;
+  const auto changed = [](int32_t from, void* user) {
+    uint32_t width = 0, height = 0;
+    EXPECT_TRUE(Kavra_GetPictureSize(from, &width, &height));
+    static_cast<Recorder<uint32_t>*>(user)->Add(width);
+  };
+  ASSERT_TRUE(Kavra_SetStreamOpenMode(port, 1));
+  ASSERT_TRUE(Open(port, MediaHeader(kFormatProgramStream)));
+  EXPECT_TRUE(Kavra_SetEncTypeChangeCallBack(port, changed, &widths));
+  ASSERT_TRUE(Kavra_Play(port, 0));
+  for (const int width : {320, 640}) {
+    const TestVideo video = {.width = width, .height = 240, .frames = 5, .more = "-bf 0"};
+    for (const Clip::Piece& piece : MakeClipToPlay(Container::kRecorderStream, {video}).live) Feed(port, piece.bytes);
+  }
+  EXPECT_TRUE(Comes([&] { return widths.size() > 0 && widths.Entries().back() == 640; }));
+}
+
+TEST(Stream, ReportsAHeaderThatItDoesNotKnow) {
+  using Reports = Recorder<_KAVRA_RUNTIME_INFO_>;
+  Reports of_source, of_decoder;
+  const Port port;
+  const auto take = [](int32_t, const _KAVRA_RUNTIME_INFO_* info, void* user) {
+    static_cast<Reports*>(user)->Add(*info);
+  };
+  EXPECT_TRUE(Kavra_SetRunTimeInfoCallBackEx(port, 0, take, &of_source));
+  EXPECT_TRUE(Kavra_SetRunTimeInfoCallBack(port, take, &of_decoder));
+  ASSERT_TRUE(Open(port, std::vector<uint8_t>(40, 'x')));
+  ASSERT_EQ(of_source.size(), 1u);
+  EXPECT_EQ(of_source.Entries()[0].kind, 1u);
+  EXPECT_EQ(of_source.Entries()[0].code, 2u);
+  EXPECT_EQ(of_decoder.size(), 0u);
+}
+
 TEST(Stream, OpeningClosesWhatIsOpen) {
   const Port port;
-  ASSERT_TRUE(Open(port, MediaHeader(kTransportStream)));
+  ASSERT_TRUE(Open(port, MediaHeader(kFormatTransportStream)));
   ASSERT_TRUE(Kavra_OpenFile(port, Recording().c_str()));
-  EXPECT_EQ(Kavra_GetFileTotalFrames(port) > 0, true);
+  EXPECT_EQ(Kavra_GetFileTime(port), 3u);
   EXPECT_FALSE(Kavra_CloseStream(port));  // closes all the same
   EXPECT_EQ(Kavra_GetLastError(port), KAVRA_ERR_ORDER);
   EXPECT_EQ(Kavra_GetFileTotalFrames(port), 0xFFFFFFFF);
-  EXPECT_TRUE(Open(port, MediaHeader(kTransportStream)));
+  EXPECT_TRUE(Open(port, MediaHeader(kFormatTransportStream)));
   EXPECT_TRUE(Kavra_CloseStream(port));
 }
 

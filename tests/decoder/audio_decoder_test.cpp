@@ -60,18 +60,18 @@ class AudioDecoderTest : public testing::Test {
   std::vector<_TQ_FRAME_INFO_> callbacks_;
 };
 
-// The first two frames of a mono stream.
-std::vector<uint8_t> TwoAacFrames() {
+// The first frames of a mono stream.
+std::vector<uint8_t> AacFrames(int count) {
   std::vector<uint8_t> stream = test::ReadAll(
       test::MakeFile("ffmpeg -nostdin -v error -f lavfi -i sine=r=16000:d=1 -c:a aac -b:a 32k -f adts {out}", "aac"));
   size_t end = 0;
-  for (int i = 0; i < 2; ++i) end += (stream[end + 3] & 3) << 11 | stream[end + 4] << 3 | stream[end + 5] >> 5;
+  for (int i = 0; i < count; ++i) end += (stream[end + 3] & 3) << 11 | stream[end + 4] << 3 | stream[end + 5] >> 5;
   stream.resize(end);
   return stream;
 }
 
 TEST_F(AudioDecoderTest, BlocksAreDescribedAsTheyAre) {
-  const std::vector<uint8_t> aac = TwoAacFrames();
+  const std::vector<uint8_t> aac = AacFrames(2);
   const std::vector<uint8_t> cut_aac(aac.begin(), aac.end() - 10);
   struct {
     const char* name;
@@ -85,11 +85,13 @@ TEST_F(AudioDecoderTest, BlocksAreDescribedAsTheyAre) {
       {"G.711 without a rate", kCodecG711A, std::vector<uint8_t>(160), {}, TQ_OK, 1, 8000, 16, 320},
       {"G.711 at 16 kHz", kCodecG711Mu, std::vector<uint8_t>(160), {1, 8, 16000}, TQ_OK, 1, 16000, 16, 320},
       {"the largest block", kCodecG711Mu, std::vector<uint8_t>(3584), {}, TQ_OK, 1, 8000, 16, 7168},
-      {"more than a block", kCodecG711Mu, std::vector<uint8_t>(3585), {}, TQ_OK, 1, 8000, 16, 7168, 2},
+      {"more than a block", kCodecG711Mu, std::vector<uint8_t>(3585), {}, TQ_ERR_DECODE, 0, 0, 0, 0},
+      {"too long a unit", kCodecPcm, std::vector<uint8_t>(4097), {}, TQ_ERR_DECODE, 0, 0, 0, 0},
       {"stereo PCM", kCodecPcm2, std::vector<uint8_t>(400), {2, 16, 44100}, TQ_OK, 2, 44100, 16, 400},
       {"8-bit PCM", kCodecPcm, std::vector<uint8_t>(400), {1, 8, 8000}, TQ_OK, 1, 8000, 8, 400},
-      {"two AAC frames", kCodecAac, aac, {2, 16, 8000}, TQ_OK, 1, 16000, 16, 2048, 2},
-      {"the second AAC frame cut", kCodecAac, cut_aac, {}, TQ_ERR_DECODE, 1, 16000, 16, 2048},
+      {"two AAC frames", kCodecAac, aac, {2, 16, 8000}, TQ_OK, 1, 16000, 16, 4096},
+      {"more AAC than a block", kCodecAac, AacFrames(8), {}, TQ_OK, 1, 16000, 16, 6144, 3},
+      {"the second AAC frame cut", kCodecAac, cut_aac, {}, TQ_OK, 1, 16000, 16, 2048},
       {"no AAC", kCodecAac, std::vector<uint8_t>(100), {}, TQ_ERR_DECODE, 0, 0, 0, 0},
       {"accepted and silent", kCodecSilent1, std::vector<uint8_t>(100), {}, TQ_OK, 0, 0, 0, 0},
       {"no sound codec", kCodecH264, std::vector<uint8_t>(100), {}, TQ_ERR_ORDER, 0, 0, 0, 0},
@@ -114,6 +116,9 @@ TEST_F(AudioDecoderTest, BlocksAreDescribedAsTheyAre) {
     EXPECT_EQ(block.format.stamp_ms, 1234);
     const uint32_t duration_ms = c.bytes * 1000 / block.format.bytes_per_second;
     EXPECT_EQ(owner_.blocks.back().format.stamp_ms, 1234 + duration_ms * (c.blocks - 1));
+    uint32_t interval_ms = 0;
+    EXPECT_EQ(decoder.GetFrameInterval(&interval_ms), TQ_OK);
+    EXPECT_EQ(interval_ms, owner_.blocks.back().pcm.size() * 500 / c.rate);
     EXPECT_EQ(callbacks_[0].type, kKindAudio);
     EXPECT_EQ(callbacks_[0].data_size, c.bytes);
     EXPECT_EQ(callbacks_[0].width, c.channels);
@@ -150,6 +155,17 @@ TEST_F(AudioDecoderTest, AFullRendererLosesNothing) {
   owner_.full = false;
   EXPECT_EQ(Decode(decoder, unit('g')), TQ_OK);
   EXPECT_EQ(delivered(), "abcdg");
+}
+
+TEST_F(AudioDecoderTest, TheRestOfALongUnitWaitsForRoom) {
+  CZOADecoder decoder(owner_, kPinAudio, kCodecAac);
+  owner_.full = true;
+  EXPECT_EQ(Decode(decoder, AacFrames(8)), TQ_ERR_AUDIO_OUT_FULL);
+  owner_.full = false;
+  EXPECT_EQ(decoder.Decode(nullptr, 0, {}), TQ_OK);
+  std::vector<std::pair<uint32_t, size_t>> blocks;
+  for (const Block& block : owner_.blocks) blocks.emplace_back(block.format.stamp_ms, block.pcm.size());
+  EXPECT_EQ(blocks, (decltype(blocks){{0, 6144}, {192, 6144}, {384, 4096}}));
 }
 
 TEST_F(AudioDecoderTest, FlagsChooseWhoHears) {

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <string>
 #include <utility>
 #include <vector>
@@ -13,50 +14,80 @@
 namespace tessel {
 namespace {
 
-TEST(PictureCacheTest, HandsOutTheSmallestStampFirst) {
-  struct Put {
-    uint32_t sequence;
-    uint32_t stamp_ms;
-  };
-  constexpr uint32_t kWrap = 0U - 40;
+// Pictures are numbered as they come, and stamped 40 ms apart in the order in which they are to be shown.
+TEST(PictureCacheTest, HandsOutInDisplayOrderAndAsEarlyAsIsSafe) {
+  constexpr ReorderLimit kUntold{.told = std::nullopt, .most = 4};
+  constexpr int32_t kLast = INT32_MAX - 1;
+  enum Stamps { kTrue, kSlow, kFast, kAsDecoded };
   const struct {
     const char* name;
-    uint32_t depth;
-    std::vector<Put> puts;          // numbered as they come
-    std::vector<uint32_t> at_once;  // stamps that leave before the end
-    std::vector<uint32_t> at_the_end;
+    ReorderLimit limit;
+    std::vector<int32_t> orders;   // a 0 that is not the first begins another sequence
+    std::string leave;             // how many after each
+    size_t reordering_shows = 99;  // from this picture on
+    Stamps stamps = kTrue;
   } cases[] = {
-      {"no reordering", 0, {{0, 0}, {0, 40}, {0, 80}}, {0, 40, 80}, {}},
-      {"two B pictures", 1, {{0, 0}, {0, 120}, {0, 40}, {0, 80}, {0, 240}}, {0, 40, 80, 120}, {240}},
-      {"B pictures as references", 2, {{0, 0}, {0, 160}, {0, 80}, {0, 40}, {0, 120}}, {0, 40, 80}, {120, 160}},
-      {"the clock starts anew", 2, {{0, 9000}, {0, 9040}, {1, 0}, {1, 40}}, {9000, 9040}, {0, 40}},
-      {"the stamps wrap", 1, {{0, kWrap}, {0, 40}, {0, 0}, {0, 80}}, {kWrap, 0, 40}, {80}},
+      {"told: none", {0, 4}, {0, 2, 4}, "111"},
+      {"told: two B pictures", {1, 4}, {0, 6, 2, 4, 12}, "01111"},
+      {"told: B pictures as references", {2, 4}, {0, 8, 4, 2, 6}, "00111"},
+      {"told: another sequence", {2, 4}, {0, 2, 0, 2}, "0020"},
+      {"told: the counts wrap", {1, 4}, {kLast, INT32_MIN + 2, INT32_MIN}, "011"},
+      {"told: stamped in decoding order", {2, 4}, {0, 8, 4, 2, 6}, "00111", 99, kAsDecoded},
+      {"told: too few", {1, 4}, {0, 8, 4, 2, 6, 10}, "010211", 2},
+      {"told: none, and some are left out", {0, 4}, {0, 8, 10}, "111"},
+      {"a camera", kUntold, {0, 2, 4, 0, 2}, "11111"},
+      {"a camera that counts in large steps", kUntold, {0, 8, 16, 24, 0, 8}, "102111"},
+      {"a camera slower than it says", kUntold, {0, 2, 4, 6}, "1111", 99, kSlow},
+      {"a camera that does both", kUntold, {0, 8, 16, 24}, "1021", 99, kSlow},
+      {"the first B picture", kUntold, {0, 2, 8, 4, 6, 10}, "110121", 3},
+      {"the first B picture, faster than it says", kUntold, {0, 6, 2, 4}, "1012", 2, kFast},
+      {"P pictures out of order", kUntold, {0, 8, 4, 2, 6}, "10022"},
+      {"leading pictures", kUntold, {0, -4, -2, 6, 2, 4}, "000042", 0},
+      {"a deep pyramid", kUntold, {0, 16, 8, 4, 2, 6, 12, 10, 14}, "000032022", 0},
+      {"counts in steps of one", kUntold, {0, 2, 1, 4, 3, 6, 5}, "0000502", 0, kFast},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
-    CPictureCache cache;
-    uint32_t number = 0, next_number = 0;
-    const auto take = [&](bool at_end) {
-      std::vector<uint32_t> stamps;
-      while (cache.Get(at_end)) {
-        const Picture picture = cache.Pop();
-        stamps.push_back(picture.record.stamp_ms);
-        EXPECT_EQ(picture.record.frame_number, next_number++);
-      }
-      return stamps;
-    };
-    std::vector<uint32_t> at_once;
-    for (const Put& put : c.puts) {
-      Picture picture;
-      picture.sequence = put.sequence;
-      picture.record.stamp_ms = put.stamp_ms;
-      picture.record.frame_number = number++;
-      picture.reorder_depth = c.depth;
-      cache.Put(std::move(picture));
-      for (const uint32_t stamp_ms : take(false)) at_once.push_back(stamp_ms);
+    constexpr uint32_t kFirstMs = 0u - 100;  // the stamps wrap
+    const uint32_t step_ms = c.stamps == kSlow ? 100 : c.stamps == kFast ? 20 : 40;
+    std::vector<Picture> pictures(c.orders.size());
+    std::vector<std::pair<uint32_t, int32_t>> places;
+    uint32_t sequence = 0;
+    for (size_t i = 0; i < pictures.size(); ++i) {
+      pictures[i].sequence = sequence += i > 0 && c.orders[i] == 0;
+      pictures[i].order = c.orders[i];
+      places.emplace_back(sequence, static_cast<int32_t>(static_cast<uint32_t>(c.orders[i]) - c.orders[0]));
     }
-    EXPECT_EQ(at_once, c.at_once);
-    EXPECT_EQ(take(true), c.at_the_end);
+
+    CPictureCache cache;
+    uint32_t left = 0;
+    const auto take = [&](bool at_end) {
+      const uint32_t before = left;
+      for (; cache.Get(at_end); ++left) {
+        const DecodedFrameRecord record = cache.Pop().record;
+        EXPECT_EQ(record.container_value, left);
+        EXPECT_EQ(record.frame_number, left);
+        EXPECT_EQ(record.stamp_ms, kFirstMs + left * step_ms);
+      }
+      return static_cast<char>('0' + left - before);
+    };
+    std::string leave;
+    for (uint32_t i = 0; i < pictures.size(); ++i) {
+      Picture& picture = pictures[i];
+      const auto shown_as = static_cast<uint32_t>(std::ranges::count_if(places, [&](auto p) { return p < places[i]; }));
+      picture.record.storage.reset(new uint8_t[1]);
+      picture.record.container_value = shown_as;
+      picture.record.frame_number = i;
+      picture.record.stamp_ms = kFirstMs + (c.stamps == kAsDecoded ? i : shown_as) * step_ms;
+      picture.interval_ms = 40;
+      picture.reorder = c.limit;
+      picture.shows_reordering = i == c.reordering_shows;
+      cache.Put(std::move(picture));
+      leave += take(false);
+    }
+    EXPECT_EQ(leave, c.leave);
+    take(true);
+    EXPECT_EQ(left, pictures.size());
   }
 }
 
@@ -92,10 +123,9 @@ TEST(PictureOrderTest, SortsStreamsThatDoNotTell) {
   for (test::VideoUnitData& unit : stream.units) {
     if (unit.info.frame_type == kFrameI) unit.bytes = WithoutVui(unit.bytes);
   }
-  VideoStream told;
-  KeyFrame key;
-  ASSERT_TRUE(ReadAvcStream(stream.units[0].bytes, &told, &key));
-  ASSERT_FALSE(told.reorder_depth);
+  UnitSummary summary;
+  ASSERT_EQ(MakeAvcLibrary()->Summarise(stream.units[0].bytes, true, &summary), TQ_OK);
+  ASSERT_FALSE(summary.stream.reorder.told);
   test::RendererStandIn owner;
   CZOVDecoder decoder(owner, kPinVideo, kCodecH264);
   decoder.SetVideoPostProcess(1, 1);

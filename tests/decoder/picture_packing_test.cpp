@@ -45,7 +45,7 @@ TEST(PicturePackingTest, KeepsTheShownPart) {
         if (bit_depth > 8) picture.push_back(static_cast<uint8_t>(word >> 8));
       }
     }
-    PackPicture(stream, picture.data());
+    PackPicture(stream, PictureRows::kFrame, picture.data(), picture.data());
     std::vector<uint8_t> expected = Expected([](uint32_t row) { return row; });
     for (uint8_t& sample : expected) sample += bit_depth == 9;  // a half is rounded up
     picture.resize(expected.size());
@@ -63,11 +63,11 @@ TEST(PicturePackingTest, WeavesFields) {
     }
   }
   std::vector<uint8_t> packed(4 * 4 * 3 / 2);
-  WeaveFields(Cropped(), 0, coded.data(), packed.data());
+  PackPicture(Cropped(), PictureRows::kTwoFields, coded.data(), packed.data());
   EXPECT_EQ(packed, Expected([](uint32_t row) { return row; }));
-  WeaveFields(Cropped(), 1, coded.data(), packed.data());
+  PackPicture(Cropped(), PictureRows::kBottomFieldOnly, coded.data(), packed.data());
   EXPECT_EQ(packed, Expected([](uint32_t row) { return row | 1; }));
-  WeaveFields(Cropped(), 2, coded.data(), packed.data());
+  PackPicture(Cropped(), PictureRows::kTopFieldOnly, coded.data(), packed.data());
   EXPECT_EQ(packed, Expected([](uint32_t row) { return row & ~1u; }));
 }
 

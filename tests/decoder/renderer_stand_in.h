@@ -47,6 +47,15 @@ class RendererStandIn : public IStageOwner {
     WaitWhile([&] { return decoder.Decode(nullptr, 0, {}) == TQ_ERR_VIDEO_OUT_FULL; });
     decoder.Decode(unit.data(), static_cast<uint32_t>(unit.size()), &info);
   }
+  // Empty calls only. False when the pictures do not come.
+  bool PumpUntilShown(CZOVDecoder& decoder, size_t count) {
+    const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(30);
+    WaitWhile([&] {
+      decoder.Decode(nullptr, 0, {});
+      return shown.size() < count && std::chrono::steady_clock::now() < limit;
+    });
+    return shown.size() == count;
+  }
   void Drain(CZOVDecoder& decoder) {
     WaitWhile([&] { return decoder.HasPendingFrames() == TQ_ERR_END_OF_DATA; });
   }

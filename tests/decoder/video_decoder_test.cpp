@@ -11,6 +11,7 @@
 #include <thread>
 #include <vector>
 
+#include "core/bytes/annex_b.h"
 #include "decoder/renderer_stand_in.h"
 #include "decoder/video_stream.h"
 #include "support/damage.h"
@@ -64,6 +65,11 @@ const StreamCase kStreams[] = {
     {"HevcCamera", {.codec = kX265, .frames = 30, .more = "-bf 0"}},
     {"HevcWithBPictures", {.codec = kX265, .frames = 60, .more = "-x265-params log-level=0:open-gop=0"}},
     {"HevcOpenGop", {.codec = kX265, .frames = 60, .more = "-x265-params log-level=0:open-gop=1:bframes=3:b-adapt=0"}},
+    {"HevcLayersLeadingPicturesAndShortCounts",
+     {.codec = kX265,
+      .frames = 60,
+      .more =
+          "-x265-params log-level=0:open-gop=0:min-keyint=25:scenecut=0:radl=2:temporal-layers=1:log2-max-poc-lsb=4"}},
     {"Hevc800x600", {.codec = kX265, .width = 800, .height = 600, .frames = 12}},
     {"Hevc854x480", {.codec = kX265, .width = 854, .height = 480, .frames = 12}},
     {"Hevc1080Wide", {.codec = kX265, .width = 1080, .height = 1920, .frames = 12}},
@@ -114,7 +120,8 @@ TEST_P(VideoStreamTest, GoesOnAfterASeek) {
     }
     for (; next < stream.units.size(); ++next) Pump(decoder, stream.units[next]);
     owner_.Drain(decoder);
-    ExpectShown(stream, key_ms / 40);
+    // Pictures that lead the key frame come too where they need nothing from before it.
+    ExpectShown(stream, std::min(key_ms, owner_.shown.front().record.stamp_ms) / 40);
   }
 }
 
@@ -169,6 +176,67 @@ TEST_F(VideoDecoderTest, ChangesTheSizeInMidStream) {
   }
 }
 
+// The NAL units of a unit that are parameter sets, or the others.
+std::vector<uint8_t> PartOf(const VideoUnitData& unit, CodecId codec, bool sets) {
+  std::vector<uint8_t> part(kVideoFrameHeaderSize);
+  for (size_t at = FindNal(unit.bytes), next; at != kNoStartCode; at = next) {
+    next = FindNal(unit.bytes, at);
+    const uint32_t type = codec == kCodecH264 ? AvcNalType(unit.bytes[at]) : HevcNalType(unit.bytes[at]);
+    if (sets != (codec == kCodecH264 ? type == 7 || type == 8 : type >= 32 && type <= 34)) continue;
+    part.insert(part.end(), unit.bytes.begin() + at - 3,
+                next == kNoStartCode ? unit.bytes.end() : unit.bytes.begin() + next - 3);
+  }
+  return part;
+}
+
+TEST_F(VideoDecoderTest, KeepsParameterSetsThatComeOnceAndAlone) {
+  for (const char* codec : {"libx264", kX265}) {
+    SCOPED_TRACE(codec);
+    const TestVideo video{.codec = codec, .frames = 40, .key_distance = 10};
+    const VideoStreamData& stream = StreamOf(video);
+    CZOVDecoder decoder(owner_, kPinVideo, CodecOf(video));
+    Pump(decoder, {PartOf(stream.units[0], CodecOf(video), true), stream.units[0].info});
+    for (int instance = 0; instance < 2; ++instance) {
+      owner_.shown.clear();
+      decoder.Release();
+      decoder.SetVideoPostProcess(1, 1);
+      for (const VideoUnitData& unit : stream.units) Pump(decoder, {PartOf(unit, CodecOf(video), false), unit.info});
+      owner_.Drain(decoder);
+      ExpectShown(stream, 0);
+    }
+  }
+}
+
+TEST_F(VideoDecoderTest, FindsTheSequenceThatAKeyFrameUsesAmongSeveral) {
+  const VideoStreamData* streams[] = {&StreamOf({.frames = 12, .more = "-x264-params sps-id=3"}),
+                                      &StreamOf({.width = 320, .height = 240, .frames = 12, .more = "-refs 6"})};
+  CZOVDecoder decoder(owner_, kPinVideo, kCodecH264);
+  decoder.SetVideoPostProcess(1, 1);
+  for (const VideoStreamData* stream : streams) {
+    Pump(decoder, {PartOf(stream->units[0], kCodecH264, true), stream->units[0].info});
+  }
+  for (const int which : {0, 1, 0}) {
+    SCOPED_TRACE(which);
+    owner_.shown.clear();
+    for (const VideoUnitData& unit : streams[which]->units) Pump(decoder, {PartOf(unit, kCodecH264, false), unit.info});
+    owner_.Drain(decoder);
+    ExpectShown(*streams[which], 0);
+  }
+}
+
+TEST_F(VideoDecoderTest, ACamerasPictureLeavesWithoutTheNextUnit) {
+  for (const char* codec : {"libx264", kX265}) {
+    SCOPED_TRACE(codec);
+    owner_.shown.clear();
+    const TestVideo video{.codec = codec, .frames = 40, .key_distance = 10, .more = "-bf 0"};
+    CZOVDecoder decoder(owner_, kPinVideo, CodecOf(video));
+    for (const VideoUnitData& unit : StreamOf(video).units) {
+      Pump(decoder, unit);
+      ASSERT_TRUE(owner_.PumpUntilShown(decoder, unit.info.frame_number + 1));
+    }
+  }
+}
+
 // Live cameras lose packets every day.
 TEST_F(VideoDecoderTest, ADamagedUnitCostsPicturesUntilTheNextKeyFrame) {
   constexpr size_t kDistance = 10, kBad = 13;
@@ -186,6 +254,8 @@ TEST_F(VideoDecoderTest, ADamagedUnitCostsPicturesUntilTheNextKeyFrame) {
       {"AvcKeyLost", "libx264", kLost, kDistance, 10},
       {"AvcKeyCut", "libx264", kCut, kDistance, 10},
       {"AvcBeforeTheKey", "libx264", kCut, 2 * kDistance - 1, 1},
+      {"HevcLost", kX265, kLost, kBad, 7},
+      {"HevcKeyLost", kX265, kLost, kDistance, 10},
       {"HevcHeader", kX265, kFirstBytes, kBad, 7},
       {"HevcBeforeTheKey", kX265, kFirstBytes, 2 * kDistance - 1, 1},
       {"HevcKeyHeader", kX265, kFirstBytes, kDistance, 10},
@@ -209,6 +279,36 @@ TEST_F(VideoDecoderTest, ADamagedUnitCostsPicturesUntilTheNextKeyFrame) {
       const uint32_t number = shown.record.frame_number;
       EXPECT_TRUE(number < c.bad || number >= c.bad + c.gone) << number;
       EXPECT_TRUE(shown.picture == stream.pictures[number]) << number;
+    }
+  }
+}
+
+// The pictures that lead a key frame refer to those before it, and must not take its whole group with them.
+TEST_F(VideoDecoderTest, ALossInAnOpenGroupEndsAtTheNextKeyFrame) {
+  const TestVideo videos[] = {
+      {.frames = 36, .key_distance = 12, .more = "-bf 4 -b_strategy 0 -x264-params open-gop=1"},
+      {.codec = kX265, .frames = 36, .key_distance = 12, .more = "-x265-params log-level=0:bframes=4:b-adapt=0"},
+  };
+  for (const TestVideo& video : videos) {
+    const VideoStreamData& stream = StreamOf(video);
+    const auto key = std::find_if(stream.units.begin() + 1, stream.units.end(),
+                                  [](const VideoUnitData& unit) { return unit.info.frame_type == kFrameI; });
+    ASSERT_LT(key[1].info.stamp_ms, key->info.stamp_ms);
+    for (auto lost = stream.units.begin() + 1; lost != key; ++lost) {
+      SCOPED_TRACE(video.codec + " lost from " + std::to_string(lost->info.frame_number));
+      owner_.shown.clear();
+      CZOVDecoder decoder(owner_, kPinVideo, CodecOf(video));
+      decoder.SetVideoPostProcess(1, 1);
+      for (const VideoUnitData& unit : stream.units) {
+        if (&unit < &*lost || &unit >= &*key) Pump(decoder, unit);
+      }
+      owner_.Drain(decoder);
+      size_t before_key = 0;
+      for (const test::ShownFrame& shown : owner_.shown) {
+        EXPECT_TRUE(shown.picture == stream.pictures[shown.record.stamp_ms / 40]) << shown.record.stamp_ms;
+        before_key += shown.record.stamp_ms < key->info.stamp_ms;
+      }
+      ExpectShown(stream, key->info.stamp_ms / 40, before_key);
     }
   }
 }

@@ -1,6 +1,7 @@
 // What the front end does around a codec: a scripted one answers as each unit says.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstring>
 #include <deque>
 #include <string>
@@ -17,11 +18,11 @@ constexpr uint32_t kWidth = 96, kHeight = 64;
 constexpr int kLighter = 50;
 
 // A unit is a letter, which becomes the luma of its pictures, and marks: '*' a key frame that nothing behind looks
-// across, 'x' cannot be decoded, 'L' a larger picture, 'H' a huge one, 'f' two fields whose bottom is lighter, 'w' a
-// watermark.
+// across, 'x' cannot be decoded, '~' only by a new instance, '?' is refused, 'L' a larger picture, 'H' a huge one, '2'
+// two pictures may have to wait, 'f' two fields whose bottom is lighter, 'w' a watermark.
 class ScriptedCodec : public VideoCodec {
  public:
-  ScriptedCodec(size_t luma, Bell& bell) : VideoCodec(2), luma_(luma), bell_(bell) {
+  ScriptedCodec(size_t luma, Bell& bell) : VideoCodec(2, bell), luma_(luma) {
     ++made;
     running = this;
   }
@@ -35,21 +36,7 @@ class ScriptedCodec : public VideoCodec {
     return true;
   }
   void Flush() override {
-    for (; !jobs_.empty() && !failed_; jobs_.pop_front()) Finish(jobs_.front());
-  }
-
-  static bool ReadStream(ByteSpan unit, VideoStream* stream, KeyFrame* key) {
-    const std::string text(unit.begin(), unit.end());
-    const uint32_t times = text.find('L') != std::string::npos ? 8 : 1;
-    stream->coded_width = stream->width = times * kWidth;
-    stream->coded_height = stream->height = times * kHeight;
-    if (text.find('H') != std::string::npos) stream->coded_width = stream->coded_height = 16384;
-    stream->reorder_depth = 0;
-    key->closed = text.find('*') != std::string::npos;
-    return text.find('?') == std::string::npos;
-  }
-  static std::unique_ptr<VideoCodec> Make(const VideoStream& stream, float, Bell& bell) {
-    return std::make_unique<ScriptedCodec>(stream.CodedBytes() / 3 * 2, bell);
+    for (; !jobs_.empty() && !failed_; jobs_.pop_front()) Run(jobs_.front());
   }
 
   static inline int made;
@@ -58,27 +45,43 @@ class ScriptedCodec : public VideoCodec {
   static inline ScriptedCodec* running;
 
  private:
-  void Finish(CodecJob* job) {
+  void Run(CodecJob* job) {
     const std::string text(job->input, job->input + job->input_length);
-    failed_ = text.find('x') != std::string::npos;
+    failed_ = text.find('x') != std::string::npos || (text.find('~') != std::string::npos && decoded_ > 0);
+    job->picture_order = decoded_++;
     for (const PicturePlanes& planes : job->planes) {
       if (!planes.y) break;
       std::memset(planes.y, text[0] + static_cast<int>(job->picture_count++), luma_);
     }
-    job->report.field_picture = text.find('f', 1) != std::string::npos;
-    if (job->report.field_picture) std::memset(job->planes[0].y + luma_ / 2, text[0] + kLighter, luma_ / 2);
+    if (text.find('f', 1) != std::string::npos) {
+      job->rows = PictureRows::kTwoFields;
+      std::memset(job->planes[0].y + luma_ / 2, text[0] + kLighter, luma_ / 2);
+    }
     if (text.find('w', 1) != std::string::npos) job->watermark = {'m', 'a', 'r', 'k'};
-    job->outcome = failed_ ? CodecJob::kFailed : CodecJob::kDone;
-    bell_.Ring();
+    Finish(job, failed_ ? CodecJob::kFailed : CodecJob::kDone);
   }
 
   const size_t luma_;
-  Bell& bell_;
+  int32_t decoded_ = 0;
   std::deque<CodecJob*> jobs_;
   bool failed_ = false;
 };
 
-constexpr VideoLibrary kScripted{kCodecH264, ScriptedCodec::ReadStream, ScriptedCodec::Make};
+class ScriptedLibrary : public VideoLibrary {
+  ResultCode Summarise(ByteSpan unit, bool, UnitSummary* summary) override {
+    const auto has = [&](char mark) { return std::ranges::count(unit, mark) > 0; };
+    const uint32_t times = has('H') ? 200 : has('L') ? 8 : 1;
+    summary->has_picture = true;
+    summary->closed = has('*');
+    summary->stream.coded_width = summary->stream.width = times * kWidth;
+    summary->stream.coded_height = summary->stream.height = times * kHeight;
+    if (has('2')) summary->stream.reorder = {2, 2};
+    return has('?') ? TQ_ERR_DECODE : TQ_OK;
+  }
+  std::unique_ptr<VideoCodec> CreateVideoCodec(const VideoStream& stream, float, Bell& bell) override {
+    return std::make_unique<ScriptedCodec>(stream.CodedSamples(), bell);
+  }
+};
 
 class VideoFlowTest : public testing::Test {
  protected:
@@ -115,7 +118,7 @@ class VideoFlowTest : public testing::Test {
   }
 
   test::RendererStandIn owner_;
-  CZOVDecoder decoder_{owner_, kPinVideo, &kScripted};
+  CZOVDecoder decoder_{owner_, kPinVideo, kCodecH264, std::make_unique<ScriptedLibrary>()};
   uint32_t next_ = 0;
 };
 
@@ -184,6 +187,7 @@ TEST_F(VideoFlowTest, AfterAFailureUnitsBehindAreDecodedAgainFromTheNextKeyFrame
       {"key frame comes later", {"A*", "bx", "c", "d", "E*", "f"}, "AEf", "AbcEf", 2},
       {"the key frame itself", {"A*x", "b", "c", "D*"}, "D", "AbcD", 2},
       {"an open key frame", {"A*", "bx", "c", "D", "e"}, "ADe", "AbcDe", 2},
+      {"a key frame for what came before", {"A*", "b", "C~", "d"}, "AbCd", "AbCCd", 2},
       {"twice", {"A*", "bx", "C*x", "D*"}, "AD", "AbCCDD", 3},
   };
   for (const auto& c : cases) {
@@ -204,6 +208,38 @@ TEST_F(VideoFlowTest, AfterAFailureUnitsBehindAreDecodedAgainFromTheNextKeyFrame
     EXPECT_EQ(ScriptedCodec::given, c.given);
     EXPECT_EQ(ScriptedCodec::made, c.made);
   }
+}
+
+TEST_F(VideoFlowTest, NoPictureWaitsForUnitsThatAreSkipped) {
+  decoder_.SetDecodeType(kDecodeKeyFramesOnly);
+  Decode("A*2");
+  EXPECT_EQ(Shown(), "");
+  Decode("b");
+  EXPECT_EQ(Shown(), "A");
+}
+
+TEST_F(VideoFlowTest, APictureThatTheRendererKeepsIsNotWrittenAgain) {
+  for (const char* unit : {"A*", "b", "c", "D*L", "e"}) Decode(unit);
+  decoder_.Release();
+  for (const test::ShownFrame& shown : owner_.shown) {
+    EXPECT_TRUE(std::equal(shown.picture.begin(), shown.picture.end(), shown.record.storage.get()));
+  }
+}
+
+TEST_F(VideoFlowTest, TellsItsPostProcessing) {
+  ParsedFrameInfo info = InfoOf("A*", 0);
+  info.post_flags = 1;
+  Decode("A*", info);
+  EXPECT_EQ(owner_.shown.at(0).record.post_flags, 0);  // behind the decoder the bit asks for deinterlacing
+  EXPECT_EQ(decoder_.SetVideoPostProcess(0, 0), TQ_OK);
+  EXPECT_EQ(decoder_.SetVideoPostProcess(1, 7), TQ_OK);
+  for (const uint32_t which : {0, 1}) {  // de-flickering is the stream's wish, quality the application's
+    uint32_t value = 9;
+    EXPECT_EQ(decoder_.GetVideoPostProcess(which, &value), TQ_OK);
+    EXPECT_EQ(value, 1) << which;
+  }
+  EXPECT_EQ(decoder_.SetVideoPostProcess(2, 1), TQ_ERR_NOT_SUPPORTED);
+  EXPECT_EQ(CZOVDecoder(owner_, kPinVideo, kCodecH265).SetVideoPostProcess(1, 1), TQ_ERR_NOT_SUPPORTED);
 }
 
 TEST_F(VideoFlowTest, ARefusedPictureIsDone) {
@@ -321,7 +357,6 @@ TEST_F(VideoFlowTest, RefusesWhatItCannotTake) {
   EXPECT_EQ(Shown(), "A");
   const uint8_t unit[32] = {};
   EXPECT_EQ(decoder_.Decode(unit, sizeof unit, {}), TQ_ERR_PARAM);
-  EXPECT_EQ(decoder_.EnableHardwareDecode(true), TQ_ERR_ORDER);
 
   const ParsedFrameInfo info = InfoOf("A", 0);
   for (const CodecId codec : {kCodecOwnH264, kCodecMpeg2, kCodecMpeg4, kCodecMjpeg, kCodecSvac}) {
@@ -359,7 +394,7 @@ TEST_F(VideoFlowTest, SkipsWhatIsNotWanted) {
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
-    decoder_.Reset();
+    decoder_.Release();
     owner_.shown.clear();
     decoder_.SetDecodeType(c.flags);
     decoder_.SetPlaySpeed(c.speed);

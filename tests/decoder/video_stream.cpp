@@ -63,9 +63,9 @@ VideoStreamData Make(const TestVideo& video) {
   for (size_t at = 0; at < raw.size(); at += (luma + 2 * chroma) * sample) {
     std::vector<uint8_t>& picture = stream.pictures.emplace_back();
     const auto add = [&](size_t first, size_t count) {
-      for (size_t i = first; i < first + count; ++i) {
-        picture.push_back(sample == 1 ? raw[at + i]
-                                      : static_cast<uint8_t>(std::min((LoadLe16(&raw[at + 2 * i]) + 2) / 4, 255)));
+      if (sample == 1) picture.insert(picture.end(), &raw[at + first], &raw[at + first] + count);
+      for (size_t i = first; sample == 2 && i < first + count; ++i) {
+        picture.push_back(static_cast<uint8_t>(std::min((LoadLe16(&raw[at + 2 * i]) + 2) / 4, 255)));
       }
     };
     add(0, luma);

@@ -68,10 +68,16 @@ std::array<int, 4> ExpectedPixel(int y, int cb, int cr) {
   return {clamp(luma + 129 * u), clamp(luma - 25 * u - 52 * v), clamp(luma + 102 * v), 255};
 }
 
-TEST(Yv12ToRgb32, KnownColours) {
-  EXPECT_EQ(ExpectedPixel(16, 128, 128), (std::array{0, 0, 0, 255}));
-  EXPECT_EQ(ExpectedPixel(235, 128, 128), (std::array{253, 253, 253, 255}));
-  EXPECT_EQ(ExpectedPixel(255, 255, 128)[0], 255);
+TEST(Yv12ToRgb32, BlackWhiteAndTheBrightestBlue) {
+  const auto convert = [](uint8_t y, uint8_t cb, uint8_t cr) {
+    const uint8_t luma[] = {y, y, y, y};
+    uint8_t pixels[16];
+    IMG_YV12ToRGB32(luma, &cb, &cr, pixels, 8, 2, 2);
+    return Pixel(pixels);
+  };
+  EXPECT_EQ(convert(16, 128, 128), (std::array{0, 0, 0, 255}));
+  EXPECT_EQ(convert(235, 128, 128), (std::array{253, 253, 253, 255}));
+  EXPECT_EQ(convert(255, 255, 128)[0], 255);
 }
 
 // Every pixel, also those behind the last whole group of 16 and an odd last row or column.

@@ -5,13 +5,12 @@
 
 #include <csignal>
 #include <filesystem>
-#include <fstream>
-#include <iterator>
 
-#include "picture/convert.h"
+#include "core/bytes/byte_reader.h"
 #include "picture/jpeg_reader.h"
 #include "picture/picture_tools.h"
 #include "picture/pictures.h"
+#include "support/media_files.h"
 
 namespace tessel {
 namespace {
@@ -24,10 +23,6 @@ class Snapshot : public testing::Test {
   void TearDown() override { std::filesystem::remove_all(folder_); }
 
   std::string Path(const char* name) const { return folder_ / name; }
-  static std::vector<uint8_t> Read(const std::string& path) {
-    std::ifstream file(path, std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
-  }
 
   const std::filesystem::path folder_ =
       std::filesystem::temp_directory_path() / ("tessel_snapshot_" + std::to_string(getpid()));
@@ -39,23 +34,19 @@ SnapshotPicture Describe(const std::vector<uint8_t>& picture, uint32_t width, ui
   return {type, picture.data(), picture.size(), width, height};
 }
 
-uint32_t Le32(const std::vector<uint8_t>& bytes, size_t at) {
-  return bytes[at] | bytes[at + 1] << 8 | bytes[at + 2] << 16 | static_cast<uint32_t>(bytes[at + 3]) << 24;
-}
-
 TEST_F(Snapshot, BmpFile) {
   const std::vector<uint8_t> picture = SmoothPicture(50, 34);
   ASSERT_EQ(tools_.SaveBmpFile(Describe(picture, 50, 34), Path("a.bmp").c_str()), TQ_OK);
-  const std::vector<uint8_t> bmp = Read(Path("a.bmp"));
+  const std::vector<uint8_t> bmp = test::ReadAll(Path("a.bmp"));
   ASSERT_EQ(bmp.size(), 54u + 50 * 34 * 4);
   EXPECT_EQ(bmp[0], 'B');
   EXPECT_EQ(bmp[1], 'M');
-  EXPECT_EQ(Le32(bmp, 2), bmp.size());
-  EXPECT_EQ(Le32(bmp, 10), 54u);
-  EXPECT_EQ(Le32(bmp, 14), 40u);
-  EXPECT_EQ(Le32(bmp, 18), 50u);
-  EXPECT_EQ(Le32(bmp, 22), 34u);
-  EXPECT_EQ(Le32(bmp, 26), 1u | 32u << 16);
+  EXPECT_EQ(LoadLe32(&bmp[2]), bmp.size());
+  EXPECT_EQ(LoadLe32(&bmp[10]), 54u);
+  EXPECT_EQ(LoadLe32(&bmp[14]), 40u);
+  EXPECT_EQ(LoadLe32(&bmp[18]), 50u);
+  EXPECT_EQ(LoadLe32(&bmp[22]), 34u);
+  EXPECT_EQ(LoadLe32(&bmp[26]), 1u | 32u << 16);
   std::vector<uint8_t> pixels(50 * 34 * 4);
   const Yv12Layout layout(50, 34);
   IMG_YV12ToRGB32(picture.data(), picture.data() + layout.cb, picture.data() + layout.cr, pixels.data(), 200, 50, 34);
@@ -67,12 +58,12 @@ TEST_F(Snapshot, JpegFileKeepsQualityAndColours) {
   for (const auto& [quality, step] : {std::pair{100, 1u}, {50, 16u}, {101, 6u}, {-5, 255u}}) {
     tools_.SetJpegQuality(quality);
     ASSERT_EQ(tools_.SaveJpegFile(Describe(picture, 100, 50), Path("a.jpg").c_str()), TQ_OK);
-    const std::vector<uint8_t> jpeg = Read(Path("a.jpg"));
+    const std::vector<uint8_t> jpeg = test::ReadAll(Path("a.jpg"));
     EXPECT_EQ(JpegReader(jpeg.data(), jpeg.size()).Step(0, 0), step);
   }
   tools_.SetJpegQuality(100);
   ASSERT_EQ(tools_.SaveJpegFile(Describe(picture, 100, 50), Path("a.jpg").c_str()), TQ_OK);
-  const std::vector<uint8_t> jpeg = Read(Path("a.jpg"));
+  const std::vector<uint8_t> jpeg = test::ReadAll(Path("a.jpg"));
   const auto planes = JpegReader(jpeg.data(), jpeg.size()).ReadPlanes();
   const Yv12Layout layout(100, 50);
   EXPECT_NEAR(planes[1].samples[5], picture[layout.cb + 5], 2);
@@ -97,7 +88,7 @@ TEST_F(Snapshot, SingleFieldsComeOutAtTwiceTheHeight) {
     uint32_t length = static_cast<uint32_t>(out.size());
     ASSERT_EQ(tools_.EncodeBmp(Describe(picture, 704, height), out.data(), &length), TQ_OK);
     EXPECT_EQ(length, out.size());
-    EXPECT_EQ(Le32(out, 22), full);
+    EXPECT_EQ(LoadLe32(&out[22]), full);
     ASSERT_EQ(tools_.EncodeJpeg(Describe(picture, 704, height), out.data(), &length), TQ_OK);
     EXPECT_EQ(JpegReader(out.data(), length).height(), full);
 
@@ -171,9 +162,6 @@ TEST_F(Snapshot, FilesThatCannotBeWritten) {
   EXPECT_EQ(tools_.SaveJpegFile(good, Path("missing/a").c_str()), TQ_ERR_PARAM);
   EXPECT_EQ(tools_.SaveBmpFile(good, "/dev/full"), TQ_ERR_NO_OBJECT);
   EXPECT_EQ(tools_.SaveJpegFile(good, "/dev/full"), TQ_ERR_NO_OBJECT);
-  const uint32_t size = static_cast<uint32_t>(picture.size());
-  EXPECT_FALSE(ConvertToBmpFile(picture.data(), size, 64, 64, kPictureYv12, "/dev/full"));
-  EXPECT_FALSE(ConvertToJpegFile(picture.data(), size, 64, 64, kPictureYv12, "/dev/full"));
 }
 
 // A disk that fills up takes the first part of a file.
@@ -190,84 +178,7 @@ TEST_F(Snapshot, FilesWrittenInPart) {
   signal(SIGXFSZ, handler);
   EXPECT_EQ(bmp, TQ_ERR_NO_OBJECT);
   EXPECT_EQ(jpeg, TQ_ERR_NO_OBJECT);
-  EXPECT_EQ(Read(Path("a.bmp")).size(), 1000u);
-}
-
-TEST_F(Snapshot, ConvertToFiles) {
-  const std::vector<uint8_t> picture = SmoothPicture(704, 288);
-  const uint32_t size = static_cast<uint32_t>(picture.size());
-  const std::string path = Path("a");
-  ASSERT_TRUE(ConvertToBmpFile(picture.data(), size, 704, 288, kPictureYv12, path.c_str()));
-  const std::vector<uint8_t> bmp = Read(path);
-  EXPECT_EQ(bmp.size(), 1622070u);
-
-  // What fails leaves the file of before.
-  EXPECT_FALSE(ConvertToBmpFile(picture.data(), size - 1, 704, 288, kPictureYv12, path.c_str()));
-  EXPECT_FALSE(ConvertToBmpFile(picture.data(), size, 704, 288, kPictureUnconverted, path.c_str()));
-  EXPECT_FALSE(ConvertToJpegFile(picture.data(), size, 704, 288, kPicturePacked422, path.c_str()));
-  EXPECT_EQ(Read(path), bmp);
-
-  ASSERT_TRUE(ConvertToJpegFile(picture.data(), size, 704, 288, kPictureYv12, path.c_str()));
-  const std::vector<uint8_t> jpeg = Read(path);
-  JpegReader reader(jpeg.data(), jpeg.size());
-  EXPECT_EQ(reader.height(), 576u);
-  EXPECT_EQ(reader.Step(0, 0), 6u);
-}
-
-TEST(Convert, BmpLimits) {
-  const std::vector<uint8_t> input(6001 * 100 * 2, 128);
-  std::vector<uint8_t> out(2500000);
-  struct {
-    const char* name;
-    int32_t width, height, type;
-    size_t length;
-    int32_t capacity;
-    bool success;
-  } const cases[] = {
-      {"exact room", 704, 288, kPictureYv12, 704 * 288 * 3 / 2, 1622070, true},
-      {"a byte short", 704, 288, kPictureYv12, 704 * 288 * 3 / 2, 1622069, false},
-      {"negative room", 64, 64, kPictureYv12, 64 * 64 * 3 / 2, -1, false},
-      {"narrow", 31, 100, kPictureYv12, 31 * 100 * 3 / 2, 1000000, false},
-      {"wide", 6001, 100, kPictureYv12, 6001 * 100 * 3 / 2, 2500000, false},
-      {"negative width", -64, 64, kPictureYv12, 64 * 64 * 3 / 2, 1000000, false},
-      {"packed", 96, 64, kPicturePacked422, 96 * 64 * 2, 1000000, true},
-      {"packed, narrow", 94, 64, kPicturePacked422, 94 * 64 * 2, 1000000, false},
-      {"packed, wide", 3842, 64, kPicturePacked422, 3842 * 64 * 2, 2000000, false},
-      {"packed, odd", 101, 64, kPicturePacked422, 101 * 64 * 2, 1000000, false},
-      {"packed field", 704, 288, kPicturePacked422, 704 * 288 * 2, 2000000, false},
-      {"unknown type", 64, 64, 2, 64 * 64 * 3 / 2, 1000000, false},
-  };
-  for (const auto& c : cases) {
-    uint32_t size = 7;
-    EXPECT_EQ(ConvertToBmp(input.data(), static_cast<uint32_t>(c.length), c.width, c.height, c.type, out.data(),
-                           c.capacity, &size),
-              c.success)
-        << c.name;
-    EXPECT_EQ(size != 7, c.success) << c.name;
-  }
-
-  std::fill(out.begin(), out.end(), 99);
-  uint32_t size = 0;
-  ASSERT_TRUE(ConvertToBmp(input.data(), 1, 64, 64, kPictureUnconverted, out.data(), 20000, &size));
-  EXPECT_EQ(size, 54u + 64 * 64 * 4);
-  EXPECT_EQ(Le32(out, 18), 64u);
-  EXPECT_THAT(std::vector(out.begin() + 54, out.begin() + size), Each(99));
-}
-
-TEST(Convert, JpegSizeOut) {
-  const std::vector<uint8_t> picture = SmoothPicture(100, 100);
-  std::vector<uint8_t> out(picture.size());
-  const auto convert = [&](size_t length, int32_t type, uint32_t capacity, uint32_t* size) {
-    return ConvertToJpeg(picture.data(), static_cast<uint32_t>(length), 100, 100, type, out.data(), capacity, size);
-  };
-  uint32_t size = 7;
-  EXPECT_FALSE(convert(picture.size(), kPicturePacked422, 15000, &size));
-  EXPECT_FALSE(convert(picture.size() - 1, kPictureYv12, 15000, &size));
-  EXPECT_EQ(size, 7u);
-  EXPECT_FALSE(convert(picture.size(), kPictureYv12, 1100, &size));
-  EXPECT_EQ(size, 0u);
-  ASSERT_TRUE(convert(picture.size(), kPictureYv12, 15000, &size));
-  EXPECT_EQ(JpegReader(out.data(), size).width(), 100u);
+  EXPECT_EQ(test::ReadAll(Path("a.bmp")).size(), 1000u);
 }
 
 TEST(PictureTools, EffectsReportWhatTheyCannotProcess) {

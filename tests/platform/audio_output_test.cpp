@@ -79,21 +79,21 @@ TEST_P(AudioOutput, TakesSoundAsFastAsItPlays) {
   DN_SetCapture({});
   EXPECT_EQ(captured, sound);
 }
-INSTANTIATE_TEST_SUITE_P(WithAndWithoutDevice, AudioOutput, testing::Values(CardState::kReady, CardState::kBusy));
+INSTANTIATE_TEST_SUITE_P(WithAndWithoutDevice, AudioOutput,
+                         testing::Values(CardState::kReady, CardState::kBusy, CardState::kHanging));
 
 TEST(AudioOutput, GoesOnAfterAPauseWhereItWasSilenced) {
   FakeSoundCard::Set(CardState::kReady);
   const Output output;
-  const std::vector<int16_t> sound = Ramp(10 * kBlockFrames);
+  const std::vector<int16_t> sound = Ramp(3 * kBlockFrames);
   const auto middle = sound.begin() + 2 * kBlockFrames;
   Play(output.handle, {sound.begin(), middle});
   EXPECT_EQ(DN_Stop(output.handle), 0u);
-  Play(output.handle, {middle, middle + kBlockFrames});  // taken, since less than 100 ms wait, but not played
+  Play(output.handle, {middle, sound.end()});  // taken, since less than 100 ms wait, but not played
   std::this_thread::sleep_for(milliseconds(200));
   for (const int16_t sample : FakeSoundCard::Played()) ASSERT_LE(sample, 2 * kBlockFrames);
 
   EXPECT_EQ(DN_Play(output.handle), 0u);
-  Play(output.handle, {middle + kBlockFrames, sound.end()});
   WaitUntilPlayed(sound.back());
   // Silence may stand between, and a few samples may be heard twice, but none is lost.
   int16_t last = 0;
@@ -104,12 +104,28 @@ TEST(AudioOutput, GoesOnAfterAPauseWhereItWasSilenced) {
   }
 }
 
-TEST(AudioOutput, GoesOnSilentlyWithoutItsCard) {
-  FakeSoundCard::Set(CardState::kReady);
+// Bringing sound and closing both come to an end.
+TEST(AudioOutput, GoesOnSilentlyWhenItsCardFails) {
+  for (const CardState failure : {CardState::kUnplugged, CardState::kHanging, CardState::kStuck}) {
+    FakeSoundCard::Set(CardState::kReady);
+    const Output output;
+    Play(output.handle, Ramp(kBlockFrames));
+    WaitUntilPlayed(kBlockFrames);
+    FakeSoundCard::Change(failure);
+    Play(output.handle, Ramp(10 * kBlockFrames));
+  }
+}
+
+TEST(AudioOutput, IsHeardAgainWhenItsCardRecovers) {
+  FakeSoundCard::Set(CardState::kHanging);
   const Output output;
-  Play(output.handle, Ramp(4 * kBlockFrames));
-  FakeSoundCard::Set(CardState::kUnplugged);
-  Play(output.handle, Ramp(10 * kBlockFrames));
+  Play(output.handle, Ramp(6 * kBlockFrames));
+  FakeSoundCard::Change(CardState::kReady);
+  const Clock::time_point deadline = Clock::now() + std::chrono::seconds(30);
+  while (std::ranges::count(FakeSoundCard::Played(), -1) == 0) {
+    ASSERT_LT(Clock::now(), deadline);
+    Play(output.handle, std::vector<int16_t>(kBlockFrames, -1));
+  }
 }
 
 TEST(AudioOutputDeathTest, LooksForACardOnce) {
@@ -121,6 +137,7 @@ TEST(AudioOutputDeathTest, LooksForACardOnce) {
     }
     std::_Exit(FakeSoundCard::Opens());
   };
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
   EXPECT_EXIT(open_twice(), testing::ExitedWithCode(1), "");  // in a process of its own: this one has a card
 }
 
@@ -145,6 +162,15 @@ TEST(AudioOutput, AppliesVolumeAndAdjustment) {
     SCOPED_TRACE(c.name);
     WaitUntilPlayed(c.played);
   }
+}
+
+TEST(AudioOutput, WidensSamplesOfOneByte) {
+  FakeSoundCard::Set(CardState::kReady);
+  const Output output({.channels = 2, .samples_per_second = 8000, .bits_per_sample = 8});
+  const uint8_t pcm[] = {0x80, 0x90, 0xFF};  // the last one is half a frame
+  EXPECT_EQ(DN_InputData(output.handle, pcm, sizeof pcm), 0u);
+  WaitUntilPlayed(0x1000);
+  EXPECT_EQ(FakeSoundCard::Played().back(), 0x1000);
 }
 
 TEST(AudioOutput, TellsFormatsThatCanNeverBePlayed) {

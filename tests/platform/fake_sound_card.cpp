@@ -1,61 +1,92 @@
 #include "platform/fake_sound_card.h"
 
+// Exported, so that they also stand in for ALSA in a program that links the shared library.
+#pragma GCC visibility push(default)
 #include <alsa/asoundlib.h>
+#pragma GCC visibility pop
 
 #include <algorithm>
-#include <chrono>
+#include <condition_variable>
+#include <list>
+#include <map>
 #include <mutex>
 
-namespace {
-
+using tessel::test::CardState;
 using Clock = std::chrono::steady_clock;
 
-struct Card {
-  std::mutex mutex;
-  tessel::test::CardState state = tessel::test::CardState::kReady;
+struct _snd_pcm {  // a card
+  CardState state = CardState::kReady;
   int opens = 0;
   unsigned channels = 1;
   unsigned rate = 8000;
-  size_t buffer_frames = 1600;
+  size_t buffer_frames = 0;
 
-  std::vector<int16_t> samples;  // since the test began
-  size_t run_start = 0;          // frames that were heard before the card was started last
-  Clock::time_point started;
+  std::vector<int16_t> samples;
+  std::map<size_t, Clock::time_point> starts;  // each time it began to play: at which frame, and when
+  size_t stopped_at = 0;                       // a frame
   snd_pcm_state_t pcm_state = SND_PCM_STATE_SETUP;
 
   size_t Written() const { return samples.size() / channels; }
+  size_t Room() { return buffer_frames - (Written() - Heard()); }
   size_t Heard() {
-    if (pcm_state != SND_PCM_STATE_RUNNING) return run_start;
-    const auto time = std::chrono::duration_cast<std::chrono::microseconds>(Clock::now() - started).count();
-    const size_t heard = run_start + static_cast<size_t>(time) * rate / 1'000'000;
+    if (pcm_state != SND_PCM_STATE_RUNNING || state == CardState::kStuck) return stopped_at;
+    const std::chrono::duration<double> time = Clock::now() - starts[stopped_at];
+    const size_t heard = stopped_at + static_cast<size_t>(time.count() * rate);
     if (heard < Written()) return heard;
-    run_start = Written();
     pcm_state = SND_PCM_STATE_XRUN;
-    return run_start;
+    return stopped_at = Written();
   }
-} card;
+};
+
+namespace {
+
+// Never destroyed: a thread may still hang in a card when the program ends.
+struct Machine {
+  std::mutex mutex;  // guards the cards
+  std::condition_variable changed;
+  std::list<snd_pcm_t> cards = std::list<snd_pcm_t>(1);  // the last one is plugged in
+}& machine = *new Machine;
+
+// False when the card is gone.
+bool WaitWhileHanging(std::unique_lock<std::mutex>& lock, const snd_pcm_t& card) {
+  machine.changed.wait(lock, [&] { return card.state != CardState::kHanging; });
+  return card.state != CardState::kUnplugged;
+}
 
 }  // namespace
 
 namespace tessel::test {
 
 void FakeSoundCard::Set(CardState state) {
-  const std::lock_guard lock(card.mutex);
-  card.state = state;
-  if (state == CardState::kUnplugged) return;
-  card.opens = 0;
-  card.samples.clear();
-  card.run_start = 0;
+  const std::lock_guard lock(machine.mutex);
+  machine.cards.back().state = CardState::kUnplugged;
+  machine.cards.emplace_back().state = state;
+  machine.changed.notify_all();
+}
+
+void FakeSoundCard::Change(CardState state) {
+  const std::lock_guard lock(machine.mutex);
+  machine.cards.back().state = state;
+  machine.changed.notify_all();
 }
 
 int FakeSoundCard::Opens() {
-  const std::lock_guard lock(card.mutex);
-  return card.opens;
+  const std::lock_guard lock(machine.mutex);
+  return machine.cards.back().opens;
 }
 
 std::vector<int16_t> FakeSoundCard::Played() {
-  const std::lock_guard lock(card.mutex);
+  const std::lock_guard lock(machine.mutex);
+  snd_pcm_t& card = machine.cards.back();
   return {card.samples.begin(), card.samples.begin() + static_cast<ptrdiff_t>(card.Heard() * card.channels)};
+}
+
+Clock::time_point FakeSoundCard::TimeOf(size_t sample) {
+  const std::lock_guard lock(machine.mutex);
+  const snd_pcm_t& card = machine.cards.back();
+  const size_t frame = sample / card.channels;
+  const auto& [first_frame, started] = *std::prev(card.starts.upper_bound(frame));
+  return started + std::chrono::microseconds((frame - first_frame) * 1'000'000 / card.rate);
 }
 
 }  // namespace tessel::test
@@ -63,44 +94,45 @@ std::vector<int16_t> FakeSoundCard::Played() {
 extern "C" {
 
 int snd_pcm_open(snd_pcm_t** pcm, const char*, snd_pcm_stream_t, int) {
-  const std::lock_guard lock(card.mutex);
+  std::unique_lock lock(machine.mutex);
+  snd_pcm_t& card = machine.cards.back();
   ++card.opens;
-  if (card.state == tessel::test::CardState::kBusy) return -EBUSY;
-  if (card.state != tessel::test::CardState::kReady) return -ENOENT;
-  *pcm = reinterpret_cast<snd_pcm_t*>(&card);
-  card.pcm_state = SND_PCM_STATE_SETUP;
+  if (!WaitWhileHanging(lock, card)) return -ENODEV;
+  if (card.state == CardState::kBusy) return -EBUSY;
+  if (card.state == CardState::kMissing) return -ENOENT;
+  *pcm = &card;
   return 0;
 }
 
 snd_pcm_type_t snd_pcm_type(snd_pcm_t*) { return SND_PCM_TYPE_HW; }
 
-int snd_pcm_set_params(snd_pcm_t*, snd_pcm_format_t, snd_pcm_access_t, unsigned channels, unsigned rate, int,
+int snd_pcm_set_params(snd_pcm_t* card, snd_pcm_format_t, snd_pcm_access_t, unsigned channels, unsigned rate, int,
                        unsigned latency_us) {
-  const std::lock_guard lock(card.mutex);
-  card.channels = channels;
-  card.rate = rate;
-  card.buffer_frames = size_t{latency_us} * rate / 1'000'000;
-  card.pcm_state = SND_PCM_STATE_PREPARED;
+  const std::lock_guard lock(machine.mutex);
+  card->channels = channels;
+  card->rate = rate;
+  card->buffer_frames = size_t{latency_us} * rate / 1'000'000;
+  card->pcm_state = SND_PCM_STATE_PREPARED;
   return 0;
 }
 
-snd_pcm_state_t snd_pcm_state(snd_pcm_t*) {
-  const std::lock_guard lock(card.mutex);
-  card.Heard();
-  return card.pcm_state;
+snd_pcm_state_t snd_pcm_state(snd_pcm_t* card) {
+  const std::lock_guard lock(machine.mutex);
+  card->Heard();
+  return card->pcm_state;
 }
 
-int snd_pcm_prepare(snd_pcm_t*) {
-  const std::lock_guard lock(card.mutex);
-  if (card.state == tessel::test::CardState::kUnplugged) return -ENODEV;
-  card.pcm_state = SND_PCM_STATE_PREPARED;
+int snd_pcm_prepare(snd_pcm_t* card) {
+  const std::lock_guard lock(machine.mutex);
+  if (card->state == CardState::kUnplugged) return -ENODEV;
+  card->pcm_state = SND_PCM_STATE_PREPARED;
   return 0;
 }
 
-int snd_pcm_get_params(snd_pcm_t*, snd_pcm_uframes_t* buffer, snd_pcm_uframes_t* period) {
-  const std::lock_guard lock(card.mutex);
-  *buffer = card.buffer_frames;
-  *period = card.buffer_frames / 4;
+int snd_pcm_get_params(snd_pcm_t* card, snd_pcm_uframes_t* buffer, snd_pcm_uframes_t* period) {
+  const std::lock_guard lock(machine.mutex);
+  *buffer = card->buffer_frames;
+  *period = card->buffer_frames / 4;
   return 0;
 }
 
@@ -111,32 +143,31 @@ int snd_pcm_sw_params_set_start_threshold(snd_pcm_t*, snd_pcm_sw_params_t*, snd_
 }
 int snd_pcm_sw_params(snd_pcm_t*, snd_pcm_sw_params_t*) { return 0; }
 
-snd_pcm_sframes_t snd_pcm_writei(snd_pcm_t*, const void* data, snd_pcm_uframes_t frames) {
-  const std::lock_guard lock(card.mutex);
-  if (card.state == tessel::test::CardState::kUnplugged) return -ENODEV;
-  const size_t room = card.buffer_frames - (card.Written() - card.Heard());
-  if (card.pcm_state == SND_PCM_STATE_XRUN) return -EPIPE;
-  if (room == 0) return -EAGAIN;
-  const size_t taken = std::min<size_t>(room, frames);
+snd_pcm_sframes_t snd_pcm_writei(snd_pcm_t* card, const void* data, snd_pcm_uframes_t frames) {
+  std::unique_lock lock(machine.mutex);
+  if (!WaitWhileHanging(lock, *card)) return -ENODEV;
+  const size_t taken = std::min<size_t>(card->Room(), frames);
+  if (card->pcm_state == SND_PCM_STATE_XRUN) return -EPIPE;
+  if (taken == 0) return -EAGAIN;
   const auto* samples = static_cast<const int16_t*>(data);
-  card.samples.insert(card.samples.end(), samples, samples + taken * card.channels);
-  if (card.pcm_state == SND_PCM_STATE_PREPARED) {
-    card.pcm_state = SND_PCM_STATE_RUNNING;
-    card.started = Clock::now();
+  card->samples.insert(card->samples.end(), samples, samples + taken * card->channels);
+  if (card->pcm_state == SND_PCM_STATE_PREPARED) {
+    card->pcm_state = SND_PCM_STATE_RUNNING;
+    card->starts[card->stopped_at] = Clock::now();
   }
   return static_cast<snd_pcm_sframes_t>(taken);
 }
 
-snd_pcm_sframes_t snd_pcm_avail(snd_pcm_t*) {
-  const std::lock_guard lock(card.mutex);
-  return static_cast<snd_pcm_sframes_t>(card.buffer_frames - (card.Written() - card.Heard()));
+snd_pcm_sframes_t snd_pcm_avail(snd_pcm_t* card) {
+  const std::lock_guard lock(machine.mutex);
+  return static_cast<snd_pcm_sframes_t>(card->Room());
 }
 
-int snd_pcm_drop(snd_pcm_t*) {
-  const std::lock_guard lock(card.mutex);
-  card.run_start = card.Heard();
-  card.samples.resize(card.run_start * card.channels);
-  card.pcm_state = SND_PCM_STATE_SETUP;
+int snd_pcm_drop(snd_pcm_t* card) {
+  const std::lock_guard lock(machine.mutex);
+  card->stopped_at = card->Heard();
+  card->samples.resize(card->stopped_at * card->channels);
+  card->pcm_state = SND_PCM_STATE_SETUP;
   return 0;
 }
 

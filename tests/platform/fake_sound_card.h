@@ -1,17 +1,27 @@
 // A sound card for tests: it stands in for the functions of ALSA that the product calls, and plays in real time.
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <vector>
 
 namespace tessel::test {
 
-enum class CardState { kReady, kBusy, kMissing, kUnplugged };
+enum class CardState {
+  kReady,
+  kBusy,
+  kMissing,
+  kUnplugged,
+  kHanging,  // opening and writing do not return
+  kStuck,    // takes sound and plays none
+};
 
 struct FakeSoundCard {
-  static void Set(CardState state);  // also forgets what was played
-  static int Opens();                // how often it was looked for since then
+  static void Set(CardState state);     // a new card; those who still hold the old one find it unplugged
+  static void Change(CardState state);  // of the same card
+  static int Opens();                   // how often it was looked for
   static std::vector<int16_t> Played();
+  static std::chrono::steady_clock::time_point TimeOf(size_t sample);  // when one of those was heard
 };
 
 }  // namespace tessel::test

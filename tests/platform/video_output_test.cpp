@@ -10,17 +10,23 @@
 #include <thread>
 #include <vector>
 
+#include "platform/fake_surface.h"
+#include "platform/test_pictures.h"
 #include "platform/window.h"
 #include "support/xvfb.h"
 
 namespace tessel {
 namespace {
 
+using test::kBlue;
+using test::kGreen;
+using test::kRed;
+using test::kWhite;
+using test::kYellow;
 using test::Screenshot;
 using test::Xvfb;
 
-constexpr uint32_t kRed = 0xE02020, kGreen = 0x20C040, kBlue = 0x3050E0, kYellow = 0xE0E040;
-constexpr uint32_t kWhite = 0xFFFFFF, kMagenta = 0xFF00FF;
+constexpr uint32_t kMagenta = 0xFF00FF;
 constexpr int kWidth = 640, kHeight = 480;
 
 struct DestroyOutput {
@@ -28,31 +34,7 @@ struct DestroyOutput {
 };
 using Output = std::unique_ptr<VideoOutput, DestroyOutput>;
 
-// Fills the rectangle of a picture with planes Y, Cr, Cb (ITU-R BT.601, 16 to 235).
-void Fill(std::vector<uint8_t>* picture, int left, int top, int right, int bottom, uint32_t rgb) {
-  const double r = rgb >> 16 & 255, g = rgb >> 8 & 255, b = rgb & 255;
-  const auto luma = static_cast<uint8_t>(16.5 + 0.257 * r + 0.504 * g + 0.098 * b);
-  const auto cb = static_cast<uint8_t>(128.5 - 0.148 * r - 0.291 * g + 0.439 * b);
-  const auto cr = static_cast<uint8_t>(128.5 + 0.439 * r - 0.368 * g - 0.071 * b);
-  uint8_t* const cr_plane = picture->data() + kWidth * kHeight;
-  uint8_t* const cb_plane = cr_plane + kWidth * kHeight / 4;
-  for (int y = top; y < bottom; ++y) {
-    std::fill(picture->data() + y * kWidth + left, picture->data() + y * kWidth + right, luma);
-    std::fill(cr_plane + (y / 2 * kWidth + left) / 2, cr_plane + (y / 2 * kWidth + right) / 2, cr);
-    std::fill(cb_plane + (y / 2 * kWidth + left) / 2, cb_plane + (y / 2 * kWidth + right) / 2, cb);
-  }
-}
-
-// White with a coloured square of 160 x 120 in each corner.
-std::vector<uint8_t> FourCorners() {
-  std::vector<uint8_t> picture(kWidth * kHeight * 3 / 2);
-  Fill(&picture, 0, 0, kWidth, kHeight, kWhite);
-  Fill(&picture, 0, 0, 160, 120, kRed);
-  Fill(&picture, 480, 0, 640, 120, kGreen);
-  Fill(&picture, 0, 360, 160, 480, kBlue);
-  Fill(&picture, 480, 360, 640, 480, kYellow);
-  return picture;
-}
+std::vector<uint8_t> FourCorners() { return test::FourCorners(kWidth, kHeight).bytes; }
 
 Output OutputWithFourCorners() {
   Output output(OV_CreateHandle());
@@ -192,49 +174,44 @@ TEST(VideoOutput, ServesManyWindowsAtOnce) {
   for (const uintptr_t window : windows) ExpectCorners(display.Look(window), kRed, kGreen, kBlue, kYellow);
 }
 
-// A picture as a graphics card holds it: rows longer than the picture, chroma interleaved.
-class FakeSurface : public VideoSurface {
- public:
-  FakeSurface() : bits_(kPitch * kHeight * 3 / 2) {
-    const std::vector<uint8_t> picture = FourCorners();
-    const uint8_t* const cr = picture.data() + kWidth * kHeight;
-    const uint8_t* const cb = cr + kWidth * kHeight / 4;
-    for (int y = 0; y < kHeight; ++y) std::copy_n(&picture[y * kWidth], kWidth, &bits_[y * kPitch]);
-    for (int i = 0; i < kWidth * kHeight / 4; ++i) {
-      uint8_t* const pair = &bits_[(kHeight + i / (kWidth / 2)) * kPitch + i % (kWidth / 2) * 2];
-      pair[0] = cb[i];
-      pair[1] = cr[i];
-    }
-  }
-  bool GetDesc(uint32_t* width, uint32_t* height) override {
-    *width = kWidth;
-    *height = kHeight;
-    return true;
-  }
-  bool LockRect(const uint8_t** bits, uint32_t* pitch) override {
-    *bits = bits_.data();
-    *pitch = kPitch;
-    ++locks;
-    return true;
-  }
-  void UnlockRect() override { --locks; }
-
-  int locks = 0;
-
- private:
-  static constexpr int kPitch = 704;
-  std::vector<uint8_t> bits_;
-};
-
 TEST(VideoOutput, ShowsSurfaces) {
   Xvfb display;
   const uintptr_t window = display.OpenWindow(300, 200);
   const Output output(OV_CreateHandle());
-  FakeSurface surface;
+  test::FakeSurface surface(test::FourCorners(kWidth, kHeight), kWidth, kHeight, 704);
   OV_DisplaySurface(output.get(), 0, window, &surface);
   ASSERT_TRUE(IsWindow(window));
   ExpectCorners(display.Look(window), kRed, kGreen, kBlue, kYellow);
   EXPECT_EQ(surface.locks, 0);
+}
+
+TEST(VideoOutput, CutsTheSamePictureAnew) {
+  Xvfb display;
+  const uintptr_t window = display.OpenWindow(300, 200);
+  const Output output = OutputWithFourCorners();
+  OV_Display(output.get(), 0, window);
+  const float lower_half[4] = {0.5f, 1, 0, 1};
+  ASSERT_TRUE(OV_SetDisplayRect(output.get(), 0, lower_half, 0));
+  OV_Display(output.get(), 0, window);
+  ASSERT_TRUE(IsWindow(window));
+  ExpectCorners(display.Look(window), kWhite, kWhite, kBlue, kYellow);
+}
+
+TEST(WindowChanges, AreTold) {
+  Xvfb display;
+  const uintptr_t window = display.OpenWindow(300, 200);
+  const Output output = OutputWithFourCorners();
+  const auto changes = [&](auto action) {
+    EXPECT_TRUE(IsWindow(window));
+    const auto before = LastWindowChange();
+    action();
+    EXPECT_TRUE(IsWindow(window));  // what the server told before this answer has arrived
+    return LastWindowChange() != before;
+  };
+  EXPECT_FALSE(changes([&] { OV_Display(output.get(), 0, window); }));
+  EXPECT_TRUE(changes([&] { display.CloseWindow(display.OpenWindow(50, 50)); }));
+  EXPECT_TRUE(changes([&] { display.ResizeWindow(window, 100, 100); }));
+  EXPECT_TRUE(changes([&] { display.HideWindow(window); }));
 }
 
 TEST(VideoOutput, RefusesWhatItCannotShow) {

@@ -62,32 +62,35 @@ class AudioPlay : public testing::Test {
 
 TEST_F(AudioPlay, HandsOnEveryBlockWhenItIsAsked) {
   uint32_t value = 0;
-  EXPECT_EQ(TQ_ERR_NO_ROOM, sound_.GetNextFrameStamp(&value));
+  EXPECT_EQ(TQ_ERR_NO_OBJECT, sound_.GetNextFrameStamp(&value));
+  EXPECT_EQ(TQ_ERR_ORDER, sound_.DisplayFrame(0));
+  EXPECT_EQ(TQ_OK, sound_.SetBufferValue(kBufferAudio, 40));  // changes nothing
   for (uint8_t i = 0; i < 15; ++i) EXPECT_EQ(TQ_OK, Put(i));
   EXPECT_EQ(TQ_ERR_NO_ROOM, Put(15));
   EXPECT_TRUE(heard_.empty());
   EXPECT_EQ(TQ_OK, sound_.GetNextFrameStamp(&value));
   EXPECT_EQ(0u, value);
 
-  // The output takes 100 ms at once; then it says so, and the block stays.
   const uint64_t seen = stand_.bell.Look();
-  ResultCode result = TQ_OK;
-  while (result == TQ_OK && heard_.size() < 15) result = sound_.DisplayFrame(0);
-  EXPECT_EQ(TQ_ERR_AUDIO_DEVICE, result);
+  EXPECT_EQ(TQ_OK, sound_.DisplayFrame(0));
   EXPECT_NE(seen, stand_.bell.Look());
   PlayAll();
   ASSERT_EQ(15u, heard_.size());
   for (uint8_t i = 0; i < 15; ++i) EXPECT_EQ(std::vector<uint8_t>(640, i), heard_[i].pcm);
+  EXPECT_EQ(TQ_ERR_NO_ROOM, sound_.GetNextFrameStamp(&value));
 }
 
-TEST_F(AudioPlay, LosesRefusedBlocksOfALiveViewOnly) {
-  EXPECT_EQ(TQ_OK, sound_.SetStreamTimeMode(0));
+TEST_F(AudioPlay, TellsOfRefusedBlocksAndLosesThoseOfALiveViewOnly) {
   for (uint8_t i = 0; i < 15; ++i) Put(i);
-  uint32_t used = 15, free = 0;
-  for (int i = 0; i < 15; ++i) sound_.DisplayFrame(0);
-  EXPECT_EQ(TQ_OK, sound_.GetQueueCounts(&used, &free));
-  EXPECT_EQ(0u, used);
-  EXPECT_LT(heard_.size(), 15u);
+  sound_.EnableSound(false);  // the output takes 100 ms and stays full
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(TQ_OK, sound_.DisplayFrame(0));
+  for (const auto& [mode, left] : {std::pair{1u, 12u}, {0u, 11u}}) {
+    EXPECT_EQ(TQ_OK, sound_.SetStreamTimeMode(mode));
+    EXPECT_EQ(TQ_ERR_AUDIO_DEVICE, sound_.DisplayFrame(0));
+    uint32_t used = 0, free = 0;
+    EXPECT_EQ(TQ_OK, sound_.GetQueueCounts(&used, &free));
+    EXPECT_EQ(left, used);
+  }
   EXPECT_EQ(TQ_ERR_PARAM, sound_.SetStreamTimeMode(2));
 }
 
@@ -128,19 +131,21 @@ TEST_F(AudioPlay, AFormatThatCannotBePlayedIsRefusedUntilReset) {
   EXPECT_EQ((std::vector<int>{3}), HeardSamples());
 }
 
-TEST_F(AudioPlay, WaitsDuringAPauseAndDropsWhileOff) {
+TEST_F(AudioPlay, DropsWhatComesWhileSoundIsOff) {
   EXPECT_EQ(TQ_ERR_ORDER, sound_.EnableSound(false));         // nothing is open yet; it holds all the same
   for (uint8_t i = 0; i < 20; ++i) EXPECT_EQ(TQ_OK, Put(i));  // never holds up the pictures
   EXPECT_EQ(TQ_OK, sound_.EnableSound(true));
+  Put(20);
+  sound_.DisableAudioOutput();
+  Put(21);
+  sound_.EnableAudioOutput();
+  Put(22);
   PlayAll();
-  EXPECT_EQ(15u, heard_.size());
-  sound_.EnableAudioOutput(false);
-  EXPECT_EQ(TQ_OK, Put(20));
-  sound_.EnableAudioOutput(true);
-  EXPECT_EQ(TQ_OK, Put(21));
+  EXPECT_EQ(TQ_OK, sound_.EnableSound(false));
+  sound_.EnableAudioOutput();                // ends a pause as well
+  for (uint8_t i = 23; i < 27; ++i) Put(i);  // more than a paused output would take
   PlayAll();
-  EXPECT_EQ(21, HeardSamples().back());
-  EXPECT_EQ(16u, heard_.size());
+  EXPECT_EQ((std::vector<int>{20, 22, 23, 24, 25, 26}), HeardSamples());
 }
 
 TEST_F(AudioPlay, HandsBlocksOnAsTheyComeWhenNothingPacesThem) {

@@ -46,5 +46,17 @@ TEST(FramePacing, DecidesByTicks) {
   }
 }
 
+TEST(FramePacing, KeepsTimeForWeeks) {
+  FramePacing pacing;
+  uint32_t ticks = 0;
+  pacing.CheckFrameDue({0, 0}, false, &ticks, 40, 1);
+  for (const uint32_t days : {30u, 60u}) {  // milliseconds pass 31 bits, then 32
+    ticks = days * 24 * 3600 * 25;
+    pacing.OnShown({ticks - 1, (ticks - 1) * 40});
+    EXPECT_EQ(FramePacing::kNow, pacing.CheckFrameDue({ticks, ticks * 40}, false, &ticks, 40, 1)) << days;
+    EXPECT_NE(0u, ticks);
+  }
+}
+
 }  // namespace
 }  // namespace tessel

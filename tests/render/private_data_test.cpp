@@ -73,6 +73,20 @@ TEST_F(PrivateData, FindsItsPicture) {
       ShowAll());
 }
 
+TEST_F(PrivateData, OfASeekKeepsNothingThatWasOnlyLent) {
+  info_->record.mask = kSectionTargets | kPassingSections;
+  EXPECT_EQ(TQ_OK,
+            display_.PutFrame(picture_.bytes.data(), picture_.Size(), reinterpret_cast<const uint8_t*>(info_.get()),
+                              sizeof(PrivateInfoRecord), RecordOf(64, 48, 1)));
+  EXPECT_EQ((std::vector<Seen>{{40, kSectionTargets, 0, 0}}), ShowAll());
+}
+
+TEST_F(PrivateData, CannotBeDrawnIntoSnapshots) {
+  EXPECT_EQ(TQ_ERR_NOT_SUPPORTED, display_.SetOverlayPriInfoFlag(kOverlayThermal, true));
+  EXPECT_EQ(TQ_OK, display_.SetOverlayPriInfoFlag(kOverlayThermal, false));
+  EXPECT_EQ(TQ_ERR_NOT_SUPPORTED, display_.SetOverlayPriInfoFlag(47, false));
+}
+
 TEST_F(PrivateData, AnEmptyListOfRulesTakesBackThoseThatWait) {
   PutData(4000, kSectionRuleList, 0, 5);
   PutData(8000, kSectionRuleList, 0, 0);

@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "picture/rotate.h"
+#include "platform/fake_surface.h"
 #include "platform/window.h"
 #include "render/stand.h"
 #include "render/video_display.h"
@@ -39,14 +40,18 @@ class Regions : public testing::Test {
     EXPECT_EQ(TQ_OK, display_.SetRegionActive(region, true));
     return window;
   }
-  void Show(const Picture& picture) {
+  void Put(const Picture& picture) {
     const DecodedFrameRecord record = RecordOf(picture.width, picture.height, number_++);
     ASSERT_EQ(TQ_OK, display_.InputData(picture.bytes.data(), picture.Size(), &record));
+  }
+  void Show(const Picture& picture) {
+    Put(picture);
     ASSERT_EQ(TQ_OK, display_.DisplayFrame(0));
   }
+  // A question on the connection that shows the pictures: with its answer they are there, and all news of windows here.
+  void CatchUp(uintptr_t window) { EXPECT_TRUE(IsWindow(window)); }
   Screenshot Look(uintptr_t window, const std::string& name) {
-    // A question on the connection that shows the pictures: with its answer they are there.
-    EXPECT_TRUE(IsWindow(window));
+    CatchUp(window);
     const Screenshot shot = server_.Look(window);
     shot.Keep(name);
     return shot;
@@ -82,7 +87,7 @@ TEST_F(Regions, EachShowsThePictureInItsOwnWay) {
 
 struct PartCase {
   const char* name;
-  _TQ_RECT_ part;
+  _TQ_RECT_ part = {};
   int32_t turned_before, turned_after;  // the part was chosen
   bool half_size;
   std::array<uint32_t, 4> corners;
@@ -92,11 +97,10 @@ class Parts : public Regions, public testing::WithParamInterface<PartCase> {};
 TEST_P(Parts, AreShownAlone) {
   const PartCase& c = GetParam();
   const uintptr_t window = OpenWindow(0);
-  display_.SetVideoEffect(5, c.half_size ? 2 : 1, 0);
+  display_.SetVideoEffect(kVideoEffectScaling, c.half_size ? 2 : 1, 0);
   display_.SetRotateAngle(0, c.turned_before);
   EXPECT_EQ(TQ_OK, display_.SetVideoDisplayRegion(&c.part, 0));
   display_.SetRotateAngle(0, c.turned_after);
-  EXPECT_EQ(TQ_OK, display_.SetVideoDisplayRegion(&c.part, 0));  // comes again with each new window
   Show(FourCorners(kWidth, kHeight));
   ExpectCorners(Look(window, c.name), c.corners);
 }
@@ -118,6 +122,44 @@ INSTANTIATE_TEST_SUITE_P(
     }),
     [](const auto& info) { return info.param.name; });
 
+TEST_F(Regions, KeepTheirPartWhenThePictureSizeChanges) {
+  const uintptr_t window = OpenWindow(0);
+  display_.SetVideoDisplayRegion(&kAroundRed, 0);
+  Show(FourCorners(kWidth, kHeight));
+  Show(FourCorners(kWidth / 2, kHeight / 2));
+  ExpectCorners(Look(window, "smaller_picture"), {kRed, kWhite, kWhite, kWhite});
+}
+
+// Single rows of black and white: a halved picture has lost them.
+TEST_F(Regions, HalveThePictureOnRequest) {
+  const uintptr_t window = OpenWindow(0);
+  for (const auto& [width, scaling, halved] : {std::tuple{352u, 1, false}, {352u, 2, true}, {360u, 2, false}}) {
+    Picture lines(width, 288, 128);
+    for (uint32_t y = 0; y < 288; ++y) std::fill_n(&lines.bytes[y * width], width, y % 2 == 0 ? 16 : 235);
+    EXPECT_EQ(TQ_OK, display_.SetVideoEffect(kVideoEffectScaling, scaling, 0));
+    Show(lines);
+    EXPECT_TRUE(Look(window, halved ? "halved" : "lines").Shows(100, 100, halved ? 0x808080 : 0)) << width;
+  }
+}
+
+TEST_F(Regions, TakePicturesOfAnySize) {
+  const uintptr_t window = OpenWindow(0, 100, 80);
+  for (const uint32_t effect :
+       {kVideoEffectBrightness, kVideoEffectSharpness, kVideoEffectScaling, kVideoEffectExpandRange})
+    display_.SetVideoEffect(effect, 3, 0);
+  for (const int32_t rotation : {-1, 0, 2}) {
+    display_.SetRotateAngle(0, rotation);
+    for (const uint32_t width : {2, 3, 16, 33, 208, 402}) {
+      for (const uint32_t height : {2, 5, 162, 164}) Show(test::Noise(width, height, 1));
+    }
+  }
+  display_.SetVideoEffect(kVideoEffectBrightness, 64, 0);
+  Show(FourCorners(208, 162));  // its half would have no whole chroma rows
+  const Screenshot shot = Look(window, "uneven");
+  EXPECT_TRUE(shot.Shows(3, 3, kYellow, 40));
+  EXPECT_TRUE(shot.Shows(96, 76, kRed, 40));
+}
+
 TEST_F(Regions, RefusesPartsThatAreTooSmall) {
   const _TQ_RECT_ narrow = {0, 0, 15, 100}, inverted = {2147483647, 0, -2147483647, 100};
   EXPECT_EQ(TQ_ERR_PARAM, display_.SetVideoDisplayRegion(&narrow, 0));
@@ -126,12 +168,12 @@ TEST_F(Regions, RefusesPartsThatAreTooSmall) {
 }
 
 TEST_F(Regions, HaveTheirOwnEffects) {
-  EXPECT_EQ(TQ_ERR_ORDER, display_.SetVideoEffect(5, 2, 0));  // no window yet
+  EXPECT_EQ(TQ_ERR_ORDER, display_.SetVideoEffect(kVideoEffectScaling, 2, 0));  // no window yet
   const uintptr_t plain = OpenWindow(0), bright = OpenWindow(1), grey = OpenWindow(2), wide = OpenWindow(3);
-  display_.SetVideoEffect(0, 90, 1);
-  display_.SetVideoEffect(1, 0, 2);
-  display_.SetVideoEffect(4, 3, 3);
-  display_.SetVideoEffect(6, 1, 3);
+  display_.SetVideoEffect(kVideoEffectBrightness, 90, 1);
+  display_.SetVideoEffect(kVideoEffectSaturation, 0, 2);
+  display_.SetVideoEffect(kVideoEffectSharpness, 3, 3);
+  display_.SetVideoEffect(kVideoEffectExpandRange, 1, 3);
   EXPECT_EQ(TQ_ERR_NOT_SUPPORTED, display_.SetVideoEffect(8, 1, 0));
   Show(FourCorners(kWidth, kHeight));
   const auto green = [](uint32_t colour) { return static_cast<int>(colour >> 8 & 255); };
@@ -140,6 +182,15 @@ TEST_F(Regions, HaveTheirOwnEffects) {
   const uint32_t red_grey = Look(grey, "effects_grey").At(20, 20);
   EXPECT_NEAR(green(red_grey), static_cast<int>(red_grey >> 16), 8);
   EXPECT_TRUE(Look(wide, "effects_wide").Shows(176, 144, kWhite));
+}
+
+TEST_F(Regions, ExpandTheRangeInSmallWindowsToo) {
+  const uintptr_t window = OpenWindow(0, 160, 90);
+  Picture picture(640, 368, 128);  // half of that height is none that the effect takes
+  std::fill_n(picture.bytes.begin(), 640 * 368, 220);
+  display_.SetVideoEffect(kVideoEffectExpandRange, 1, 0);
+  Show(picture);
+  EXPECT_TRUE(Look(window, "expanded").Shows(80, 45, kWhite, 4));
 }
 
 TEST_F(Regions, NoWindowStopsThePictures) {
@@ -154,16 +205,25 @@ TEST_F(Regions, NoWindowStopsThePictures) {
   ExpectCorners(Look(resized, "resized"), kAll);
   server_.ResizeWindow(resized, 120, 160);
   server_.ResizeWindow(tiny, 100, 100);
+  CatchUp(tiny);
   for (uint32_t region = 0; region < 4; ++region) EXPECT_EQ(TQ_OK, display_.RefreshPlay(region));
   ExpectCorners(Look(resized, "resized_again"), kAll);
   ExpectCorners(Look(tiny, "no_longer_tiny"), kAll);
 }
 
 TEST_F(Regions, ARefreshShowsWhatChanged) {
+  EXPECT_EQ(TQ_ERR_PARAM, display_.RefreshPlay(0));  // the region has no display
+  const uintptr_t window = OpenWindow(0);
+  EXPECT_EQ(TQ_ERR_ORDER, display_.RefreshPlay(0));  // no picture ever came
+  Show(Picture(kWidth, kHeight));
+  display_.ClearShownFrame();
   EXPECT_EQ(TQ_ERR_NO_OBJECT, display_.RefreshPlay(0));
   EXPECT_EQ(TQ_ERR_NO_OBJECT, display_.ShowBlackFrame(0));
-  const uintptr_t window = OpenWindow(0);
-  Show(FourCorners(kWidth, kHeight));
+
+  Put(FourCorners(kWidth, kHeight));
+  display_.PopFrame();  // it was late
+  display_.RefreshPlay(0);
+  ExpectCorners(Look(window, "dropped"), kAll);
   display_.SetRotateAngle(0, kRotateHalf);
   display_.RefreshPlay(0);
   ExpectCorners(Look(window, "refreshed"), {kYellow, kBlue, kGreen, kRed});
@@ -172,16 +232,22 @@ TEST_F(Regions, ARefreshShowsWhatChanged) {
   EXPECT_EQ(TQ_OK, display_.InputData(nullptr, 1, &record));
   EXPECT_EQ(TQ_OK, display_.DisplayFrame(0));
   ExpectCorners(Look(window, "refreshed_by_unit"), kAll);
-  EXPECT_EQ(TQ_OK, display_.ShowBlackFrame(0));
-  ExpectCorners(Look(window, "black"), {0, 0, 0, 0});
+  display_.SetVideoEffect(kVideoEffectBrightness, 128, 0);  // however bright
+  for (int stalls = 0; stalls < 2; ++stalls) {
+    EXPECT_EQ(TQ_OK, display_.ShowBlackFrame(0));
+    ExpectCorners(Look(window, "black"), {0, 0, 0, 0});
+    Show(FourCorners(kWidth, kHeight));
+  }
 }
 
 TEST_F(Regions, AWindowThatWasCoveredIsPaintedAgain) {
   const uintptr_t window = OpenWindow(0);
   Show(FourCorners(kWidth, kHeight));
+  std::this_thread::sleep_for(std::chrono::milliseconds(300));  // a new window is painted at every refresh
+  display_.RefreshPlay(0);
+  CatchUp(window);
   server_.CloseWindow(server_.OpenWindow(352, 288));
   ExpectCorners(Look(window, "uncovered"), {0, 0, 0, 0});
-  std::this_thread::sleep_for(std::chrono::milliseconds(600));
   display_.RefreshPlay(0);
   ExpectCorners(Look(window, "painted_again"), kAll);
 }
@@ -228,6 +294,24 @@ TEST_F(Regions, ApplicationsDrawOnThem) {
   EXPECT_TRUE(Look(window, "no_longer_drawn").Shows(120, 120, kWhite));
 }
 
+TEST_F(Regions, ReportTheTextOfAnAnalysisOnce) {
+  OpenWindow(0);
+  OpenWindow(1);
+  std::vector<uint32_t> sizes;
+  stand_.callbacks.text_data_type = kAdditionAnalysisText;
+  stand_.callbacks.text_data.Set([](PlayerHandle, const TQ_ADDITION_DATA* text, void* user,
+                                    int32_t) { static_cast<decltype(sizes)*>(user)->push_back(text->data_size); },
+                                 &sizes);
+  const auto info = std::make_unique<PrivateInfo>();
+  info->record.mask = kSectionBytes;
+  info->record.bytes_length = 0xFFFFFFFF;
+  DecodedFrameRecord of_private;
+  of_private.kind = kKindPrivate;
+  display_.InputPrivateData(reinterpret_cast<const uint8_t*>(info.get()), sizeof(PrivateInfoRecord), of_private);
+  Show(FourCorners(kWidth, kHeight));
+  EXPECT_EQ(std::vector<uint32_t>{64}, sizes);
+}
+
 TEST_F(Regions, LayTheStreamsOverlayOverThePicture) {
   const uintptr_t window = OpenWindow(0);
   std::vector<uint16_t> pixels(40 * 40, 0xFC1F);  // magenta
@@ -257,6 +341,27 @@ TEST_F(Regions, LayTheStreamsOverlayOverThePicture) {
   EXPECT_EQ(TQ_OK, input());
   display_.RefreshPlay(0);
   EXPECT_TRUE(Look(window, "impossible_overlay").Shows(180, 150, kWhite));
+}
+
+TEST_F(Regions, ShowSurfacesAndThePicturesAfterThem) {
+  const uintptr_t window = OpenWindow(0);
+  test::FakeSurface surface(FourCorners(kWidth, kHeight), kWidth, kHeight, 768);
+  DecodedFrameRecord record = RecordOf(kWidth, kHeight, 0);
+  record.kind = kKindSurface;
+  display_.SetDecodeEngine(1);
+  display_.SetRotateAngle(0, kRotateHalf);  // these hold for pictures in memory only
+  display_.SetVideoEffect(kVideoEffectScaling, 2, 0);
+  display_.SetVideoEffect(kVideoEffectSharpness, 1, 0);
+  ASSERT_EQ(TQ_OK, display_.InputData(surface.AsData(), 1, &record));
+  display_.DisplayFrame(0);
+  ExpectCorners(Look(window, "surface"), kAll);
+  EXPECT_EQ(TQ_OK, display_.ShowBlackFrame(0));
+  ExpectCorners(Look(window, "black_surface"), {0, 0, 0, 0});
+  Show(FourCorners(kWidth, kHeight));
+  ExpectCorners(Look(window, "after_surfaces"), {kYellow, kBlue, kGreen, kRed});
+  void* replaced = nullptr;
+  display_.GetShownHWFrame(&replaced);
+  EXPECT_EQ(surface.AsData(), replaced);
 }
 
 TEST_F(Regions, NeedAKnownDisplayTypeBeforeTheFirstWindow) {

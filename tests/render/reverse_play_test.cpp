@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "render/picture_queue.h"
 #include "render/stand.h"
 
@@ -33,7 +35,7 @@ class ReversePlay : public testing::Test {
     }
   }
   bool TakeOne() {
-    const FrameNode* const frame = queue_.Head();
+    const FrameNode* const frame = queue_.BorrowNext();
     if (!frame) return false;
     EXPECT_EQ(static_cast<uint8_t>(frame->record.frame_number), frame->data()[0]);
     shown_.push_back(frame->record.frame_number);
@@ -41,9 +43,8 @@ class ReversePlay : public testing::Test {
     return true;
   }
   Numbers TakeAll() {
-    do {
-      queue_.Flush();
-    } while (TakeOne());
+    queue_.TurnGroup();
+    while (TakeOne()) continue;
     return shown_;
   }
 
@@ -59,18 +60,17 @@ Numbers Falling(uint32_t first) {
 
 TEST_F(ReversePlay, ShowsGroupsBackwards) {
   BringGroup(20, 30);
-  EXPECT_EQ(nullptr, queue_.Head());  // the group is not complete
+  EXPECT_EQ(nullptr, queue_.BorrowNext());  // the group is not complete
   BringGroup(10, 20);
-  EXPECT_NE(nullptr, queue_.Head());
+  EXPECT_NE(nullptr, queue_.BorrowNext());
   BringGroup(0, 10);
   EXPECT_EQ(Falling(29), TakeAll());
-  EXPECT_EQ(0u, queue_.GetWaiting());
 }
 
 TEST_F(ReversePlay, GoesOnWithAnotherPictureSize) {
-  BringGroup(8, 16);
+  BringGroup(8, 20);
   BringGroup(0, 8, 96);
-  EXPECT_EQ(Falling(15), TakeAll());
+  EXPECT_EQ(Falling(19), TakeAll());
 }
 
 TEST_F(ReversePlay, LeavesPicturesOutOfGroupsThatAreTooLong) {
@@ -86,21 +86,41 @@ TEST_F(ReversePlay, LeavesPicturesOutOfGroupsThatAreTooLong) {
 
 TEST_F(ReversePlay, FindsTheGroupsOfLayeredStreams) {
   uint32_t number = 0;
-  for (const uint32_t kind : {2u, 1u, 2u, 3u, 2u, 1u, 2u, 3u}) {
+  for (const uint32_t kind : {2u, 1u, 2u, 2u, 2u, 1u, 2u, 2u, 1u, 0u, 0u}) {
     DecodedFrameRecord record = RecordOf(64, 48, number++);
     record.stream_flags = kFlagLayered;
     record.picture_kind = kind;
     Bring(record);
   }
-  EXPECT_EQ((Numbers{4, 3, 2, 7, 6}), TakeAll());
+  EXPECT_EQ((Numbers{4, 3, 2, 7, 6, 10, 9}), TakeAll());
+}
+
+// Taking a picture moves others on while the next one is being written; ThreadSanitizer looks for races here.
+TEST_F(ReversePlay, GathersAndShowsAtTheSameTime) {
+  constexpr uint32_t kGroups = 20, kGroupLength = 30;
+  std::thread decoder([&] {
+    for (uint32_t i = 0; i < kGroups * kGroupLength; ++i) {
+      const uint32_t number = (kGroups - 1 - i / kGroupLength) * kGroupLength + i % kGroupLength;
+      DecodedFrameRecord record = RecordOf(64, 48, number);
+      record.key_frame = i % kGroupLength == 0;
+      const Picture picture(64, 48, static_cast<uint8_t>(number));
+      while (queue_.Put(picture.bytes.data(), picture.Size(), record) == TQ_ERR_NO_ROOM) std::this_thread::yield();
+    }
+    queue_.TurnGroup();
+  });
+  while (shown_.size() < kGroups * kGroupLength) {
+    if (!TakeOne()) std::this_thread::yield();
+  }
+  decoder.join();
+  EXPECT_EQ(Falling(kGroups * kGroupLength - 1), shown_);
 }
 
 TEST_F(ReversePlay, ItsPicturesGoWhenItEnds) {
   BringGroup(0, 10);
-  EXPECT_EQ(10u, queue_.GetWaiting());
+  EXPECT_EQ(10u, queue_.GetCounts()->reversing);
   queue_.SetReverse(false);
-  EXPECT_EQ(0u, queue_.GetWaiting());
-  EXPECT_EQ(TQ_ERR_ORDER, queue_.Flush());
+  EXPECT_EQ(0u, queue_.GetCounts()->reversing);
+  EXPECT_EQ(TQ_ERR_ORDER, queue_.TurnGroup());
 }
 
 }  // namespace

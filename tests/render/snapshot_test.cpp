@@ -1,9 +1,10 @@
 #include <gtest/gtest.h>
+#include <unistd.h>
 
-#include <cstring>
+#include <array>
 #include <filesystem>
+#include <optional>
 
-#include "render/capture.h"
 #include "render/stand.h"
 #include "render/video_display.h"
 
@@ -26,6 +27,13 @@ class Snapshots : public testing::Test {
   static uint32_t Pixel(const std::vector<uint8_t>& bmp, uint32_t width, uint32_t height, uint32_t x, uint32_t y) {
     const uint8_t* const pixel = bmp.data() + 54 + (size_t{height - 1 - y} * width + x) * 4;
     return static_cast<uint32_t>(pixel[2] << 16 | pixel[1] << 8 | pixel[0]);
+  }
+  static TQ_CROP_PIC_INFO CropInto(std::vector<uint8_t>* buffer, _TQ_RECT_* rect) {
+    TQ_CROP_PIC_INFO crop = {};
+    crop.buffer = buffer->data();
+    crop.buffer_size = static_cast<uint32_t>(buffer->size());
+    crop.rect = rect;
+    return crop;
   }
   static bool IsNear(uint32_t seen, uint32_t colour) {
     for (int shift = 0; shift < 24; shift += 8) {
@@ -60,7 +68,7 @@ TEST_F(Snapshots, NeedAPictureAndRoom) {
 
 TEST_F(Snapshots, GoToFiles) {
   Show(FourCorners(352, 288));
-  const std::string path = testing::TempDir() + "snapshot";
+  const std::string path = testing::TempDir() + "snapshot" + std::to_string(getpid());
   EXPECT_EQ(TQ_OK, display_.GetPictureFile(kPictureBmp, 80, path.c_str()));
   EXPECT_EQ(352u * 288 * 4 + 54, std::filesystem::file_size(path));
   EXPECT_EQ(TQ_OK, display_.GetPictureFile(kPictureJpeg, 80, path.c_str()));
@@ -72,11 +80,12 @@ TEST_F(Snapshots, ShowAPartOfThePicture) {
   Show(FourCorners(704, 576));
   std::vector<uint8_t> buffer(704 * 576 * 4 + 54);
   _TQ_RECT_ rect = {529, 433, 703, 575};  // a little more than the yellow corner
-  TQ_CROP_PIC_INFO crop{.buffer = buffer.data(), .buffer_size = static_cast<uint32_t>(buffer.size()), .rect = &rect};
+  TQ_CROP_PIC_INFO crop = CropInto(&buffer, &rect);
   ASSERT_EQ(TQ_OK, display_.GetCropPictureData(kPictureBmp, 80, &crop));
   EXPECT_EQ(176u, crop.width);
   EXPECT_EQ(144u, crop.height);
   EXPECT_EQ(176u * 144 * 4 + 54, crop.picture_size);
+  EXPECT_EQ(crop.picture_size, crop.buffer_size);
   for (const auto& [x, y] : {std::pair{0u, 0u}, {175u, 0u}, {0u, 143u}, {175u, 143u}}) {
     EXPECT_TRUE(IsNear(Pixel(buffer, 176, 144, x, y), test::kYellow)) << x << " " << y;
   }
@@ -84,32 +93,57 @@ TEST_F(Snapshots, ShowAPartOfThePicture) {
   EXPECT_EQ(TQ_ERR_BUFFER_SMALL, display_.GetCropPictureData(kPictureBmp, 80, &crop));
 }
 
-TEST(CropPicture, KeepsToThePicture) {
+TEST_F(Snapshots, KeepToThePicture) {
+  using Edges = std::array<int32_t, 4>;
   struct Case {
-    uint32_t width, height;
-    _TQ_RECT_ rect;
-    bool good;
-    _TQ_RECT_ moved;
-    uint32_t cut_width, cut_height;
+    const char* name;
+    uint32_t picture_width;
+    Edges rect;
+    ResultCode result;
+    std::optional<Edges> moved = {};
+    uint32_t side = 0;
   };
   const Case cases[] = {
-      {704, 576, {699, 571, 703, 575}, true, {688, 560, 703, 575}, 16, 16},
-      {704, 576, {101, 51, 203, 153}, true, {100, 50, 203, 153}, 96, 96},
-      {704, 576, {0, 0, 704, 575}, false, {}, 0, 0},
-      {704, 576, {-1, 0, 100, 100}, false, {}, 0, 0},
-      {704, 576, {0, -2147483647, 100, 100}, false, {}, 0, 0},
-      {704, 576, {100, 0, 99, 100}, false, {}, 0, 0},
-      {14, 576, {0, 0, 13, 100}, false, {}, 0, 0},
+      {"odd edges", 704, {101, 51, 203, 153}, TQ_OK, Edges{100, 50, 203, 153}, 96},
+      {"a corner, too small to encode", 704, {699, 571, 703, 575}, TQ_ERR_PARAM, Edges{688, 560, 703, 575}, 16},
+      {"less than a block", 704, {0, 0, 14, 100}, TQ_ERR_PARAM},
+      {"behind the last column", 704, {0, 0, 704, 575}, TQ_ERR_PARAM},
+      {"before the first", 704, {-1, 0, 100, 100}, TQ_ERR_PARAM},
+      {"far above", 704, {0, -2147483647, 100, 100}, TQ_ERR_PARAM},
+      {"inside out", 704, {100, 0, 99, 100}, TQ_ERR_PARAM},
+      {"a picture narrower than a block", 14, {0, 0, 13, 100}, TQ_ERR_PARAM},
   };
+  std::vector<uint8_t> buffer(100'000);
   for (const Case& c : cases) {
-    _TQ_RECT_ rect = c.rect;
-    PicturePart part;
-    EXPECT_EQ(c.good, CropPicture(c.width, c.height, &rect, &part)) << c.rect.left << " " << c.rect.top;
-    EXPECT_EQ(c.good ? c.moved : c.rect, rect);
-    if (!c.good) continue;
-    EXPECT_EQ(c.cut_width, part.width);
-    EXPECT_EQ(c.cut_height, part.height);
+    Show(Picture(c.picture_width, 576));
+    _TQ_RECT_ rect = {c.rect[0], c.rect[1], c.rect[2], c.rect[3]};
+    TQ_CROP_PIC_INFO crop = CropInto(&buffer, &rect);
+    EXPECT_EQ(c.result, display_.GetCropPictureData(kPictureJpeg, 80, &crop)) << c.name;
+    EXPECT_EQ(c.moved.value_or(c.rect), (Edges{rect.left, rect.top, rect.right, rect.bottom})) << c.name;
+    EXPECT_EQ(c.side, crop.width) << c.name;
+    EXPECT_EQ(c.side, crop.height) << c.name;
   }
+}
+
+// Decoders lend their pictures to the queue and go on predicting from them.
+TEST_F(Snapshots, OfAStalledStreamAreBlackWhileItsDecoderKeepsThePicture) {
+  const Picture picture = FourCorners(64, 48);
+  const std::shared_ptr<uint8_t[]> storage(new uint8_t[picture.Size()]);
+  std::ranges::copy(picture.bytes, storage.get());
+  DecodedFrameRecord record = RecordOf(64, 48, 0);
+  record.storage = storage;
+  ASSERT_EQ(TQ_OK, display_.InputData(storage.get(), picture.Size(), &record));
+  display_.DisplayFrame(0);
+
+  std::vector<uint8_t> bmp(64 * 48 * 4 + 54);
+  uint32_t length = static_cast<uint32_t>(bmp.size());
+  for (const auto& [active, colour] : {std::pair{false, test::kRed}, {true, 0u}}) {
+    display_.SetRegionActive(0, active);
+    EXPECT_EQ(TQ_OK, display_.ShowBlackFrame(0));
+    EXPECT_EQ(TQ_OK, display_.GetPictureData({kPictureBmp, 80, bmp.data(), &length}));
+    EXPECT_TRUE(IsNear(Pixel(bmp, 64, 48, 5, 5), colour));
+  }
+  EXPECT_TRUE(std::equal(picture.bytes.begin(), picture.bytes.end(), storage.get()));
 }
 
 }  // namespace

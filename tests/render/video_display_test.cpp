@@ -91,7 +91,7 @@ TEST_F(VideoDisplay, RefusesUnitsThatHoldNoPicture) {
       {"no size", 64, 48, 0, kKindPicture, TQ_ERR_PARAM},
       {"no width", 0, 48, 4608, kKindPicture, TQ_ERR_PARAM},
       {"sizes that overflow", 0xFFFFFFFF, 0xFFFFFFFF, 4608, kKindPicture, TQ_ERR_PARAM},
-      {"a surface", 64, 48, 4608, kKindSurface, TQ_ERR_NOT_SUPPORTED},
+      {"a surface that nobody announced", 64, 48, 4608, kKindSurface, TQ_ERR_NOT_SUPPORTED},
       {"more than a picture", 64, 32, 4608, kKindPicture, TQ_OK},
   };
   for (const Case& c : cases) {
@@ -103,6 +103,33 @@ TEST_F(VideoDisplay, RefusesUnitsThatHoldNoPicture) {
   display_.DisplayFrame(0);
   ASSERT_EQ(1u, shown_.size());
   EXPECT_EQ(64u * 32 * 3 / 2, shown_[0].bytes.size());  // the first picture alone
+}
+
+TEST_F(VideoDisplay, MakesItsQueueWithTheFirstPicture) {
+  for (const auto& [wanted, nodes] : {std::pair{10u, 6u}, {15u, 15u}}) {
+    CVideoDisplay display(stand_, 0);
+    uint32_t value = 0;
+    EXPECT_EQ(TQ_OK, display.SetBufferValue(kBufferVideo, wanted));
+    EXPECT_EQ(TQ_ERR_ORDER, display.GetBufferValue(kBufferVideo, &value));
+    EXPECT_EQ(TQ_ERR_ORDER, display.ResetBuffer(kBufferVideo));
+    EXPECT_EQ(TQ_ERR_NO_OBJECT, display.DisplayFrame(0));
+    const DecodedFrameRecord record = RecordOf(64, 48, 0);
+    EXPECT_EQ(TQ_OK, display.InputData(small_.bytes.data(), small_.Size(), &record));
+    EXPECT_EQ(TQ_OK, display.SetBufferValue(kBufferVideo, 1));  // too late
+    EXPECT_EQ(TQ_OK, display.GetBufferValue(kBufferVideo, &value));
+    EXPECT_EQ(nodes, value);
+  }
+}
+
+TEST_F(VideoDisplay, LeavesOutTheReferencePictureThatALayeredStreamStartsWith) {
+  DecodedFrameRecord record = RecordOf(64, 48, 0);
+  record.stream_flags = kFlagLayered;
+  for (; record.frame_number < 4; ++record.frame_number) {
+    if (record.frame_number == 2) display_.SetStopped(true);
+    EXPECT_EQ(TQ_OK, Put(small_, record));
+    display_.DisplayFrame(0);
+  }
+  EXPECT_EQ((std::vector<uint32_t>{1, 3}), ShownNumbers());
 }
 
 TEST_F(VideoDisplay, TheShortestQueueDropsPicturesOfALiveViewOnly) {
@@ -158,7 +185,7 @@ TEST_F(VideoDisplay, TellsOfNewSizesAndIntervalsOnce) {
 
 TEST_F(VideoDisplay, GivesTheClockItsStamps) {
   uint32_t stamp = 7;
-  EXPECT_EQ(TQ_ERR_NO_ROOM, display_.GetNextFrameStamp(&stamp));
+  EXPECT_EQ(TQ_ERR_NO_OBJECT, display_.GetNextFrameStamp(&stamp));
   EXPECT_EQ(7u, stamp);
   DecodedFrameRecord record = RecordOf(64, 48, 3);
   record.running_time_ms = 5000;
@@ -296,7 +323,7 @@ TEST_F(VideoDisplay, ServesSeveralThreads) {
       display_.GetPictureData({kPictureJpeg, 50, buffer.data(), &length});
       _TQ_FRAME_INFO_ info;
       display_.GetCurrentFrameInfo(&info);
-      display_.SetVideoEffect(0, 100, 0);
+      display_.SetVideoEffect(kVideoEffectBrightness, 100, 0);
     }
   });
   display_.SetRegionActive(0, true);

@@ -1,13 +1,14 @@
-#include "source/file_feed.h"
-
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <cstring>
 
-#include "source/own_groups.h"
+#include "core/media/own_groups.h"
+#include "source/byte_feed.h"
+#include "source/mp4_feed.h"
+#include "source/reverse_reading.h"
+#include "source/scratch_file.h"
 #include "source/splitter_stand_in.h"
-#include "support/media_files.h"
 #include "support/own_stream.h"
 
 namespace tessel {
@@ -28,7 +29,7 @@ struct Recording {
     }
     bytes = stream.bytes();
   }
-  KeyFrameEntry Entry(size_t picture) const {
+  KeyFrameEntry Entry(uint32_t picture) const {
     KeyFrameEntry entry;
     entry.offset = offsets[picture];
     entry.frame_number = picture;
@@ -44,17 +45,15 @@ struct Recording {
 class ByteFeedTest : public testing::Test {
  protected:
   void Open(const Recording& recording, uint32_t buffer_size) {
-    const auto file = test::StreamFolder() / "file_feed";
-    test::WriteAll(file, recording.bytes);
-    MediaHeaderBytes header;
-    std::copy_n(recording.bytes.begin(), kMediaHeaderSize, header.begin());
-    _TQ_MEDIA_INFO_ info;
-    info.system_format = kFormatOwn;
-    info.data_start = kMediaHeaderSize;
+    const test::ScratchFile file(recording.bytes);
+    FileDescription description;
+    std::copy_n(recording.bytes.begin(), kMediaHeaderSize, description.header.begin());
+    description.info.system_format = kFormatOwn;
+    description.info.data_start = kMediaHeaderSize;
     splitter_ = std::make_unique<test::SplitterStandIn>(buffer_size);
     splitter_->take = [this](ByteSpan window, uint32_t* taken) { return TakeGroup(window, taken); };
-    feed_ = std::make_unique<ByteFeed>(*splitter_, FileHandle(SYS_OpenFile(file.c_str(), kFileReadShared)),
-                                       splitter_->StreamBuffer(0), header, info, std::vector<uint8_t>());
+    feed_ = std::make_unique<ByteFeed>(*splitter_, FileHandle(SYS_OpenFile(file.path().c_str(), kFileReadShared)),
+                                       splitter_->StreamBuffer(0), description);
   }
 
   ResultCode TakeGroup(ByteSpan window, uint32_t* taken) {
@@ -77,7 +76,7 @@ class ByteFeedTest : public testing::Test {
 
   std::vector<uint32_t> Play() {
     pictures_.clear();
-    while (feed_->Step() != TQ_ERR_END_OF_DATA) {
+    while (feed_->ReadData() != TQ_ERR_END_OF_DATA) {
     }
     return pictures_;
   }
@@ -116,22 +115,28 @@ TEST_F(ByteFeedTest, GoesOnFromAnyPlace) {
   const Recording recording;
   Open(recording, 51200);
   EXPECT_EQ(feed_->MoveTo(recording.Entry(5)), TQ_OK);
-  feed_->Reset();  // as the player does behind every jump
+  feed_->ResetBuffer();  // as the player does behind every jump
   EXPECT_THAT(Play(), ElementsAre(5, 6, 7, 8, 9));
   EXPECT_EQ(feed_->MoveTo(0.0f), TQ_OK);
   EXPECT_EQ(Play().size(), 10u);
   EXPECT_EQ(feed_->MoveTo(0.5f), TQ_OK);
   EXPECT_THAT(Play(), ElementsAre(5, 6, 7, 8, 9));  // the middle of picture 4
+  EXPECT_EQ(feed_->MoveTo({.offset = recording.bytes.size() + 1}), TQ_ERR_END_OF_DATA);
 }
 
-TEST_F(ByteFeedTest, ReadsTheReferenceInFrontOfAPictureThatNeedsIt) {
+TEST_F(ByteFeedTest, ReadsFirstWhatAKeyFrameNeeds) {
   const Recording recording;
   Open(recording, 51200);
   KeyFrameEntry entry = recording.Entry(8);
-  entry.reference_size = static_cast<uint32_t>(recording.offsets[6] - recording.offsets[5]);
-  entry.reference_distance = static_cast<uint32_t>(recording.offsets[8] - recording.offsets[5]);
+  entry.reference.size = static_cast<uint32_t>(recording.offsets[6] - recording.offsets[5]);
+  entry.reference.distance = static_cast<uint32_t>(recording.offsets[8] - recording.offsets[5]);
   EXPECT_EQ(feed_->MoveTo(entry), TQ_OK);
   EXPECT_THAT(Play(), ElementsAre(5, 8, 9));
+
+  entry = recording.Entry(8);  // picture 7 stands for a map
+  entry.map_distance = static_cast<uint32_t>(recording.offsets[8] - recording.offsets[7]);
+  EXPECT_EQ(feed_->MoveTo(entry), TQ_OK);
+  EXPECT_THAT(Play(), ElementsAre(7, 8, 9));
 }
 
 TEST_F(ByteFeedTest, GivesTheUnreadBytesToASeek) {
@@ -139,13 +144,15 @@ TEST_F(ByteFeedTest, GivesTheUnreadBytesToASeek) {
   Open(recording, 51200);
   feed_->MoveTo(recording.Entry(5));
   SourceFetchRequest request;
-  ASSERT_EQ(feed_->Fetch(&request), TQ_OK);
+  ASSERT_EQ(feed_->FetchData(&request), TQ_OK);
   EXPECT_EQ(request.length, 51200u);
   EXPECT_EQ(std::memcmp(request.data, &recording.bytes[recording.offsets[5]], request.length), 0);
   request.skip = static_cast<uint32_t>(recording.offsets[6] - recording.offsets[5]);
-  ASSERT_EQ(feed_->Fetch(&request), TQ_OK);
+  ASSERT_EQ(feed_->FetchData(&request), TQ_OK);
   EXPECT_EQ(std::memcmp(request.data, &recording.bytes[recording.offsets[6]], request.length), 0);
-  EXPECT_THAT(Play(), ElementsAre(6, 7, 8, 9));
+  request.skip_only = true;
+  ASSERT_EQ(feed_->FetchData(&request), TQ_OK);
+  EXPECT_THAT(Play(), ElementsAre(7, 8, 9));
 }
 
 TEST_F(ByteFeedTest, FeedsGroupsBackwards) {
@@ -154,8 +161,7 @@ TEST_F(ByteFeedTest, FeedsGroupsBackwards) {
   const auto key_frames = std::make_shared<const CKeyFrameList>(CKeyFrameList{recording.Entry(0), recording.Entry(5)});
   const auto play_backwards = [&](size_t groups) {
     pictures_.clear();
-    feed_->TurnRound(key_frames, groups, 0);
-    while (feed_->StepBackwards() != TQ_ERR_END_OF_DATA) {
+    for (ReverseReading reading(key_frames, groups); reading.Step(*feed_) != TQ_ERR_END_OF_DATA;) {
     }
     return pictures_;
   };
@@ -166,32 +172,21 @@ TEST_F(ByteFeedTest, FeedsGroupsBackwards) {
 
 TEST(Mp4Feed, NamesTheFileAndTheFrame) {
   test::SplitterStandIn splitter;
-  Mp4Feed feed(splitter, "/a/b.mp4");
-  feed.Step();
+  Mp4Feed feed(splitter, "/a/b.mp4", 90);
+  feed.ReadData();
   feed.MoveTo({.frame_number = 31});
-  feed.Step();
-  feed.Step();
+  feed.ReadData();
+  feed.ReadData();
   EXPECT_THAT(splitter.frame_numbers, ElementsAre(0, 31, 0));
   EXPECT_EQ(std::string(splitter.bytes.begin(), splitter.bytes.begin() + 8), "/a/b.mp4");
 
   feed.MoveTo({.frame_number = 61});
   SourceFetchRequest request;
-  ASSERT_EQ(feed.Fetch(&request), TQ_OK);
+  ASSERT_EQ(feed.FetchData(&request), TQ_OK);
   ASSERT_EQ(request.length, 4u);
   EXPECT_EQ(LoadLe32(request.data), 61u);
-  feed.Step();
+  feed.ReadData();
   EXPECT_EQ(splitter.frame_numbers.back(), 0u) << "the seek has moved the splitter already";
-}
-
-TEST(Mp4Feed, FeedsGroupsBackwards) {
-  test::SplitterStandIn splitter;
-  Mp4Feed feed(splitter, "b.mp4");
-  CKeyFrameList key_frames(3);
-  for (size_t i = 0; i < 3; ++i) key_frames[i].frame_number = 1 + 3 * i;
-  feed.TurnRound(std::make_shared<const CKeyFrameList>(key_frames), 3, 9);
-  while (feed.StepBackwards() != TQ_ERR_END_OF_DATA) {
-  }
-  EXPECT_THAT(splitter.frame_numbers, ElementsAre(7, 8, 4, 5, 6, 1, 2, 3));
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 
 #include <cstring>
 
+#include "source/scratch_file.h"
 #include "source/splitter_stand_in.h"
 #include "source/stored_index.h"
 #include "support/access_units.h"
@@ -22,9 +23,9 @@ using test::ByteWriter;
 
 // 50 pictures, two of them key frames, and where they lie.
 struct Recording {
-  Recording() {
+  explicit Recording(const test::TestVideo& video = {}) {
     test::OwnStream stream({.audio = kCodecNone});
-    const Bytes pictures = test::ElementaryStream({});
+    const Bytes pictures = test::ElementaryStream(video);
     uint32_t number = 0;
     for (const test::AccessUnit& unit : test::CutAccessUnits(pictures, kCodecH264)) {
       KeyFrameEntry entry{.offset = stream.bytes().size(), .time_ms = 40 * number, .frame_number = number};
@@ -36,8 +37,8 @@ struct Recording {
     bytes = stream.bytes();
   }
   Bytes StoredIndex() const {
-    Bytes stored(key_frames.size() * kRefValueSize);
-    WriteRefValues(key_frames, kRefValueSize, stored.data());
+    Bytes stored(key_frames.size() * kRefValueRecordSize);
+    WriteRefValues(key_frames, kRefValueRecordSize, stored.data());
     return stored;
   }
 
@@ -45,13 +46,8 @@ struct Recording {
   CKeyFrameList key_frames;
 };
 
-std::filesystem::path Save(const char* name, const Bytes& bytes) {
-  const auto file = test::StreamFolder() / (std::string("file_source_") + name);
-  test::WriteAll(file, bytes);
-  return file;
-}
-
 struct Player {
+  ResultCode Open(const Bytes& bytes) { return Open(test::ScratchFile(bytes).path()); }
   ResultCode Open(const std::filesystem::path& file) {
     bool opened = false;
     const ResultCode result = source.OpenFile(file.c_str(), &opened);
@@ -73,7 +69,7 @@ struct Player {
     return SIZE_MAX;
   }
 
-  test::SplitterStandIn splitter;
+  test::SplitterStandIn splitter{144384};
   CFileSource source{splitter};
 };
 
@@ -111,7 +107,7 @@ TEST(FileSource, OpensWhatCanBePlayed) {
   for (const Case& c : cases) {
     SCOPED_TRACE(c.name);
     Player player;
-    EXPECT_EQ(player.Open(Save("open", c.bytes)), c.format == kFormatUnknown ? TQ_ERR_NOT_SUPPORTED : TQ_OK);
+    EXPECT_EQ(player.Open(c.bytes), c.format == kFormatUnknown ? TQ_ERR_NOT_SUPPORTED : TQ_OK);
     EXPECT_EQ(player.splitter.format, c.format);
     if (c.format == kFormatUnknown) continue;
     while (player.source.ReadData() != TQ_ERR_END_OF_DATA) {
@@ -123,14 +119,14 @@ TEST(FileSource, OpensWhatCanBePlayed) {
     EXPECT_TRUE(std::equal(end.begin(), end.end(), player.splitter.bytes.end() - 500));
   }
   Player player;
-  EXPECT_EQ(player.Open("/nowhere"), TQ_ERR_END_OF_DATA);
+  EXPECT_EQ(player.Open(std::filesystem::path("/nowhere")), TQ_ERR_END_OF_DATA);
 }
 
 TEST(FileSource, FindsEveryKindOfPlaceInAStoredIndex) {
   const Recording recording;
   const Bytes index = recording.StoredIndex();
   Player player;
-  ASSERT_EQ(player.Open(Save("places", recording.bytes)), TQ_OK);
+  ASSERT_EQ(player.Open(recording.bytes), TQ_OK);
   EXPECT_FALSE(player.source.HasKeyFrameIndex());
   EXPECT_EQ(player.Seek(kPosFrame, 0), TQ_OK);  // the start is known without an index
   EXPECT_EQ(player.Seek(kPosFrame, 5), TQ_ERR_ORDER);
@@ -160,9 +156,12 @@ TEST(FileSource, FindsEveryKindOfPlaceInAStoredIndex) {
   EXPECT_EQ(found.offset, second);
   EXPECT_EQ(player.source.GetNextKeyFramePos(kPosFrame, 25, &found), TQ_ERR_NO_KEY_FRAME);
   KeyFrameLocation location;
-  ASSERT_TRUE(player.source.LocateKeyFrame(kPosTime, 1200, &location));
+  ASSERT_TRUE(player.source.LocateKeyFrame(kPosTime, {.value = 1200, .time = {}}, &location));
   EXPECT_EQ(location.value, 1000u);
   EXPECT_EQ(location.distance, 200u);
+  location = {};
+  ASSERT_TRUE(player.source.LocateKeyFrame(kPosAbsoluteTime, date, &location));
+  EXPECT_EQ(location.value, 1000u);
 }
 
 // Applications keep these records beside their files: the layout is for ever.
@@ -175,17 +174,17 @@ TEST(FileSource, GivesTheIndexAsApplicationsKeepIt) {
   ByteWriter expected;
   expected.L32(0x23456789).L32(1).L32(1000).L32(25);
   for (const uint32_t field : {2024, 5, 17, 10, 20, 30, 40}) expected.L32(field);
-  Bytes record(kRefValueSize), extended(kRefValueExSize);
-  WriteRefValues(list, kRefValueSize, record.data());
+  Bytes record(kRefValueRecordSize), extended(kRefValueRecordExSize);
+  WriteRefValues(list, kRefValueRecordSize, record.data());
   EXPECT_EQ(record, expected.L32(0).bytes);
-  WriteRefValues(list, kRefValueExSize, extended.data());
+  WriteRefValues(list, kRefValueRecordExSize, extended.data());
   EXPECT_EQ(extended, expected.L32(777).L32(0).U8(0).U8(1).Fill(6, 0).bytes);
 
   const Recording recording;
   Bytes index = recording.StoredIndex();
   index.resize(index.size() + 5);  // a piece of a record is passed over
   Player player;
-  ASSERT_EQ(player.Open(Save("kept", recording.bytes)), TQ_OK);
+  ASSERT_EQ(player.Open(recording.bytes), TQ_OK);
   uint32_t length = 0;
   EXPECT_EQ(player.source.GetRefValue(nullptr, &length), TQ_ERR_ORDER);
   EXPECT_EQ(player.source.SetRefValue(index.data(), 47), TQ_ERR_PARAM);
@@ -201,7 +200,8 @@ TEST(FileSource, GivesTheIndexAsApplicationsKeepIt) {
 Bytes WithTrackIndex(const Recording& recording, uint32_t offset_error = 0) {
   constexpr size_t kBlock = 840;
   Bytes index = recording.StoredIndex();
-  for (size_t at = 0; at < index.size(); at += kRefValueSize) StoreLe32(&index[at], LoadLe32(&index[at]) + kBlock);
+  for (size_t at = 0; at < index.size(); at += kRefValueRecordSize)
+    StoreLe32(&index[at], LoadLe32(&index[at]) + kBlock);
   ByteWriter file;
   file.Add(ByteSpan(recording.bytes).first(40));
   file.L32(kBlock).Text("$#VEH-B").U8(0).Fill(564, 0);
@@ -216,16 +216,30 @@ TEST(FileSource, TakesTheIndexOfTheChosenTrackFromTheFile) {
   const Recording recording;
   const Bytes file = WithTrackIndex(recording);
   Player player;
-  ASSERT_EQ(player.Open(Save("tracks", file)), TQ_OK);
+  ASSERT_EQ(player.Open(file), TQ_OK);
   EXPECT_FALSE(player.source.HasKeyFrameIndex());
   player.source.SetVideoTrackCnt(2);
-  ASSERT_EQ(player.Open(Save("tracks", file)), TQ_OK);
+  ASSERT_EQ(player.Open(file), TQ_OK);
   ASSERT_TRUE(player.source.HasKeyFrameIndex());
   EXPECT_EQ(player.Seek(kPosFrame, 30), TQ_OK);
   EXPECT_EQ(player.Place(file), recording.key_frames[1].offset + 840);
   // A damaged one costs the index, not the file.
-  ASSERT_EQ(player.Open(Save("tracks", WithTrackIndex(recording, 1))), TQ_OK);
+  ASSERT_EQ(player.Open(WithTrackIndex(recording, 1)), TQ_OK);
   EXPECT_FALSE(player.source.HasKeyFrameIndex());
+}
+
+TEST(FileSource, ReadsThroughABufferOfTheSizeThatIsSet) {
+  Player player;
+  uint32_t size = 0;
+  EXPECT_EQ(player.source.GetBufferValue(kBufferSource, &size), TQ_ERR_ORDER);
+  ASSERT_EQ(player.Open(Recording().bytes), TQ_OK);
+  EXPECT_EQ(player.source.SetBufferValue(kBufferSource, 51199), TQ_OK);
+  EXPECT_EQ(player.source.GetBufferValue(kBufferSource, &size), TQ_OK);
+  EXPECT_EQ(size, 2u << 20);
+  EXPECT_EQ(player.source.SetBufferValue(kBufferSource, 51200), TQ_OK);
+  SourceFetchRequest request;
+  EXPECT_EQ(player.source.FetchData(&request), TQ_OK);
+  EXPECT_EQ(request.length, 51200u);
 }
 
 // The most that the process ever needed, in MiB.
@@ -236,27 +250,26 @@ long PeakMemory() {
 }
 
 TEST(FileSource, NeedsNoMoreMemoryForAHugeFile) {
-  const auto file = Save("huge", Recording().bytes);
-  std::filesystem::resize_file(file, uint64_t{2} << 30);  // the rest is a hole
+  const test::ScratchFile file(Recording().bytes);
+  std::filesystem::resize_file(file.path(), uint64_t{2} << 30);  // the rest is a hole
   const long before = PeakMemory();
   Player player;
-  EXPECT_EQ(player.Open(file), TQ_OK);
+  EXPECT_EQ(player.Open(file.path()), TQ_OK);
   for (int i = 0; i < 100; ++i) {
     player.source.ReadData();
     player.splitter.bytes.clear();
   }
   EXPECT_LT(PeakMemory() - before, 16);
-  std::filesystem::remove(file);
 }
 
 TEST(FileSource, BearsDamagedFiles) {
-  const Bytes file = WithTrackIndex(Recording());
+  const Bytes file = WithTrackIndex(Recording({.width = 96, .height = 64, .more = "-crf 51"}));
   const auto play = [](ByteSpan damaged) {
-    const auto name = Save("damaged", {damaged.begin(), damaged.end()});
+    const test::ScratchFile name({damaged.begin(), damaged.end()});
     Player player;
     bool opened = false;
     player.source.SetVideoTrackCnt(2);
-    if (player.source.OpenFile(name.c_str(), &opened) != TQ_OK) return;
+    if (player.source.OpenFile(name.path().c_str(), &opened) != TQ_OK) return;
     while (player.source.ReadData() != TQ_ERR_END_OF_DATA) {
     }
     player.Seek(kPosFrame, 30);

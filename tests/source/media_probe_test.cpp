@@ -4,6 +4,7 @@
 
 #include <ostream>
 
+#include "source/scratch_file.h"
 #include "support/access_units.h"
 #include "support/damage.h"
 #include "support/media_files.h"
@@ -20,6 +21,10 @@ using test::ByteWriter;
 Bytes Header(SystemFormat format) {
   const auto bytes = WriteMediaHeader({.system_format = format, .video_codec = kCodecH265, .audio_codec = kCodecAac});
   return {bytes.begin(), bytes.end()};
+}
+
+Bytes OlderHeader(const char* magic, uint32_t size, uint32_t standard, uint32_t audio) {
+  return ByteWriter().Text(magic).Fill(14, 0).L16(standard).Fill(8, 0).L32(size).L32(audio).L32(0).bytes;
 }
 
 Bytes OwnStream() {
@@ -78,6 +83,14 @@ std::vector<Case> Cases() {
       {"transport_stream_mp2", Ffmpeg("-c:v mpeg2video -c:a mp2 -ar 16000", "mpegts"), kFormatTransportStream,
        kCodecMpeg2, kCodecMpegAudio},
       {"avi", Ffmpeg("-c:v mpeg4 -vtag XVID -c:a pcm_alaw", "avi"), kFormatAvi, kCodecMpeg4, kCodecG711A},
+      {"avi_of_plain_sound", Ffmpeg("-c:v mjpeg -strict -1 -c:a pcm_s16le", "avi"), kFormatAvi, kCodecMjpeg,
+       kCodecWave},
+      {"transport_stream_of_other_pictures", Ffmpeg("-c:v libx265 -x265-params log-level=0 -c:a aac", "mpegts"),
+       kFormatTransportStream, kCodecNone, kCodecAac},
+      {"older_header", OlderHeader("4HOZ", 0x1006, 0x1002, 0x1012), kFormatOwn, kCodecOwnH264, kCodecG7221, true},
+      {"older_header_of_other_codecs", OlderHeader("4MOZ", 480 << 16 | 640, 0, 0x2001), kFormatOwn, kCodecNone,
+       kCodecNone, true},
+      {"older_header_of_no_size", OlderHeader("4HOZ", 0x1006, 0x1001, 0), kFormatUnknown, kCodecNone, kCodecNone, true},
       {"rtp", test::RtpTrack(kCodecH264, 96).Packets(Bytes{0, 0, 0, 1, 0x65, 1, 2, 3, 4}, 0)[0], kFormatRtp, kCodecNone,
        kCodecNone, true},
       {"rtp_behind_header", Join(Header(kFormatRtp), Bytes(100, 0)), kFormatRtp, kCodecH265, kCodecAac, true},
@@ -98,10 +111,10 @@ TEST_P(MediaProbe, NamesContainerAndCodecs) {
   EXPECT_EQ(found.audio_codec, c.audio);
   if (c.alone) return;
 
-  const auto file = test::StreamFolder() / (std::string("probe_") + c.name);
-  test::WriteAll(file, c.bytes);
+  const test::ScratchFile file(c.bytes);
   MediaHeader in_file;
-  EXPECT_EQ(MEDIAPROBE_ProbeFile(file.c_str(), &in_file), c.format == kFormatUnknown ? TQ_ERR_NOT_SUPPORTED : TQ_OK);
+  EXPECT_EQ(MEDIAPROBE_ProbeFile(file.path().c_str(), &in_file),
+            c.format == kFormatUnknown ? TQ_ERR_NOT_SUPPORTED : TQ_OK);
   EXPECT_EQ(in_file.system_format, c.format);
   EXPECT_EQ(in_file.video_codec, c.video);
   EXPECT_EQ(in_file.audio_codec, c.audio);
@@ -121,10 +134,9 @@ INSTANTIATE_TEST_SUITE_P(Containers, MediaProbe, testing::ValuesIn(Cases()),
                          [](const auto& info) { return std::string(info.param.name); });
 
 TEST(MediaProbeFile, ReadsTheBoxesOfMp4) {
-  const auto mp4 = test::StreamFolder() / "probe.mp4";
-  test::WriteAll(mp4, Ffmpeg("-c:v libx264 -c:a aac", "mp4"));
+  const test::ScratchFile mp4(Ffmpeg("-c:v libx264 -c:a aac", "mp4"));
   MediaHeader found;
-  ASSERT_EQ(MEDIAPROBE_ProbeFile(mp4.c_str(), &found), TQ_OK);
+  ASSERT_EQ(MEDIAPROBE_ProbeFile(mp4.path().c_str(), &found), TQ_OK);
   EXPECT_EQ(found.system_format, kFormatMp4);
   EXPECT_EQ(found.video_codec, kCodecH264);
   EXPECT_EQ(found.audio_codec, kCodecAac);

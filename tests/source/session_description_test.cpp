@@ -1,23 +1,25 @@
 #include "source/session_description.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "support/damage.h"
+#include "support/media_files.h"
 
 namespace tessel {
 namespace {
 
+using testing::ElementsAre;
+
 struct Case {
   const char* name;
   std::string_view text;
-  uint32_t video = kCodecNone;
-  uint32_t audio = kCodecNone;
+  CodecId video = kCodecNone;
+  CodecId audio = kCodecNone;
 };
 
 const Case kCases[] = {
-    {"by_name",
-     "v=0\r\no=- 0 0 IN IP4 127.0.0.1\r\nm=video 5004 RTP/AVP 96\r\nb=AS:500\r\na=rtpmap:96 H264/90000\r\n"
-     "a=fmtp:96 packetization-mode=1\r\n",
+    {"by_name", "v=0\r\no=- 0 0 IN IP4 127.0.0.1\r\nm=video 5004 RTP/AVP 96\r\nb=AS:500\r\na=rtpmap:96 H264/90000\r\n",
      kCodecH264},
     {"by_static_type", "m=audio 0 RTP/AVP 0\nm=video 0 RTP/AVP 26\n", kCodecMjpeg, kCodecG711Mu},
     {"names_belong_to_types",
@@ -34,21 +36,44 @@ const Case kCases[] = {
 
 TEST(SessionDescription, NamesTheCodecs) {
   for (const Case& c : kCases) {
-    MediaHeader header;
-    EXPECT_EQ(ParseSessionDescription(c.text, &header), c.video != kCodecNone || c.audio != kCodecNone) << c.name;
-    EXPECT_EQ(header.video_codec, c.video) << c.name;
-    EXPECT_EQ(header.audio_codec, c.audio) << c.name;
+    const SdpSessionRecord record = ParseSessionDescription(c.text);
+    EXPECT_EQ(record.Codec(SdpKind::kVideo), c.video) << c.name;
+    EXPECT_EQ(record.Codec(SdpKind::kAudio), c.audio) << c.name;
   }
 }
 
+constexpr std::string_view kConfigured =
+    "m=video 0 RTP/AVP 96\na=rtpmap:96 H264/90000\n"
+    "a=fmtp:96 packetization-mode=1; sprop-parameter-sets=Z0IAKeI=,aM48; config=FF\n"
+    "m=video 0 RTP/AVP 97\na=rtpmap:97 MP4V-ES/45000/1\na=fmtp:97 profile-level-id=1;config=000001b0F5a\n";
+
+TEST(SessionDescription, ReadsRatesAndConfigurations) {
+  const SdpSessionRecord record = ParseSessionDescription(kConfigured);
+  ASSERT_EQ(record.media.size(), 2u);
+  EXPECT_EQ(record.media[0].clock_rate, 90000u);
+  EXPECT_THAT(record.media[0].configuration,
+              ElementsAre(0, 0, 0, 1, 0x67, 0x42, 0, 0x29, 0xE2, 0, 0, 0, 1, 0x68, 0xCE, 0x3C));
+  EXPECT_EQ(record.media[1].clock_rate, 45000u);
+  EXPECT_THAT(record.media[1].configuration, ElementsAre(0, 0, 1, 0xB0, 0xF5));
+
+  const std::string too_long = std::string(kConfigured) + "a=fmtp:97 config=" + std::string(2050, '1');
+  EXPECT_EQ(ParseSessionDescription(too_long).media[1].configuration, record.media[1].configuration);
+}
+
+TEST(SessionDescription, ReadsThoseOfFfmpeg) {
+  const std::vector<uint8_t> text = test::ReadAll(test::MakeFile(
+      test::VideoCommand({.frames = 1}) + "-flags +global_header -sdp_file {out} -f rtp file:/dev/null", "sdp"));
+  const SdpSessionRecord record = ParseSessionDescription({reinterpret_cast<const char*>(text.data()), text.size()});
+  ASSERT_EQ(record.Codec(SdpKind::kVideo), kCodecH264);
+  EXPECT_THAT(std::span(record.media[0].configuration).first(5), ElementsAre(0, 0, 0, 1, 0x67));
+}
+
 TEST(SessionDescription, BearsDamage) {
-  const std::string_view text = kCases[2].text;
   const auto parse = [](ByteSpan damaged) {
-    MediaHeader header;
-    ParseSessionDescription({reinterpret_cast<const char*>(damaged.data()), damaged.size()}, &header);
+    ParseSessionDescription({reinterpret_cast<const char*>(damaged.data()), damaged.size()});
   };
-  EXPECT_EQ(test::TryDamaged({reinterpret_cast<const uint8_t*>(text.data()), text.size()}, parse, {.seconds = 0.3}),
-            "");
+  const ByteSpan text(reinterpret_cast<const uint8_t*>(kConfigured.data()), kConfigured.size());
+  EXPECT_EQ(test::TryDamaged(text, parse, {.seconds = 0.3}), "");
 }
 
 }  // namespace

@@ -20,12 +20,13 @@ class SplitterStandIn : public IStageOwner {
     return TQ_OK;
   };
   std::vector<uint8_t> bytes;           // all that was taken
-  std::vector<uint32_t> frame_numbers;  // of MP4
+  std::vector<uint32_t> frame_numbers;  // that the chunks have named
   uint32_t format = 0;                  // that pin 0 was connected with
 
   ResultCode Deliver(uint32_t, const uint8_t* data, uint32_t length, const UnitInfo& info) override {
     auto* const chunk = std::get<SourceChunk*>(info);
     frame_numbers.push_back(chunk->frame_number);
+    if (length == 0) return TQ_ERR_NEED_DATA;
     uint32_t taken = 0;
     const ResultCode result = take({data, length}, &taken);
     bytes.insert(bytes.end(), data, data + taken);

@@ -7,7 +7,9 @@
 #include <thread>
 
 #include "source/splitter_stand_in.h"
+#include "source/whole_unit.h"
 #include "support/byte_writer.h"
+#include "support/damage.h"
 #include "support/own_stream.h"
 
 namespace tessel {
@@ -74,6 +76,8 @@ TEST(StreamSource, TellsOfHeadersThatItDoesNotUnderstand) {
   EXPECT_THAT(codes, testing::ElementsAre(2));
   EXPECT_EQ(player.Input({1}), TQ_ERR_ORDER);
   EXPECT_EQ(player.Open(Header(kFormatProgramStream, kCodecNone)), TQ_OK);  // taken all the same
+  EXPECT_THAT(codes, testing::ElementsAre(2, 2));
+  EXPECT_EQ(player.Open(Header(kFormatProgramStream)), TQ_OK);
   EXPECT_THAT(codes, testing::ElementsAre(2, 2));
 }
 
@@ -209,6 +213,7 @@ TEST(StreamSource, CountsOnlyWhatBeginsWithAWholeUnit) {
     EXPECT_EQ(player.Remaining(), 0u) << c.format;
     player.Input({c.whole.back()});
     EXPECT_EQ(player.Remaining(), c.whole.size()) << c.format;
+    EXPECT_EQ(test::TryDamaged(c.whole, WholeUnitTest(c.format), {.seconds = 0.05}), "") << c.format;
   }
 }
 

@@ -4,7 +4,7 @@
 
 #include "core/bytes/annex_b.h"
 #include "splitter/aes.h"
-#include "splitter/mpeg2/mpeg2_splitter.h"
+#include "splitter/mpeg2/mpeg2_splitter_fixture.h"
 #include "splitter/openssl.h"
 #include "splitter/splitter_tester.h"
 #include "support/access_units.h"
@@ -15,13 +15,6 @@ namespace tessel::test {
 namespace {
 
 constexpr DecryptKey kKey = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15};
-
-std::vector<uint8_t> Hex(const std::string& text) {
-  std::vector<uint8_t> bytes;
-  for (size_t i = 0; i < text.size(); i += 2)
-    bytes.push_back(static_cast<uint8_t>(std::stoul(text.substr(i, 2), nullptr, 16)));
-  return bytes;
-}
 
 std::vector<uint8_t> Encrypt(const std::vector<uint8_t>& clear) { return EncryptAes(clear, kKey); }
 
@@ -52,8 +45,19 @@ TEST(Aes, ThreeRoundsProtectFirstBlocksAndParameterSets) {
   clear.U32(1).U8(0x68).Fill(5, 0x44);
   frame.U32(1).Add(Hex("f105ceb7bec5d9f0d543683e514810f4")).Fill(40, 0x55);  // only the first block of a slice
   clear.U32(1).U8(0x65).Fill(15, 0x33).Fill(40, 0x55);
-  DecryptVideo(kCodecH264, frame.bytes, 1, kKey);
+  DecryptVideo(kCodecH264, frame.bytes, EncryptionType{1}, kKey);
   EXPECT_EQ(frame.bytes, clear.bytes);
+
+  // Of sound, RTP streams protect the first block and the others all; so does codec 1, whatever its stream says.
+  const std::vector<uint8_t> block = Hex("5d1f42461c217f956e742ef0b18d6b9c");
+  const std::vector<uint8_t> two = ByteWriter().Add(block).Add(block).bytes;
+  std::vector<uint8_t> rtp = two, other = two, picture = ByteWriter().Fill(20, 0).Add(two).bytes;
+  DecryptAudio(kCodecG711A, rtp, EncryptionType{5}, kKey, true);
+  DecryptAudio(kCodecG711A, other, EncryptionType{1}, kKey, false);
+  DecryptVideo(kCodecOwnH264, picture, kAesTenRounds, kKey);
+  EXPECT_EQ(rtp, ByteWriter().Fill(16, 0x22).Add(block).bytes);
+  EXPECT_EQ(other, ByteWriter().Fill(32, 0x22).bytes);
+  EXPECT_EQ(picture, ByteWriter().Fill(20, 0).Fill(32, 0x22).bytes);
 }
 
 // Where the encrypted bytes of each codec begin; with ten rounds they reach to the end.
@@ -79,7 +83,8 @@ TEST(PayloadDecryption, FindsTheRegionOfEachCodec) {
     SCOPED_TRACE(c.name);
     const bool audio = c.codec >= kCodecMpegAudio;
     const auto decrypt = [&](std::vector<uint8_t>& bytes) {
-      audio ? DecryptAudio(c.codec, bytes, 2, kKey, false) : DecryptVideo(c.codec, bytes, 2, kKey);
+      audio ? DecryptAudio(c.codec, bytes, kAesTenRounds, kKey, false)
+            : DecryptVideo(c.codec, bytes, kAesTenRounds, kKey);
     };
     std::vector<uint8_t> frame = with_block(c.start, encrypted);
     decrypt(frame);
@@ -127,8 +132,8 @@ EncryptedStream MakeEncryptedStream() {
     std::copy_n(&regions[16 * i], 16, &encrypted[places[i].first][places[i].second]);
   }
 
-  ProgramStreamPacker packer;
-  packer.SetParam({.video_type = 0x1B, .descriptors = kWriteTime | kWriteVideo});
+  PsMuxContext packer;
+  PSMUX_SetParam(&packer, {.video_type = 0x1B, .descriptors = kWriteTime | kWriteVideo});
   for (size_t i = 0; i < encrypted.size(); ++i) {
     PsMuxFrame frame;
     frame.kind = units[i].key ? PsMuxKind::kVideoKey : PsMuxKind::kVideoP;
@@ -136,7 +141,7 @@ EncryptedStream MakeEncryptedStream() {
     frame.stamp_45k = static_cast<uint32_t>(i * 1800);
     frame.data = encrypted[i];
     frame.scrambling = 2;
-    packer.PackFrame(frame, &stream.bytes);
+    PSMUX_PackFrame(&packer, frame, &stream.bytes);
   }
   return stream;
 }
@@ -172,6 +177,31 @@ TEST(EncryptedStream, PlaysWithItsKeyAndLosesOnlyWhatAWrongKeySpoils) {
   ASSERT_EQ(reports.size(), 1u);
   EXPECT_EQ(reports[0].video_type, 2u);
   EXPECT_EQ(reports[0].key_set, 1u);
+}
+
+TEST_F(RecorderStreamTest, ReportsEncryptionAndDecryptsSound) {
+  using Reports = std::vector<std::pair<uint32_t, uint32_t>>;  // of pictures and of sound
+  Reports reports;
+  owner_.Callbacks().encrypt_type.Set(
+      [](PlayerHandle, const _TQ_ENCRYPT_INFO_* info, void* user, int32_t) {
+        static_cast<Reports*>(user)->emplace_back(info->video_type, info->audio_type);
+      },
+      &reports);
+  const std::vector<uint8_t> sound(160, 7);
+  for (const bool only_when_it_begins : {false, true}) {
+    splitter_.Close();
+    splitter_.SetDecryptKey(1, 128, kKey.data());
+    owner_.Callbacks().encrypt_type_kind = only_when_it_begins;
+    reports.clear();
+    for (const uint8_t type : {0, 3, 3, 2}) {
+      scrambling_ = type;
+      Video(kFrameI, 0);
+    }
+    Add(PsMuxKind::kAudio, Encrypt(sound), 0);
+    Play();
+    EXPECT_EQ(reports, (only_when_it_begins ? Reports{{3, 0}, {3, 2}} : Reports{{3, 0}, {2, 0}, {2, 2}}));
+    EXPECT_EQ(owner_.units.back().bytes, sound);
+  }
 }
 
 }  // namespace

@@ -2,7 +2,10 @@
 #include <gtest/gtest.h>
 
 #include "core/media/media_header.h"
-#include "splitter/mpeg2_splitter_fixture.h"
+#include "splitter/mpeg2/mpeg2_splitter_fixture.h"
+#include "splitter/own/own_splitter.h"
+#include "splitter/rtp/rtp_splitter.h"
+#include "support/clip.h"
 #include "support/media_files.h"
 #include "support/recorder.h"
 
@@ -28,7 +31,7 @@ std::vector<uint8_t> Joined(const std::vector<Piece>& pieces) {
 }
 
 std::string FrameHashes(const std::filesystem::path& file) {
-  return Output("ffmpeg -nostdin -v error -i '" + file.string() +
+  return Output("ffmpeg -nostdin -v fatal -i '" + file.string() +
                 "' -map 0:v -fps_mode passthrough -f framemd5 - | grep -v '^#' | sed 's/.*, //'");
 }
 
@@ -58,7 +61,7 @@ TEST_P(SavedStreamTest, PlaysAndReadsBack) {
   owner.Callbacks().pre_record.Set(&Keep, &recorder);
   CMPEG2Splitter splitter(owner, 0, kFormatTransportStream);
   ASSERT_EQ(splitter.SetPreRecordFlag(true, {}), TQ_OK);
-  ASSERT_EQ(splitter.StartPreRecord(0), TQ_OK);
+  ASSERT_EQ(splitter.RegisterPreRecordCB(0), TQ_OK);
   Feed(&splitter, ReadAll(file), 100000);
   const auto delivered = owner.Of(kPinVideo);
   ASSERT_TRUE(recorder.WaitFor(delivered.size() + 1));
@@ -93,17 +96,63 @@ TEST_P(SavedStreamTest, PlaysAndReadsBack) {
 INSTANTIATE_TEST_SUITE_P(Made, SavedStreamTest, testing::ValuesIn(kCases),
                          [](const auto& info) { return info.param.name; });
 
+// Live streams of the other two formats, with sound.
+TEST(SavedLiveStream, PlaysWithItsSound) {
+  for (const Container container : {Container::kOwn, Container::kRtp}) {
+    const bool rtp = container == Container::kRtp;
+    SCOPED_TRACE(rtp);
+    const TestVideo video{.frames = 30, .key_distance = 10, .more = "-slices 4 -bf 0"};
+    const Clip clip = MakeClipToPlay(container, {video, kCodecG711A});
+    ByteWriter stream;
+    const auto add = [&](const std::vector<uint8_t>& bytes) {
+      (rtp ? stream.L32(static_cast<uint32_t>(bytes.size())) : stream).Add(bytes);
+    };
+    add(clip.header);
+    for (const Clip::Piece& piece : clip.live) add(piece.bytes);
+
+    UnitCollector owner;
+    Recorder<Piece> recorder;
+    owner.Callbacks().pre_record.Set(&Keep, &recorder);
+    CRTPSplitter rtp_splitter(owner, 0);
+    CZorSplitter own_splitter(owner, 0);
+    ISplitter& splitter = rtp ? static_cast<ISplitter&>(rtp_splitter) : own_splitter;
+    _TQ_MEDIA_INFO_ info;
+    info.audio[0] = {.codec = kCodecG711A, .channels = 1, .bits_per_sample = 16, .sample_rate = 8000};
+    ASSERT_EQ(splitter.SetPreRecordFlag(true, info), TQ_OK);
+    Feed(&splitter, stream.bytes, kRandomChunks);
+    ASSERT_TRUE(recorder.WaitFor(1 + owner.units.size()));
+    splitter.Close();
+
+    const std::vector<uint8_t> recorded = Joined(recorder.Entries());
+    EXPECT_EQ(std::vector(recorded.begin(), recorded.begin() + 20),
+              Hex("494D4F5A 00000000 0200 0001 1171 01 10 401F0000"));
+    const auto saved = StreamFolder() / "saved_live.mpg", source = StreamFolder() / "saved_live.h264";
+    WriteAll(saved, recorded);
+    WriteAll(source, ElementaryStream(video));
+    EXPECT_EQ(FrameHashes(saved), FrameHashes(source));
+
+    UnitCollector reader;
+    CMPEG2Splitter again(reader, 0, kFormatProgramStream);
+    Feed(&again, recorded, kRandomChunks);
+    again.EndOfData();
+    ASSERT_FALSE(owner.JoinedSound().empty());
+    EXPECT_TRUE(std::ranges::equal(reader.units, owner.units, {}, &DeliveredUnit::bytes, &DeliveredUnit::bytes));
+    EXPECT_EQ(reader.Of(kPinVideo).back().video.stamp_ms, owner.Of(kPinVideo).back().video.stamp_ms);
+    EXPECT_EQ(reader.Of(kPinAudio).back().audio.stamp_ms, owner.Of(kPinAudio).back().audio.stamp_ms);
+  }
+}
+
 class KeptFramesTest : public RefreshStreamTest {
  protected:
   void TearDown() override { splitter_.SetPreRecordFlag(false, {}); }
   // The last frame has no end yet when the others are kept.
   void PlayLive() {
     Refresh(kStep, 0);
-    Feed(&splitter_, stream_, kRandomChunks);
+    Feed(&splitter_, std::exchange(stream_, {}), kRandomChunks);
   }
   void Register() {
     owner_.Callbacks().pre_record.Set(&Keep, &pieces_);
-    ASSERT_EQ(splitter_.StartPreRecord(start_), TQ_OK);
+    ASSERT_EQ(splitter_.RegisterPreRecordCB(start_), TQ_OK);
   }
   // The first NAL header of each picture that came out.
   std::vector<uint8_t> Recorded() {
@@ -143,6 +192,25 @@ TEST_F(KeptFramesTest, BeginWithARefreshAndItsKeyFrame) {
   EXPECT_EQ(Recorded(), (std::vector<uint8_t>{kKey, kOnKeyFrame, kStep}));
 }
 
+TEST_F(KeptFramesTest, BeginAgainWithTheLatestKeyFrame) {
+  ASSERT_EQ(splitter_.SetPreRecordFlag(true, {}), TQ_OK);
+  Refresh(kKey, 0);
+  Refresh(kKey, 40);
+  start_ = 40;
+  PlayLive();
+  Register();
+  ASSERT_TRUE(pieces_.WaitFor(2));
+  owner_.Callbacks().pre_record.Set(nullptr, nullptr);
+  pieces_.Clear();
+
+  Refresh(kOnKeyFrame, start_ = 120);
+  PlayLive();
+  Register();
+  ASSERT_TRUE(pieces_.WaitFor(2));
+  EXPECT_EQ(pieces_.Entries()[0].stamp_45k, 40u * 45);
+  EXPECT_EQ(pieces_.Entries()[1].stamp_45k, 120u * 45);
+}
+
 TEST_F(KeptFramesTest, AreTheLastTwoHundred) {
   ASSERT_EQ(splitter_.SetPreRecordFlag(true, {}), TQ_OK);
   for (uint32_t i = 0; i < 300; ++i) Refresh(kKey, i * 40);
@@ -165,7 +233,7 @@ TEST_F(KeptFramesTest, AreNotTurnedOffFromInside) {
         inside->results.Add(inside->splitter->SetPreRecordFlag(false, {}));
       },
       &call);
-  ASSERT_EQ(splitter_.StartPreRecord(0), TQ_OK);
+  ASSERT_EQ(splitter_.RegisterPreRecordCB(0), TQ_OK);
   Refresh(kKey, 0);
   PlayLive();
   ASSERT_TRUE(call.results.WaitFor(1));
@@ -188,7 +256,6 @@ TEST_F(Mpeg2SplitterTest, RecordsSoundAndPrivateDataToo) {
   bitmap.U16(8).U16(2).Text("a bitmap");
   for (const ByteWriter& packet : {analysis, text, bitmap}) {
     Add(PsMuxKind::kPrivate, packet.bytes, 1000);
-    Audio(1000);  // or one packet would go on in the next
   }
   Video(kFrameP, 1040);
   Video(kFrameP, 1080);

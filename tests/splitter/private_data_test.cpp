@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "core/media/private_keys.h"
 #include "splitter/openssl.h"
-#include "splitter/private_keys.h"
 #include "splitter/splitter_tester.h"
 #include "support/byte_writer.h"
 #include "support/program_stream.h"
@@ -83,20 +83,20 @@ TEST_F(PrivateDataTest, HandsUnitsToTheDecoder) {
   // The bitmap has no fields in front of its data.
   EXPECT_EQ(Take(program_stream_, {0, 8, 0, 1, 16, 0, 0, 0}, 8), TQ_OK);
   EXPECT_EQ(unit_, (std::vector<uint8_t>{16, 0, 0, 0}));
-  for (size_t size = 0; size < 12; ++size)
-    EXPECT_EQ(Take(program_stream_, std::vector<uint8_t>(size), 3), TQ_ERR_PARAM);
+  for (size_t size = 0; size < 12; ++size) {
+    EXPECT_EQ(Take(program_stream_, std::vector<uint8_t>(size), 3), TQ_OK);
+    EXPECT_TRUE(unit_.empty());
+  }
 }
 
 TEST_F(PrivateDataTest, ReadsOemTextsWithTheKeyThatIsSet) {
   const std::vector<uint8_t> text(32, 'x');
-  PrivateKeys keys = kDefaultPrivateKeys;
-  keys.oem_text.fill(0xAB);
-  for (const PrivateKeys& used : {kDefaultPrivateKeys, keys}) {
-    SetPrivateKeys(used);
-    EXPECT_EQ(Take(program_stream_, Packet(7, 1, 0, EncryptAes(text, used.oem_text)), 7), TQ_OK);
+  const std::vector<uint8_t> own_key(16, 0xAB), default_key = ByteWriter().Text("TesselOemTextKey").bytes;
+  for (const bool own : {true, false}) {
+    SetPrivateKeys(nullptr, own ? own_key.data() : nullptr);
+    EXPECT_EQ(Take(program_stream_, Packet(7, 1, 0, EncryptAes(text, own ? own_key : default_key)), 7), TQ_OK);
     EXPECT_EQ(unit_, text);
   }
-  SetPrivateKeys(kDefaultPrivateKeys);
 }
 
 TEST_F(PrivateDataTest, GivesAdditionDataToTheApplication) {
@@ -160,7 +160,7 @@ class WatermarkTest : public PrivateDataTest {
     const size_t slice = 4 + 11 + 4;
     sum.Add(ByteSpan(frame_).subspan(slice, 32)).Add(ByteSpan(frame_).last(32));
     ByteWriter key;
-    key.Add(kDefaultPrivateKeys.watermark).L32(MpegCrc(sum.bytes));
+    key.Text("TesselWmKey1").L32(MpegCrc(sum.bytes));
     return EncryptAes(clear.bytes, key.bytes);
   }
 
@@ -175,7 +175,7 @@ TEST_F(WatermarkTest, OpensOnlyWithItsFrame) {
   const std::vector<uint8_t> packet = Packet(2, 2, 0, data.bytes);
   const std::vector<uint8_t> piece = Packet(2, 2, 0, Encrypted(text));  // RTP has no length in front
 
-  EXPECT_EQ(Take(program_stream_, packet, 2), TQ_OK);  // no frame yet
+  EXPECT_EQ(Take(program_stream_, packet, 2), TQ_ERR_PARAM);  // no frame yet
   EXPECT_TRUE(unit_.empty());
 
   ASSERT_TRUE(program_stream_.watermark().Capture(kCodecH264, frame_, 500));

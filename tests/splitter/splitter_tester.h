@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <random>
+#include <string>
 #include <vector>
 
 #include "core/media/splitter.h"
@@ -56,6 +57,12 @@ class UnitCollector : public IStageOwner {
     return found;
   }
 
+  std::vector<uint8_t> JoinedSound() const {
+    std::vector<uint8_t> sound;
+    for (const DeliveredUnit& unit : Of(kPinAudio)) sound.insert(sound.end(), unit.bytes.begin(), unit.bytes.end());
+    return sound;
+  }
+
   std::vector<DeliveredUnit> units;
   int frame_ends = 0;
 
@@ -84,6 +91,38 @@ inline void Feed(ISplitter* splitter, ByteSpan stream, size_t chunk) {
       }
     }
   }
+}
+
+// Steps as a seek does. Gives the records of the pictures, those that only the end of the data completes too.
+inline std::vector<ParsedFrameInfo> Pull(ISplitter* splitter, ByteSpan stream) {
+  std::vector<ParsedFrameInfo> pictures;
+  for (const bool flush : {false, true}) {
+    for (ResultCode result = TQ_OK; result != TQ_ERR_NEED_DATA && (flush || !stream.empty());) {
+      ParseRequest request{stream.data(), static_cast<uint32_t>(stream.size())};
+      request.flush = flush;
+      ParsedFrame frame;
+      result = splitter->ParseFrame(&request, &frame);
+      stream = stream.subspan(request.consumed);
+      if (const auto* info = InfoAs<ParsedFrameInfo>(frame.info)) pictures.push_back(*info);
+    }
+  }
+  return pictures;
+}
+
+// So that the splitter does all that an application can ask of private packets.
+inline void WantPrivateData(IStageOwner* owner, uint32_t addition_type) {
+  owner->Callbacks().watermark.Set([](PlayerHandle, const _TQ_FRAME_INFO_*, void*, int32_t) {}, nullptr);
+  owner->Callbacks().addition_data.Set([](PlayerHandle, const TQ_ADDITION_DATA*, void*, int32_t) {}, nullptr);
+  owner->Callbacks().addition_data_type = addition_type;
+}
+
+// Bytes in hexadecimal; blanks are for the eye.
+inline std::vector<uint8_t> Hex(std::string text) {
+  std::erase(text, ' ');
+  std::vector<uint8_t> bytes;
+  for (size_t i = 0; i < text.size(); i += 2)
+    bytes.push_back(static_cast<uint8_t>(std::stoul(text.substr(i, 2), nullptr, 16)));
+  return bytes;
 }
 
 }  // namespace tessel::test

@@ -133,7 +133,8 @@ std::string TryDamaged(ByteSpan good, const std::function<void(ByteSpan)>& parse
   Watchdog watchdog(limits.slowest_call);
   std::ofstream("/proc/self/clear_refs") << "5";  // the peak counts from here
   const long memory_before = PeakMemoryMb();
-  while (Clock::now() < end) {
+  size_t tried = 0;
+  for (; Clock::now() < end; ++tried) {
     const std::vector<uint8_t> damaged = Damage(good, random);
     last.Keep(damaged);
     const std::unique_ptr<uint8_t[]> exact(new uint8_t[damaged.size()]);
@@ -142,6 +143,7 @@ std::string TryDamaged(ByteSpan good, const std::function<void(ByteSpan)>& parse
     watchdog.Step();
   }
   const long memory = PeakMemoryMb() - memory_before;
+  if (more_time) printf("%zu damaged inputs, %ld MB\n", tried, memory);
   return memory <= limits.memory_mb ? "" : "needed " + std::to_string(memory) + " MB";
 }
 

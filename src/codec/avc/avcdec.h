@@ -6,10 +6,14 @@
 //
 // 8-bit 4:2:0 streams of frames or of field pairs: no macroblock-adaptive frame/field coding, no frames in interlaced
 // sequences, no slice groups, no arbitrary slice order, no data partitions.
+//
+// A stream may be joined at any I picture. B pictures that come after it but are shown before it decode without an
+// error and look wrong, since their references are missing.
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 
 #include "codec/common/video_dec.h"
 
@@ -24,8 +28,8 @@ struct AvcDecParams {
   int32_t height = 0;
   int32_t ref_count = 0;  // the stream's max_num_ref_frames, 0 to 32
   int32_t threads = 1;    // 1 to 8 pictures at once
-  // False: the first picture that is not whole stops the decoder. True: damaged pictures are reported and decoding goes
-  // on.
+  // False: the first picture that is not whole stops the decoder. True: damaged or missing macroblocks are reported and
+  // decoding goes on; a damaged slice header or a lost reference picture still stops it.
   bool tolerate_errors = false;
   size_t mem_sizes[kAvcMemBlocks] = {};  // written by GetMemSize; 0: block not needed
   uint8_t* mem_blocks[kAvcMemBlocks] = {};
@@ -45,8 +49,8 @@ struct AvcPictureReport {
 //   CODEC_OK                the picture is in the planes
 //   kAvcNoPicture           the unit held no slice, parameter sets for example; the planes are untouched
 //   CODEC_ERR_BITSTREAM     the picture is in the planes, but parts of it are damaged (only with tolerate_errors)
-//   kAvcStopped             the picture failed and the decoder has stopped: Decode takes nothing more, units that were
-//                           waiting are dropped without a callback; destroy it and start anew at a key frame
+//   kAvcStopped             the picture failed and the decoder has stopped: Decode takes nothing more, the units behind
+//                           this one get no callback; destroy it and start anew at a key frame
 inline constexpr CodecResult kAvcNoPicture = 0;
 inline constexpr CodecResult kAvcStopped = CODEC_ERR_NO_PICTURE;
 
@@ -67,7 +71,12 @@ struct AvcSpsInfo {
   uint32_t crop_top = 0;
   uint32_t crop_bottom = 0;
   bool video_full_range_flag = false;
+  // How many frames may come before one that is shown before them; none when the stream does not say.
+  std::optional<uint32_t> max_num_reorder_frames;
 };
+
+// AVCDEC_GetSpsInfo: anything but 8 bits, 4:2:0 and lossy.
+inline constexpr CodecResult kAvcOtherSampleFormat = 0;
 
 enum class AvcFrameType : uint8_t { kI = 0, kP = 1, kB = 2 };
 
@@ -83,14 +92,15 @@ CodecResult AVCDEC_EnableWatermark(AvcDecoder* decoder, bool on);
 CodecResult AVCDEC_SetBSliceDeblocking(AvcDecoder* decoder, bool on);
 
 // One access unit (for field pairs both fields) as a byte stream with start codes. `io` with its input, planes and
-// frame_record belongs to the decoder until the callback, and the input is changed. CODEC_BUSY: nothing was taken, try
-// again when a picture has come back; that never happens after kAvcStopped.
+// frame_record belongs to the decoder until the callback (after kAvcStopped: until Flush or Destroy), and the input is
+// changed. The planes get the coded size, without gaps or cropping. CODEC_BUSY: nothing was taken, because two units
+// for each thread are waiting for their callback, or because the decoder has stopped.
 CodecResult AVCDEC_Decode(AvcDecoder* decoder, VideoDecIo* io);
 // Waits until every unit has been called back.
 CodecResult AVCDEC_Flush(AvcDecoder* decoder);
 
 // Inside the callback, with its context index: the hidden block of the picture, `block` points to it. Returns its size,
-// 0 for none.
+// 0 for none, or an error. An I picture without a block gives the bytes that its coefficients happen to spell.
 uint32_t AVCDEC_GetWatermark(AvcDecoder* decoder, int32_t context_index, const uint8_t** block);
 
 // Of one SPS unit, from its header byte on. Anything but CODEC_OK: this decoder cannot decode the stream.

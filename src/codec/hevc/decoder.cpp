@@ -22,7 +22,8 @@ constexpr int64_t kFillerNumber = -1;
 // Frame threads, or 1 to decode on the caller's thread. libavcodec's slice threads are not used: on damaged streams
 // with wavefronts they can wait for each other for ever.
 int ThreadCount(const HevcDecParam& param) {
-  if (param.thread_count > 4) return param.thread_count & ~1;
+  constexpr int kMostSliceThreads = 4;  // more always mean frame threads, an even number
+  if (param.thread_count > kMostSliceThreads) return param.thread_count & ~1;
   return param.thread_mode == 0 ? param.thread_count : 1;
 }
 
@@ -63,7 +64,7 @@ CodecResult HevcDecHandle::Decode(VideoDecIo* io) {
   uint64_t number;
   {
     const std::lock_guard lock(mutex_);
-    if (stopped_ || accepted_ - delivered_ > held_back_) return CODEC_BUSY;
+    if (stopped_ || accepted_ - finished_ > held_back_) return CODEC_BUSY;
     number = accepted_;
   }
   Unit& unit = UnitAt(number);
@@ -71,7 +72,7 @@ CodecResult HevcDecHandle::Decode(VideoDecIo* io) {
   try {
     filter_.Filter({io->input, io->input_length}, unit.filtered);
   } catch (const std::bad_alloc&) {
-    unit.filtered.bytes.clear();  // keeps its place in the order, without a picture
+    unit.filtered = {};  // keeps its place in the order, without a picture
   }
   {
     const std::lock_guard lock(mutex_);
@@ -82,7 +83,7 @@ CodecResult HevcDecHandle::Decode(VideoDecIo* io) {
     work_.notify_one();
     return CODEC_OK;
   }
-  SendNextUnit();
+  HEVCDEC_DecodeAndOutput();
   return last_result_ == CODEC_OK ? CODEC_OK : CODEC_BUSY;
 }
 
@@ -107,12 +108,12 @@ void HevcDecHandle::Run() {
   const auto more_to_do = [&] { return sent_ < accepted_ || flushing_ || stopped_; };
   while (!closing_) {
     if (stopped_) {
-      sent_ = delivered_ = accepted_;
+      sent_ = finished_ = delivered_ = accepted_;
       idle_.notify_all();
       work_.wait(lock, [&] { return closing_; });
     } else if (sent_ < accepted_) {
       lock.unlock();
-      SendNextUnit();
+      HEVCDEC_DecodeAndOutput();
       lock.lock();
     } else if (delivered_ == accepted_) {
       work_.wait(lock, [&] { return sent_ < accepted_ || stopped_; });
@@ -126,7 +127,7 @@ void HevcDecHandle::Run() {
   }
 }
 
-void HevcDecHandle::SendNextUnit() {
+void HevcDecHandle::HEVCDEC_DecodeAndOutput() {
   const uint64_t number = sent_++;
   Unit& unit = UnitAt(number);
   if (unit.filtered.bytes.empty()) return DeliverAnswered();
@@ -138,7 +139,7 @@ void HevcDecHandle::SendPacket(ByteSpan bytes, int64_t number) {
   core_.Send(bytes, number);
   ++packets_;
   while (core_.Receive(picture_.get())) {
-    // An SPS that could not be changed lets pictures come late: their units are gone.
+    // A damaged unit may give a second picture, or one after its answer.
     if (picture_->pts < static_cast<int64_t>(delivered_)) continue;
     while (static_cast<int64_t>(delivered_) < picture_->pts) Deliver(false);
     Deliver(true);
@@ -158,16 +159,22 @@ void HevcDecHandle::DeliverAnswered() {
 // Gives the oldest unit its callback; `decoded` says that picture_ is its picture.
 void HevcDecHandle::Deliver(bool decoded) {
   const Unit& unit = UnitAt(delivered_);
+  const TrackedPicture& tracked = unit.filtered.picture;
+  const bool repeated = tracked.fate == TrackedPicture::kHidden;  // no fault of the stream: the last picture stays on
   bool written = false;
-  if (stopped_) {
-    // Nobody waits for the picture.
-  } else if (decoded) {
+  if (!stopped_ && decoded && tracked.fate == TrackedPicture::kShown) {
     written = core_.IsWhole(*picture_) && WritePicture(*picture_, format_, unit.io);
     if (written) std::swap(picture_, previous_);
-  } else if (unit.filtered.undecodable_leading && previous_->buf[0]) {
-    written = WritePicture(*previous_, format_, unit.io);  // no fault of the stream: the last picture stays on
+  } else if (!stopped_ && repeated && previous_->buf[0]) {
+    written = WritePicture(*previous_, format_, unit.io);
+  }
+  av_frame_unref(picture_.get());  // libavcodec can use its memory again
+  if (written) {
+    unit.io->picture_order = tracked.order;
+    *static_cast<HevcPictureReport*>(unit.io->frame_record) = {tracked.order_restart, repeated};
   }
   last_result_ = written ? CODEC_OK : CODEC_ERR_NO_PICTURE;
+  ++finished_;
   if (!stopped_ && callback_) callback_(last_result_, unit.io, this, 0, user_);
 
   const std::lock_guard lock(mutex_);

@@ -39,7 +39,7 @@ class HevcDecHandle {
   Unit& UnitAt(uint64_t number) { return units_[number % units_.size()]; }
 
   void Run();
-  void SendNextUnit();
+  void HEVCDEC_DecodeAndOutput();  // the oldest unit that libavcodec has not seen
   void SendPacket(ByteSpan bytes, int64_t number);
   void DeliverAnswered();
   void Deliver(bool decoded);
@@ -54,11 +54,13 @@ class HevcDecHandle {
 
   // Units are numbered as they are accepted. Each passes from the caller's thread to the worker when accepted_ rises
   // and back when delivered_ does; without a worker all happens on the caller's thread.
-  std::array<Unit, kHevcMaxThreads> units_;
+  std::array<Unit, kHevcMaxThreads + 1> units_;
   uint64_t sent_ = 0;                               // units given to libavcodec
   uint64_t packets_ = 0;                            // packets given to libavcodec, fillers included
   uint64_t held_back_ = 0;                          // packets that libavcodec takes before it answers the first
   CodecResult last_result_ = CODEC_ERR_NO_PICTURE;  // of the unit delivered last
+  // Runs ahead of delivered_ during a callback: a caller who is woken by it must find room for the next unit.
+  std::atomic<uint64_t> finished_ = 0;
 
   // Guards the members below. Nothing else is locked and no callback runs under it. Only the thread that delivers
   // writes delivered_, so it reads it without the lock.

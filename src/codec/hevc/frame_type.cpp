@@ -14,16 +14,15 @@ CodecResult HEVCDEC_GetFrameType(const HevcDecHandle* handle, const uint8_t* buf
   size_t offset = 0;
   uint32_t type = 0;
   while (const size_t length = HEVCDEC_FindNalUnit(rest, &offset, &type)) {
-    const ByteSpan payload = NalPayload(rest.subspan(offset, length));
+    BitReader reader = HEVCDEC_InitNalBitReader(rest.subspan(offset, length));
     rest = rest.subspan(offset + length);
-    if (payload.size() < 2 || NalLayer(payload) != 0) continue;
-    BitReader reader(payload.subspan(2));
+    if (ReadNalHeader(reader).layer != 0) continue;
     if (type == kNalPps) extra_bits = ReadPpsHead(reader).extra_slice_header_bits;
     if (!IsHevcSlice(type)) continue;
     uint32_t found = 0;
     if (HEVCDEC_ReadSliceType(handle->Ppss(), reader, type, extra_bits, &found) != CODEC_OK || !reader.Ok()) continue;
     *slice_type = found;
-    return found <= 2 ? CODEC_OK : CODEC_ERR_NO_PICTURE;
+    return found <= kSliceTypeI ? CODEC_OK : CODEC_ERR_NO_PICTURE;
   }
   return CODEC_ERR_NO_PICTURE;
 }

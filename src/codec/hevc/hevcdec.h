@@ -44,10 +44,18 @@ struct HevcDecParam {
   int32_t thread_mode = 0;             // 0 frame threads; 1 the caller's thread alone, up to 4 threads
 };
 
-// `result` is CODEC_OK when the planes of `io` hold a picture, CODEC_ERR_NO_PICTURE when its unit gave none. `io` is
-// the record given to HEVCDEC_Decode, `context_index` is always 0. Without frame threads it is called inside
-// HEVCDEC_Decode, otherwise on a thread of the decoder, which holds no lock meanwhile. It may call HEVCDEC_Reset and
-// lets no exception out.
+// What VideoDecIo::frame_record points to; written with a picture, like VideoDecIo::picture_order.
+struct HevcPictureReport {
+  bool order_restart = false;  // picture_order counts anew from here
+  // The picture before stands in for one that is not to be shown, such as those that lead the group at which the stream
+  // was entered.
+  bool repeated = false;
+};
+
+// `result` is CODEC_OK when the planes of `io` hold a picture, CODEC_ERR_NO_PICTURE when its unit gave none, or one
+// that lacks a slice or a reference. `io` is the record given to HEVCDEC_Decode, `context_index` is always 0. Without
+// frame threads it is called inside HEVCDEC_Decode, otherwise on a thread of the decoder, which holds no lock
+// meanwhile. It may call HEVCDEC_Reset and lets no exception out.
 using HevcOutputCallback = void (*)(CodecResult result, VideoDecIo* io, HevcDecHandle* handle, int32_t context_index,
                                     void* user);
 
@@ -58,15 +66,11 @@ CodecResult HEVCDEC_Create(const HevcDecParam* param, HevcDecHandle** handle_out
 // Without a callback the pictures are dropped.
 CodecResult HEVCDEC_SetOutputCallback(HevcDecHandle* handle, HevcOutputCallback callback, void* user);
 
-// Put before a unit that does not follow the one before it, after a seek: pictures that lead an open group are then
-// known to lack their references, and the last picture is given again in their place.
-inline constexpr uint8_t kHevcEndOfSequence[] = {0, 0, 0, 1, 0x48, 0x01};
-
-// One access unit: io->input with start codes, the planes 16-byte aligned, frame_record not null. The planes receive
-// packed rows of the created width; out_width is written as bytes a row.
-// CODEC_OK: accepted, without frame threads also delivered. CODEC_BUSY: with frame threads not accepted, offer the unit
-// again later; otherwise the unit gave no picture, and the callback has said so. After Reset always CODEC_BUSY. `io`
-// and its planes belong to the decoder until their callback has returned; the input bytes are free at once.
+// One access unit: io->input with start codes, the planes 16-byte aligned, frame_record a HevcPictureReport. The planes
+// receive packed rows of the created width; out_width is written as bytes a row. CODEC_OK: accepted, without frame
+// threads also delivered. CODEC_BUSY: with frame threads not accepted, offer the unit again later; otherwise the unit
+// gave no picture, and the callback has said so. After Reset always CODEC_BUSY. `io` and its planes belong to the
+// decoder until their callback has returned; the input bytes are free at once.
 CodecResult HEVCDEC_Decode(HevcDecHandle* handle, VideoDecIo* io);
 // Returns when every accepted unit has had its callback. The reference pictures stay.
 CodecResult HEVCDEC_Flush(HevcDecHandle* handle);

@@ -29,6 +29,12 @@ ByteSpan NalPayload(ByteSpan unit) {
   return unit;
 }
 
+BitReader HEVCDEC_InitNalBitReader(ByteSpan unit) { return BitReader(NalPayload(unit), BitReader::kSkipEmulation); }
+
+NalHeader ReadNalHeader(BitReader& nal) {
+  return {.forbidden = nal.Flag(), .type = nal.Bits(6), .layer = nal.Bits(6), .temporal_id_plus1 = nal.Bits(3)};
+}
+
 size_t HEVCDEC_RemoveEmulationBytes(std::span<uint8_t> buf) {
   size_t kept = 0;
   int zeros = 0;

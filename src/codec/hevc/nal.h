@@ -5,18 +5,21 @@
 #include <cstdint>
 #include <span>
 
+#include "core/bytes/bit_reader.h"
 #include "core/bytes/byte_reader.h"
 
 namespace tessel {
 
 // nal_unit_type (H.265 table 7-1), as far as the front tells them apart.
 enum NalType : uint32_t {
+  kNalRadlN = 6,
   kNalRaslN = 8,
   kNalRaslR = 9,
   kNalBlaFirst = 16,
-  kNalBlaLast = 18,
+  kNalIdrFirst = 19,
   kNalCra = 21,
   kNalReservedIrapLast = 23,
+  kNalVps = 32,
   kNalSps = 33,
   kNalPps = 34,
   kNalEndOfSequence = 36,
@@ -29,7 +32,23 @@ size_t HEVCDEC_FindNalUnit(ByteSpan buf, size_t* offset, uint32_t* nal_type);
 
 // A found unit from its header on, without start code and trailing zeros.
 ByteSpan NalPayload(ByteSpan unit);
-inline int NalLayer(ByteSpan payload) { return (payload[0] & 1) << 5 | payload[1] >> 3; }  // two bytes at least
+// A reader on the header of a found unit.
+BitReader HEVCDEC_InitNalBitReader(ByteSpan unit);
+
+inline constexpr size_t kNalHeaderBytes = 2;
+
+struct NalHeader {  // H.265 7.3.1.2
+  bool forbidden = false;
+  uint32_t type = 0;
+  uint32_t layer = 0;
+  uint32_t temporal_id_plus1 = 0;
+};
+NalHeader ReadNalHeader(BitReader& nal);
+
+// Where decoding may begin: IDR, BLA and CRA pictures.
+constexpr bool IsRandomAccess(uint32_t nal_type) {
+  return nal_type >= kNalBlaFirst && nal_type <= kNalReservedIrapLast;
+}
 
 // Removes the 3 of each 00 00 03 in place; returns how many bytes that saved at the end.
 size_t HEVCDEC_RemoveEmulationBytes(std::span<uint8_t> buf);

@@ -1,13 +1,20 @@
 #include "codec/hevc/parameter_sets.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <new>
+#include <utility>
 #include <vector>
 
 #include "codec/hevc/hevcdec.h"
 
 namespace tessel {
 namespace {
+
+constexpr uint32_t kProbedPpsIds = 4, kProbedSpsIds = 2;
+constexpr uint32_t kMostBufferedPictures = 16;
+constexpr uint32_t kMostShortTermSets = 64;
+constexpr int32_t kMostChromaQpOffset = 12;
 
 void SkipProfileTierLevel(BitReader& sps, uint32_t max_sub_layers_minus1) {  // H.265 7.3.3
   constexpr int kProfileBits = 88, kLevelBits = 8;
@@ -28,7 +35,8 @@ bool ReadOrderingInfo(BitReader& sps, uint32_t max_sub_layers_minus1, uint32_t* 
     const uint32_t max_dec_pic_buffering_minus1 = sps.Ue();
     *reorder_depth = sps.Ue();  // sps_max_num_reorder_pics
     sps.Ue();                   // sps_max_latency_increase_plus1
-    if (max_dec_pic_buffering_minus1 > 15 || *reorder_depth > max_dec_pic_buffering_minus1) return false;
+    if (max_dec_pic_buffering_minus1 >= kMostBufferedPictures || *reorder_depth > max_dec_pic_buffering_minus1)
+      return false;
   }
   return true;
 }
@@ -47,91 +55,58 @@ bool SkipScalingListData(BitReader& sps) {  // H.265 7.3.4, version 1: the 32x32
   return true;
 }
 
-// Reads one set (H.265 7.3.7); `delta_pocs` is NumDeltaPocs of the set before and becomes that of this one.
-bool ReadShortTermRefSet(BitReader& sps, bool first, uint32_t* delta_pocs) {
-  if (!first && sps.Flag()) {  // inter_ref_pic_set_prediction_flag
-    sps.Skip(1);               // delta_rps_sign
-    sps.Ue();                  // abs_delta_rps_minus1
-    uint32_t count = 0;
-    for (uint32_t left = *delta_pocs + 1; left > 0; --left) {
-      // used_by_curr_pic_flag, and use_delta_flag where that is 0
-      if (sps.Flag() || sps.Flag()) ++count;
-    }
-    *delta_pocs = count;
-    return true;
+// A set that is another one moved, with that one's own picture as a further candidate.
+ShortTermSet PredictShortTermSet(BitReader& rbsp, ShortTermSet candidates) {
+  const bool backwards = rbsp.Flag();  // delta_rps_sign
+  const int64_t distance = int64_t{rbsp.Ue()} + 1;
+  candidates.emplace_back();
+  ShortTermSet set;
+  for (const ShortTermReference& candidate : candidates) {
+    const bool used = rbsp.Flag();
+    if (used || rbsp.Flag()) set.push_back({candidate.order_distance + (backwards ? -distance : distance), used});
   }
-  const uint32_t negative = sps.Ue(), positive = sps.Ue();
-  if (negative > 15 || positive > 15) return false;
-  *delta_pocs = negative + positive;
-  for (uint32_t left = *delta_pocs; left > 0; --left) sps.Ue(), sps.Skip(1);  // delta_poc_minus1, used_by_curr_pic
-  return true;
+  std::ranges::sort(set, {}, [](const ShortTermReference& reference) {
+    return std::pair(reference.order_distance >= 0, std::abs(reference.order_distance));
+  });
+  return set;
 }
 
-// Reads an SPS up to num_long_term_ref_pics_sps; nothing behind it matters to the decoder's creation.
-CodecResult HEVCDEC_ProbeSps(BitReader& sps, HevcSpsInfo* info) {
-  const SpsHead head = ReadSpsHead(sps);
-  const uint32_t bit_depth = head.bit_depth_luma_minus8 + 8;
-  const bool same_depths = head.bit_depth_luma_minus8 == head.bit_depth_chroma_minus8;
-  info->params->high_bit_depth = same_depths && head.bit_depth_luma_minus8 > 0;
-  if (!same_depths || head.chroma_format_idc != 1 || head.bit_depth_luma_minus8 > 2) return HEVCDEC_SPS_REJECTED;
-  if (head.log2_max_poc_lsb_minus4 > 12) return HEVCDEC_SPS_REJECTED;
-  if (head.width < 1 || head.width > kHevcMaxPicture) return HEVCDEC_SPS_REJECTED;
-  if (head.height < 1 || head.height > kHevcMaxPicture) return HEVCDEC_SPS_REJECTED;
-  uint32_t reorder_depth = 0;
-  if (!ReadOrderingInfo(sps, head.max_sub_layers_minus1, &reorder_depth)) return HEVCDEC_SPS_REJECTED;
-
-  const uint32_t log2_min_cb_minus3 = sps.Ue();
-  const uint32_t log2_diff_max_min_cb = sps.Ue();
-  const uint32_t log2_min_tb_minus2 = sps.Ue();
-  sps.Ue();  // log2_diff_max_min_luma_transform_block_size
-  if (log2_min_tb_minus2 > log2_min_cb_minus3) return HEVCDEC_SPS_REJECTED;
-  sps.Ue(), sps.Ue();  // max_transform_hierarchy_depth
-  if (sps.Flag() && sps.Flag() && !SkipScalingListData(sps)) return HEVCDEC_SPS_REJECTED;
-  sps.Skip(2);       // amp_enabled_flag, sample_adaptive_offset_enabled_flag
-  if (sps.Flag()) {  // pcm_enabled_flag
-    const uint32_t pcm_depth = sps.Bits(4) + 1;
-    sps.Skip(4);
-    sps.Ue(), sps.Ue();  // PCM block sizes
-    sps.Skip(1);
-    if (pcm_depth > bit_depth) return HEVCDEC_SPS_REJECTED;
-  }
-
-  const uint32_t short_term_sets = sps.Ue();
-  if (short_term_sets > 64) return HEVCDEC_SPS_REJECTED;
-  uint32_t delta_pocs = 0, most_delta_pocs = 0;
-  for (uint32_t i = 0; i < short_term_sets; ++i) {
-    if (!ReadShortTermRefSet(sps, i == 0, &delta_pocs)) return HEVCDEC_SPS_REJECTED;
-    most_delta_pocs = std::max(most_delta_pocs, delta_pocs);
-  }
-  const uint32_t long_term_pictures = sps.Flag() ? sps.Ue() % 256 : 0;
-  if (!sps.Ok()) return HEVCDEC_SPS_REJECTED;
+CodecResult HEVCDEC_ProbeSps(BitReader& rbsp, HevcSpsInfo* info) {
+  HevcSpsParams& params = *info->params;
+  HevcSps sps;
+  const bool good = ReadSps(rbsp, &sps);
+  params.high_bit_depth = sps.bit_depth_luma_minus8 == sps.bit_depth_chroma_minus8 && sps.bit_depth_luma_minus8 > 0;
+  if (!good) return HEVCDEC_SPS_REJECTED;
 
   // Offsets count in chroma samples, two luma samples each. 64 bits, as hostile offsets reach 2^32.
-  if (2 * (uint64_t{head.crop_left} + head.crop_right) > head.width) return CODEC_ERR_NO_PICTURE;
-  if (2 * (uint64_t{head.crop_top} + head.crop_bottom) > head.height) return CODEC_ERR_NO_PICTURE;
+  if (2 * (uint64_t{sps.crop_left} + sps.crop_right) > sps.width) return CODEC_ERR_NO_PICTURE;
+  if (2 * (uint64_t{sps.crop_top} + sps.crop_bottom) > sps.height) return CODEC_ERR_NO_PICTURE;
 
-  info->width = static_cast<int32_t>(head.width);
-  info->height = static_cast<int32_t>(head.height);
-  HevcSpsParams& params = *info->params;
-  params.ref_count = static_cast<int32_t>(most_delta_pocs + long_term_pictures + 2);
-  params.bit_depth = static_cast<int32_t>(bit_depth);
-  params.reorder_depth = static_cast<int32_t>(reorder_depth);
-  params.log2_ctb_size = static_cast<int32_t>(log2_min_cb_minus3 + 3 + log2_diff_max_min_cb);
-  params.crop_left = static_cast<int32_t>(2 * head.crop_left);
-  params.crop_right = static_cast<int32_t>(2 * head.crop_right);
-  params.crop_top = static_cast<int32_t>(2 * head.crop_top);
-  params.crop_bottom = static_cast<int32_t>(2 * head.crop_bottom);
+  size_t most_short_term = 0;
+  for (const ShortTermSet& set : sps.short_term_sets) most_short_term = std::max(most_short_term, set.size());
+  info->width = static_cast<int32_t>(sps.width);
+  info->height = static_cast<int32_t>(sps.height);
+  params.ref_count = static_cast<int32_t>(most_short_term + sps.long_term_pictures % 256 + 2);
+  params.bit_depth = static_cast<int32_t>(sps.bit_depth_luma_minus8 + 8);
+  params.reorder_depth = static_cast<int32_t>(sps.reorder_depth);
+  params.log2_ctb_size = static_cast<int32_t>(sps.log2_ctb_size);
+  params.crop_left = static_cast<int32_t>(2 * sps.crop_left);
+  params.crop_right = static_cast<int32_t>(2 * sps.crop_right);
+  params.crop_top = static_cast<int32_t>(2 * sps.crop_top);
+  params.crop_bottom = static_cast<int32_t>(2 * sps.crop_bottom);
   return CODEC_OK;
 }
 
 CodecResult HEVCDEC_ProbePps(BitReader& pps, HevcSpsInfo* info) {
-  if (pps.Ue() >= 4 || pps.Ue() >= 2) return HEVCDEC_PPS_REJECTED;  // ids of the PPS and its SPS
-  pps.Skip(1 + 1 + 3 + 1 + 1);   // flags from dependent_slice_segments_enabled_flag to cabac_init_present_flag
+  const PpsHead head = ReadPpsHead(pps);
+  if (head.id >= kProbedPpsIds || head.sps_id >= kProbedSpsIds) return HEVCDEC_PPS_REJECTED;
+  pps.Skip(2);                   // sign_data_hiding_enabled_flag, cabac_init_present_flag
   pps.Ue(), pps.Ue(), pps.Se();  // num_ref_idx_l0/l1_default_active_minus1, init_qp_minus26
   pps.Skip(2);                   // constrained_intra_pred_flag, transform_skip_enabled_flag
   if (pps.Flag()) pps.Ue();      // cu_qp_delta_enabled_flag, diff_cu_qp_delta_depth
-  const int32_t cb_offset = pps.Se(), cr_offset = pps.Se();
-  if (cb_offset < -12 || cb_offset > 12 || cr_offset < -12 || cr_offset > 12) return HEVCDEC_PPS_REJECTED;
+  for (const int64_t chroma_qp_offset : {pps.Se(), pps.Se()}) {
+    if (std::abs(chroma_qp_offset) > kMostChromaQpOffset) return HEVCDEC_PPS_REJECTED;
+  }
   if (!pps.Ok()) return HEVCDEC_PPS_REJECTED;
   info->params->thread_mode = 0;
   return CODEC_OK;
@@ -142,7 +117,7 @@ template <typename Probe>
 CodecResult ProbeUnit(const uint8_t* buf, int32_t len, HevcSpsInfo* info, Probe probe) try {
   std::vector<uint8_t> unit(buf, buf + std::max(len, 0));
   const size_t size = unit.size() - HEVCDEC_RemoveEmulationBytes(unit);
-  BitReader rbsp(ByteSpan(unit).first(size).subspan(std::min<size_t>(size, 2)));
+  BitReader rbsp(ByteSpan(unit).first(size).subspan(std::min(size, kNalHeaderBytes)));
   return probe(rbsp, info);
 } catch (const std::bad_alloc&) {
   return CODEC_ERR_MEMORY;
@@ -156,7 +131,7 @@ SpsHead ReadSpsHead(BitReader& rbsp) {
   head.max_sub_layers_minus1 = rbsp.Bits(3);
   rbsp.Skip(1);  // sps_temporal_id_nesting_flag
   SkipProfileTierLevel(rbsp, head.max_sub_layers_minus1);
-  rbsp.Ue();  // sps_seq_parameter_set_id
+  head.id = rbsp.Ue();
   head.chroma_format_idc = rbsp.Ue();
   if (head.chroma_format_idc == 3) rbsp.Skip(1);  // separate_colour_plane_flag
   head.width = rbsp.Ue();
@@ -173,12 +148,72 @@ SpsHead ReadSpsHead(BitReader& rbsp) {
   return head;
 }
 
+std::optional<ShortTermSet> ReadShortTermSet(BitReader& rbsp, const std::vector<ShortTermSet>& known, bool in_slice) {
+  if (!known.empty() && rbsp.Flag()) {               // inter_ref_pic_set_prediction_flag (H.265 7.3.7)
+    const uint32_t back = in_slice ? rbsp.Ue() : 0;  // delta_idx_minus1
+    if (back >= known.size()) return std::nullopt;
+    return PredictShortTermSet(rbsp, known[known.size() - 1 - back]);
+  }
+  const uint32_t earlier = rbsp.Ue(), later = rbsp.Ue();
+  if (earlier >= kMostBufferedPictures || later >= kMostBufferedPictures) return std::nullopt;
+  ShortTermSet set;
+  for (const auto& [count, sign] : {std::pair(earlier, -1), std::pair(later, 1)}) {
+    int64_t distance = 0;
+    for (uint32_t i = 0; i < count; ++i) {
+      distance += sign * (int64_t{rbsp.Ue()} + 1);
+      set.push_back({distance, rbsp.Flag()});
+    }
+  }
+  return set;
+}
+
+bool ReadSps(BitReader& rbsp, HevcSps* sps) {
+  constexpr uint32_t kChroma420 = 1, kMostBitDepth = 10, kMostOrderBits = 16;
+  static_cast<SpsHead&>(*sps) = ReadSpsHead(rbsp);
+  if (sps->chroma_format_idc != kChroma420 || sps->bit_depth_luma_minus8 != sps->bit_depth_chroma_minus8) return false;
+  if (sps->bit_depth_luma_minus8 > kMostBitDepth - 8 || sps->log2_max_poc_lsb_minus4 > kMostOrderBits - 4) return false;
+  if (sps->width < 1 || sps->width > kHevcMaxPicture || sps->height < 1 || sps->height > kHevcMaxPicture) return false;
+  if (!ReadOrderingInfo(rbsp, sps->max_sub_layers_minus1, &sps->reorder_depth)) return false;
+
+  const uint32_t log2_min_cb_minus3 = rbsp.Ue();
+  sps->log2_ctb_size = log2_min_cb_minus3 + 3 + rbsp.Ue();
+  if (rbsp.Ue() > log2_min_cb_minus3) return false;  // log2_min_luma_transform_block_size_minus2
+  rbsp.Ue(), rbsp.Ue(), rbsp.Ue();                   // largest transform, its hierarchy depths
+  if (rbsp.Flag() && rbsp.Flag() && !SkipScalingListData(rbsp)) return false;
+  rbsp.Skip(2);       // amp_enabled_flag, sample_adaptive_offset_enabled_flag
+  if (rbsp.Flag()) {  // pcm_enabled_flag
+    if (rbsp.Bits(4) + 1 > sps->bit_depth_luma_minus8 + 8) return false;
+    rbsp.Skip(4);          // depth of its chroma
+    rbsp.Ue(), rbsp.Ue();  // its block sizes
+    rbsp.Skip(1);
+  }
+
+  const uint32_t sets = rbsp.Ue();
+  if (sets > kMostShortTermSets) return false;
+  while (sps->short_term_sets.size() < sets) {
+    std::optional<ShortTermSet> set = ReadShortTermSet(rbsp, sps->short_term_sets, false);
+    if (!set) return false;
+    sps->short_term_sets.push_back(std::move(*set));
+  }
+  sps->long_term_pictures = rbsp.Flag() ? rbsp.Ue() : 0;
+  return rbsp.Ok();
+}
+
 PpsHead ReadPpsHead(BitReader& pps) {
   PpsHead head;
   head.id = pps.Ue();
-  pps.Ue();     // pps_seq_parameter_set_id
-  pps.Skip(2);  // dependent_slice_segments_enabled_flag, output_flag_present_flag
+  head.sps_id = pps.Ue();
+  pps.Skip(1);  // dependent_slice_segments_enabled_flag
+  head.output_flag_present = pps.Flag();
   head.extra_slice_header_bits = pps.Bits(3);
+  return head;
+}
+
+SliceHead ReadSliceHead(BitReader& slice, uint32_t nal_type) {
+  SliceHead head;
+  head.first_in_picture = slice.Flag();
+  if (IsRandomAccess(nal_type)) slice.Skip(1);  // no_output_of_prior_pics_flag
+  head.pps_id = slice.Ue();
   return head;
 }
 
@@ -188,11 +223,10 @@ const PpsHead* HEVCDEC_FindPps(const HevcPpsStore& store, uint32_t id) {
 
 CodecResult HEVCDEC_ReadSliceType(const HevcPpsStore& store, BitReader& slice, uint32_t nal_type,
                                   uint32_t default_extra_bits, uint32_t* slice_type) {
-  if (!slice.Flag()) return 0;                                                      // first_slice_segment_in_pic
-  if (nal_type >= kNalBlaFirst && nal_type <= kNalReservedIrapLast) slice.Skip(1);  // no_output_of_prior_pics_flag
-  const uint32_t pps_id = slice.Ue();
-  if (pps_id >= store.size()) return HEVCDEC_PPS_REJECTED;
-  const PpsHead* pps = HEVCDEC_FindPps(store, pps_id);
+  const SliceHead head = ReadSliceHead(slice, nal_type);
+  if (!head.first_in_picture) return 0;
+  if (head.pps_id >= kProbedPpsIds) return HEVCDEC_PPS_REJECTED;
+  const PpsHead* pps = HEVCDEC_FindPps(store, head.pps_id);
   slice.Skip(pps ? pps->extra_slice_header_bits : default_extra_bits);
   *slice_type = slice.Ue();
   return CODEC_OK;

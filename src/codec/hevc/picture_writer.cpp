@@ -27,6 +27,10 @@ const uint8_t* Row(const AVFrame& picture, int plane, int y) {
 }
 
 void CopyPlane(const AVFrame& picture, int plane, size_t row_bytes, int rows, uint8_t* out) {
+  if (static_cast<size_t>(picture.linesize[plane]) == row_bytes) {  // one long copy need not read what it overwrites
+    std::memcpy(out, picture.data[plane], row_bytes * rows);
+    return;
+  }
   for (int y = 0; y < rows; ++y, out += row_bytes) std::memcpy(out, Row(picture, plane, y), row_bytes);
 }
 

@@ -5,34 +5,25 @@
 #include <cstdint>
 #include <vector>
 
-#include "codec/hevc/parameter_sets.h"
+#include "codec/hevc/picture_tracker.h"
 
 namespace tessel {
 
 struct FilteredUnit {
   std::vector<uint8_t> bytes;  // for libavcodec; empty when it must not see the unit
-  // A leading picture whose references precede the point where the stream was entered: nobody can decode it.
-  bool undecodable_leading = false;
+  TrackedPicture picture;
 };
 
 class UnitFilter {
  public:
-  UnitFilter(int32_t width, int32_t height);
+  UnitFilter(int32_t width, int32_t height) : tracker_(width, height) {}
 
   // Reuses the memory of `out`.
   void Filter(ByteSpan unit, FilteredUnit& out);
-  const HevcPpsStore& Ppss() const { return ppss_; }
+  const HevcPpsStore& Ppss() const { return tracker_.Ppss(); }
 
  private:
-  void FollowSequence(uint32_t nal_type, ByteSpan payload, FilteredUnit& out);
-  void AppendSps(ByteSpan nal, std::vector<uint8_t>& out);
-
-  uint32_t max_width_;
-  uint32_t max_height_;
-  bool sps_too_large_ = false;  // the last SPS; the pictures that follow depend on it
-  bool sequence_start_ = true;  // no picture since the start or an end of sequence
-  bool leading_lost_ = false;   // the last random access point came without the pictures before it
-  HevcPpsStore ppss_;
+  PictureTracker tracker_;
 };
 
 }  // namespace tessel

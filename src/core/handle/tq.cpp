@@ -1,205 +1,233 @@
-// Each function checks its pointers, finds the player and forwards. The operations are the player's.
+// Each function checks its pointers, finds the player and calls one operation of it or of one of its modules.
 #include "core/handle/tq.h"
 
-#include <cstring>
+#include <algorithm>
+#include <tuple>
 
-#include "core/handle/handles.h"
+#include "core/handle/handle_pool.h"
+#include "core/player/file_extent.h"
+#include "tessel/tessel.h"
 
 namespace tessel {
 namespace {
 
+using enum CHandleLock::Use;
+
 constexpr uint32_t kVersion = 0x0703003D;  // 7.3.0.61
+constexpr uint32_t kLastOverlayType = 32;
 
-int64_t DaysSince0(const _TQ_SYSTEM_TIME_& time) {
-  const int64_t year = time.year - (time.month <= 2);
-  const int64_t month = (time.month + 9) % 12;
-  return 365 * year + year / 4 - year / 100 + year / 400 + (153 * month + 2) / 5 + time.day;
+template <class Part>
+Part& PartOf(CPlayer& player) {
+  ModuleChain& chain = player.Modules();
+  return std::get<Part&>(std::tie(player, chain.source, chain.splitter, chain.decoder, chain.renderer));
 }
 
-int64_t Milliseconds(const _TQ_SYSTEM_TIME_& time) {
-  return (((DaysSince0(time) * 24 + time.hour) * 60 + time.minute) * 60 + time.second) * 1000 + time.milliseconds;
+template <class Part, class... Parameters, class... Arguments>
+ResultCode Forward(PlayerHandle handle, CHandleLock::Use use, ResultCode (Part::*operation)(Parameters...),
+                   Arguments&&... arguments) {
+  return WithPlayer(handle, use, [&](CPlayer& player) { return (PartOf<Part>(player).*operation)(arguments...); });
 }
+
+template <class Part, class Value>
+ResultCode Get(PlayerHandle handle, Value (Part::*question)(), Value* value) {
+  if (!value) return TQ_ERR_PARAM;
+  return WithPlayer(handle, kAsks, [&](CPlayer& player) {
+    *value = (PartOf<Part>(player).*question)();
+    return TQ_OK;
+  });
+}
+
+// `choose` names the slot among the player's callbacks, or answers null.
+template <class Choose, class Function>
+ResultCode RegisterIn(PlayerHandle handle, Function function, void* user, Choose choose) {
+  return WithPlayer(handle, kWaits, [&](CPlayer& player) {
+    CallbackSlot<Function>* const slot = choose(player.Modules().link.callbacks);
+    if (slot) slot->Set(function, user);
+    return slot ? TQ_OK : TQ_ERR_PARAM;
+  });
+}
+
+template <class Function>
+ResultCode Register(PlayerHandle handle, CallbackSlot<Function> PlayerCallbacks::*slot, Function function, void* user) {
+  return RegisterIn(handle, function, user, [&](PlayerCallbacks& all) { return &(all.*slot); });
+}
+
+template <class Function>
+ResultCode Register(PlayerHandle handle, CallbackSlot<Function> (PlayerCallbacks::*slots)[kMaxRegions],
+                    Function function, void* user, uint32_t region) {
+  return RegisterIn(handle, function, user,
+                    [&](PlayerCallbacks& all) { return region < kMaxRegions ? &(all.*slots)[region] : nullptr; });
+}
+
+// An argument that is wrong is told behind a handle that is.
+ResultCode Refuse(PlayerHandle handle, ResultCode reason) { return IsValidHandle(handle) ? reason : TQ_ERR_HANDLE; }
+
+bool IsOverlayType(uint32_t type) { return type >= 1 && type <= kLastOverlayType; }
 
 }  // namespace
+
+// ---- handles
+
+ResultCode TQ_CreateHandle(PlayerHandle* handle, _THREAD_STATUS_ mode, int32_t /*player_id*/) {
+  if (!handle) return TQ_ERR_PARAM;
+  *handle = nullptr;
+  try {
+    *handle = CHandlePool::Get().Create(mode == kPooledHandle);
+    return TQ_OK;
+  } catch (const std::exception&) {
+    return TQ_ERR_HANDLE;
+  }
+}
+
+ResultCode TQ_DestroyHandle(PlayerHandle handle) {
+  const CHandleLock lock(handle, kActs);
+  if (lock.Refusal() != TQ_OK) return lock.Refusal();
+  if (lock.Node().lock) {
+    CHandlePool::Get().Retire(lock.Node());
+    return TQ_OK;
+  }
+  // A player cannot end inside its own callback: its thread would wait for itself.
+  const ResultCode result = TQ_Close(handle);
+  if (result == TQ_OK) CHandlePool::Get().Remove(handle);
+  return result;
+}
 
 uint32_t TQ_GetSdkVersion() { return kVersion; }
 
 // ---- configuration and engines
 
 ResultCode TQ_SetVideoEngine(PlayerHandle handle, uint32_t engine) {
-  return WithPlayer(handle, [&](CPlayer& player) { return player.Renderer().SetVideoEngine(engine); });
+  return Forward(handle, kActs, &CRenderer::SetVideoEngine, engine);
 }
 ResultCode TQ_GetVideoEngine(PlayerHandle handle, uint32_t* engine) {
-  if (!engine) return TQ_ERR_PARAM;
-  return WithPlayer(handle, [&](CPlayer& player) { return *engine = player.Renderer().GetVideoEngine(), TQ_OK; });
+  return Get(handle, &CRenderer::GetVideoEngine, engine);
 }
 ResultCode TQ_SetAudioEngine(PlayerHandle handle, uint32_t engine) {
-  return WithPlayer(handle, [&](CPlayer& player) { return player.Renderer().SetAudioEngine(engine); });
+  return Forward(handle, kActs, &CRenderer::SetAudioEngine, engine);
 }
 ResultCode TQ_GetAudioEngine(PlayerHandle handle, uint32_t* engine) {
-  if (!engine) return TQ_ERR_PARAM;
-  return WithPlayer(handle, [&](CPlayer& player) { return *engine = player.Renderer().GetAudioEngine(), TQ_OK; });
+  return Get(handle, &CRenderer::GetAudioEngine, engine);
 }
 ResultCode TQ_SetTimerType(PlayerHandle handle, uint32_t type) {
-  return WithPlayer(handle, [&](CPlayer& player) { return player.SetTimerType(type); });
+  return Forward(handle, kActs, &CPlayer::SetTimerType, type);
 }
-ResultCode TQ_GetTimerType(PlayerHandle handle, uint32_t* type) {
-  if (!type) return TQ_ERR_PARAM;
-  return WithPlayer(handle, [&](CPlayer& player) { return *type = player.GetTimerType(), TQ_OK; });
-}
+ResultCode TQ_GetTimerType(PlayerHandle handle, uint32_t* type) { return Get(handle, &CPlayer::GetTimerType, type); }
 ResultCode TQ_SetBufferValue(PlayerHandle handle, _TQ_BUFFER_ kind, uint32_t value) {
-  return WithPlayer(handle, [&](CPlayer& player) { return player.SetBufferValue(kind, value); });
+  return Forward(handle, kActs, &CPlayer::SetBufferValue, kind, value);
 }
 ResultCode TQ_GetBufferValue(PlayerHandle handle, _TQ_BUFFER_ kind, uint32_t* value) {
-  if (!value) return TQ_ERR_PARAM;
-  return WithPlayer(handle, [&](CPlayer& player) { return player.GetBufferValue(kind, value); });
+  return value ? Forward(handle, kAsks, &CPlayer::GetBufferValue, kind, value) : TQ_ERR_PARAM;
 }
 ResultCode TQ_ResetBuffer(PlayerHandle handle, _TQ_BUFFER_ kind) {
-  return WithPlayer(handle, [&](CPlayer& player) { return player.ResetBuffer(kind); });
+  return Forward(handle, kActs, &CPlayer::ResetBuffer, kind);
 }
-ResultCode TQ_ResetSourceBufFlag(PlayerHandle handle) {
-  return WithPlayer(handle, [&](CPlayer& player) { return player.ResetSourceBufFlag(); });
+ResultCode TQ_ResetSourceBufFlag(PlayerHandle handle) { return Forward(handle, kActs, &CSource::ResetSourceBufFlag); }
+ResultCode TQ_SetStreamMode(PlayerHandle handle, const _TQ_STREAM_PARA_* parameters) {
+  return parameters ? Forward(handle, kActs, &CPlayer::SetStreamMode, *parameters) : TQ_ERR_PARAM;
 }
-ResultCode TQ_SetStreamMode(PlayerHandle handle, uint32_t streams, uint32_t mode) {
-  return WithPlayer(handle, [&](CPlayer& player) { return player.SetStreamMode(streams, mode); });
-}
-ResultCode TQ_GetStreamMode(PlayerHandle handle, uint32_t* streams, uint32_t* mode) {
-  if (!streams || !mode) return TQ_ERR_PARAM;
-  return WithPlayer(handle, [&](CPlayer& player) { return player.GetStreamMode(streams, mode), TQ_OK; });
+ResultCode TQ_GetStreamMode(PlayerHandle handle, _TQ_STREAM_PARA_* parameters) {
+  return Get(handle, &CPlayer::GetStreamMode, parameters);
 }
 ResultCode TQ_SetDecodeEngine(PlayerHandle handle, uint32_t engine) {
-  return WithPlayer(handle, [&](CPlayer& player) { return player.SetDecodeEngine(engine); });
+  return Forward(handle, kActs, &CPlayer::SetDecodeEngine, engine);
 }
 ResultCode TQ_SetVehDecodeLevel(PlayerHandle handle, uint32_t level) {
-  return WithPlayer(
-      handle, [&](CPlayer& player) { return player.Splitter().Call(0, TQ_OK, &ISplitter::SetVehDecodeLevel, level); });
+  return Forward(handle, kActs, &CSplitter::SetVehDecodeLevel, level);
 }
 ResultCode TQ_SetDisplayMode(PlayerHandle handle, uint32_t mode) {
-  return WithPlayer(handle, [&](CPlayer& player) { return player.SetDisplayMode(mode); });
+  return Forward(handle, kActs, &CPlayer::SetDisplayMode, mode);
 }
 ResultCode TQ_SetDisplayType(PlayerHandle handle, uint32_t bits) {
-  return WithPlayer(handle, [&](CPlayer& player) { return player.SetDisplayType(bits); });
+  return Forward(handle, kActs, &CPlayer::SetDisplayType, bits);
 }
 ResultCode TQ_GetDisplayType(PlayerHandle handle, uint32_t* bits) {
-  return WithPlayer(handle, [&](CPlayer& player) { return player.GetDisplayType(bits); });
+  return Forward(handle, kAsks, &CPlayer::GetDisplayType, bits);
 }
 ResultCode TQ_SetRotateAngle(PlayerHandle handle, uint32_t region, int32_t code) {
-  return WithPlayer(handle, [&](CPlayer& player) { return player.SetRotateAngle(region, code); });
+  return Forward(handle, kActs, &CPlayer::SetRotateAngle, region, code);
 }
 
 // ---- opening and input
 
 ResultCode TQ_OpenURL(PlayerHandle, const char*) { return TQ_ERR_NOT_SUPPORTED; }
 ResultCode TQ_OpenFile(PlayerHandle handle, const char* path) {
-  if (!path) return TQ_ERR_PARAM;
-  return WithPlayer(handle, [&](CPlayer& player) { return player.OpenFile(path); });
+  return path ? Forward(handle, kActs, &CPlayer::OpenFile, path) : Refuse(handle, TQ_ERR_PARAM);
 }
 ResultCode TQ_OpenStream(PlayerHandle handle, const _TQ_STREAM_DATA_* header) {
-  if (!header) return TQ_ERR_PARAM;
-  return WithPlayer(handle, [&](CPlayer& player) { return player.OpenStream(header->data, header->length); });
+  return header ? Forward(handle, kActs, &CPlayer::OpenStream, header->data, header->length) : TQ_ERR_PARAM;
 }
-ResultCode TQ_OpenStreamAdvanced(PlayerHandle handle, int32_t kind, const char* session, uint32_t length) {
+ResultCode TQ_OpenStreamAdvanced(PlayerHandle handle, int32_t kind, const _KAVRA_SESSION_INFO_* session) {
+  constexpr int32_t kSdpText = 1;
   if (!session) return TQ_ERR_PARAM;
-  return WithPlayer(handle, [&](CPlayer& player) { return player.OpenStreamAdvanced(kind, session, length); });
+  if (!session->text || kind != kSdpText || session->kind != kSdpText) return Refuse(handle, TQ_ERR_PARAM);
+  return Forward(handle, kActs, &CPlayer::OpenStreamAdvanced, std::string_view(session->text, session->length));
 }
 ResultCode TQ_InputData(PlayerHandle handle, const _TQ_STREAM_DATA_* data) {
-  if (!data) return TQ_ERR_PARAM;
-  return WithPlayer(handle, [&](CPlayer& player) { return player.InputData(data->data, data->length); });
+  return data ? Forward(handle, kActs, &CPlayer::InputData, data->data, data->length) : TQ_ERR_PARAM;
 }
-ResultCode TQ_Close(PlayerHandle handle) {
-  return WithPlayer(handle, [&](CPlayer& player) { return player.Close(); });
-}
+ResultCode TQ_Close(PlayerHandle handle) { return Forward(handle, kActs, &CPlayer::Close); }
 ResultCode TQ_GetMediaInfo(PlayerHandle handle, _TQ_MEDIA_INFO_* info) {
-  if (!info) return TQ_ERR_PARAM;
-  return WithPlayer(handle, [&](CPlayer& player) { return player.GetMediaInfo(info); });
+  return info ? Forward(handle, kAsks, &CPlayer::GetMediaInfo, info) : TQ_ERR_PARAM;
 }
 ResultCode TQ_CompareMediaHeader(PlayerHandle handle, const uint8_t* header, uint32_t length, bool* same) {
-  return WithPlayer(handle, [&](CPlayer& player) { return player.CompareMediaHeader(header, length, same); });
+  return Forward(handle, kAsks, &CPlayer::CompareMediaHeader, header, length, same);
 }
-ResultCode TQ_GetPreBufSize(PlayerHandle handle, uint32_t* size) {
-  if (!size) return TQ_ERR_PARAM;
-  return WithPlayer(handle, [&](CPlayer& player) { return *size = player.GetPreBufSize(), TQ_OK; });
-}
+ResultCode TQ_GetPreBufSize(PlayerHandle handle, uint32_t* size) { return Get(handle, &CPlayer::GetPreBufSize, size); }
 ResultCode TQ_SetDecryptKey(PlayerHandle handle, const _TQ_DECRYPT_KEY_* key) {
-  if (!key) return TQ_ERR_PARAM;
-  // Asked here, since the key may be set long before a splitter could refuse it.
-  if (key->type > 1 || (key->type == 1 && key->bits != 128)) return TQ_ERR_NOT_SUPPORTED;
-  if (key->type == 1 && !key->key) return TQ_ERR_PARAM;
-  return WithPlayer(handle, [&](CPlayer& player) { return player.SetDecryptKey(key->type, key->bits, key->key); });
+  return key ? Forward(handle, kActs, &CSplitter::SetDecryptKey, *key) : TQ_ERR_PARAM;
 }
-ResultCode TQ_GetDecryptKey(PlayerHandle handle, _TQ_DECRYPT_KEY_* key, uint8_t* buffer) {
-  if (!key || !buffer) return TQ_ERR_PARAM;
-  return WithPlayer(handle, [&](CPlayer& player) {
-    std::vector<uint8_t> bytes;
-    const ResultCode result = player.GetDecryptKey(&key->type, &key->bits, &bytes);
-    if (!bytes.empty()) std::memcpy(buffer, bytes.data(), bytes.size());
-    key->key = bytes.empty() ? nullptr : buffer;
-    return result;
-  });
+ResultCode TQ_GetDecryptKey(PlayerHandle handle, _TQ_DECRYPT_KEY_* key) {
+  return Get(handle, &CSplitter::GetDecryptKey, key);
 }
 uint32_t TQ_GetVideoTrackCnt(PlayerHandle handle) {
-  const std::shared_ptr<HandleEntry> entry = FindHandle(handle);
-  return entry ? entry->player->VideoTracks() : 0;
+  uint32_t count = 0;
+  Get(handle, &CPlayer::GetVideoTrackCnt, &count);
+  return count;
 }
 uint32_t TQ_GetAudioTrackCnt(PlayerHandle handle) {
-  const std::shared_ptr<HandleEntry> entry = FindHandle(handle);
-  return entry ? entry->player->AudioTracks() : 0;
+  uint32_t count = 0;
+  Get(handle, &CPlayer::GetAudioTrackCnt, &count);
+  return count;
 }
 ResultCode TQ_SetVideoTrackCnt(PlayerHandle handle, int32_t track) {
-  return WithPlayer(handle, [&](CPlayer& player) { return player.SetVideoTrack(track); });
+  return Forward(handle, kActs, &CPlayer::SetVideoTrackCnt, track);
 }
 ResultCode TQ_SetAudioTrackCnt(PlayerHandle handle, int32_t track) {
-  return WithPlayer(handle, [&](CPlayer& player) { return player.SetAudioTrack(track); });
+  return Forward(handle, kActs, &CPlayer::SetAudioTrackCnt, track);
 }
 
 // ---- play control and positions
 
-ResultCode TQ_Play(PlayerHandle handle) {
-  return WithPlayer(handle, [&](CPlayer& player) { return player.Play(); });
-}
-ResultCode TQ_Stop(PlayerHandle handle) {
-  return WithPlayer(handle, [&](CPlayer& player) { return player.Stop(); });
-}
+ResultCode TQ_Play(PlayerHandle handle) { return Forward(handle, kActs, &CPlayer::Play); }
+ResultCode TQ_Stop(PlayerHandle handle) { return Forward(handle, kActs, &CPlayer::Stop); }
 ResultCode TQ_Pause(PlayerHandle handle, int32_t flag) {
-  return WithPlayer(handle, [&](CPlayer& player) {
-    return flag == 1 ? player.Pause() : flag == 0 ? player.Resume() : TQ_ERR_PARAM;
-  });
+  if (flag != 0 && flag != 1) return Refuse(handle, TQ_ERR_PARAM);
+  return Forward(handle, kActs, flag == 1 ? &CPlayer::Pause : &CPlayer::Resume);
 }
 ResultCode TQ_SetPlaySpeed(PlayerHandle handle, int32_t speed) {
-  return WithPlayer(handle, [&](CPlayer& player) { return player.SetPlaySpeed(speed); });
+  return Forward(handle, kActs, &CPlayer::SetPlaySpeed, speed);
 }
-ResultCode TQ_GetPlaySpeed(PlayerHandle handle, int32_t* speed) {
-  if (!speed) return TQ_ERR_PARAM;
-  return WithPlayer(handle, [&](CPlayer& player) { return *speed = player.GetPlaySpeed(), TQ_OK; });
-}
-ResultCode TQ_FrameForward(PlayerHandle handle) {
-  return WithPlayer(handle, [&](CPlayer& player) { return player.FrameForward(); });
-}
-ResultCode TQ_FrameBackward(PlayerHandle handle) {
-  return WithPlayer(handle, [&](CPlayer& player) { return player.FrameBackward(); });
-}
-ResultCode TQ_BackPlay(PlayerHandle handle) {
-  return WithPlayer(handle, [&](CPlayer& player) { return player.BackPlay(); });
-}
+ResultCode TQ_GetPlaySpeed(PlayerHandle handle, int32_t* speed) { return Get(handle, &CPlayer::GetPlaySpeed, speed); }
+ResultCode TQ_FrameForward(PlayerHandle handle) { return Forward(handle, kActs, &CPlayer::FrameForward); }
+ResultCode TQ_FrameBackward(PlayerHandle handle) { return Forward(handle, kActs, &CPlayer::FrameBackward); }
+ResultCode TQ_BackPlay(PlayerHandle handle) { return Forward(handle, kActs, &CPlayer::BackPlay); }
 ResultCode TQ_RefreshPlay(PlayerHandle handle, uint32_t region) {
-  return WithPlayer(handle, [&](CPlayer& player) { return player.RefreshPlay(region); });
+  return Forward(handle, kActs, &CPlayer::RefreshPlay, region);
 }
 ResultCode TQ_SetPlayPosition(PlayerHandle handle, _TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place) {
-  return WithPlayer(handle, [&](CPlayer& player) { return player.SetPlayPosition(kind, place); });
+  return Forward(handle, kActs, &CPlayer::SetPlayPosition, kind, place);
 }
 ResultCode TQ_GetPlayPosition(PlayerHandle handle, _TQ_POS_TYPE_ kind, _TQ_POS_INFO_* place) {
-  if (!place) return TQ_ERR_PARAM;
-  return WithPlayer(handle, [&](CPlayer& player) { return player.GetPlayPosition(kind, place); });
+  return place ? Forward(handle, kAsks, &CPlayer::GetPlayPosition, kind, place) : TQ_ERR_PARAM;
 }
 ResultCode TQ_GetKeyFramePos(PlayerHandle handle, _TQ_POS_TYPE_ kind, uint32_t value, TQ_FRAME_POS* found) {
-  return WithPlayer(handle, [&](CPlayer& player) { return player.GetKeyFramePos(kind, value, found); });
+  return Forward(handle, kAsks, &CPlayer::GetKeyFramePos, kind, value, found);
 }
 ResultCode TQ_GetNextKeyFramePos(PlayerHandle handle, _TQ_POS_TYPE_ kind, uint32_t value, TQ_FRAME_POS* found) {
-  return WithPlayer(handle, [&](CPlayer& player) { return player.GetNextKeyFramePos(kind, value, found); });
+  return Forward(handle, kAsks, &CPlayer::GetNextKeyFramePos, kind, value, found);
 }
 ResultCode TQ_GetCurrentFrameInfo(PlayerHandle handle, _TQ_FRAME_INFO_* info) {
-  if (!info) return TQ_ERR_PARAM;
-  return WithPlayer(handle, [&](CPlayer& player) { return player.GetCurrentFrameInfo(info); });
+  return info ? Forward(handle, kAsks, &CPlayer::GetCurrentFrameInfo, info) : TQ_ERR_PARAM;
 }
 ResultCode TQ_GetSystemTime(PlayerHandle handle, _TQ_SYSTEM_TIME_* time) {
   if (!time) return TQ_ERR_PARAM;
@@ -209,203 +237,151 @@ ResultCode TQ_GetSystemTime(PlayerHandle handle, _TQ_SYSTEM_TIME_* time) {
   return result;
 }
 ResultCode TQ_GetStreamAdditionalInfo(PlayerHandle handle, uint32_t kind, uint8_t* buffer, uint32_t* length) {
-  return WithPlayer(handle, [&](CPlayer& player) {
-    if (!length) return TQ_ERR_PARAM;
-    const PlayState state = player.State();
-    if (state == kOpened || state == kClosed || state == kStopped) return TQ_ERR_ORDER;
-    return player.Renderer().Call(kPinVideo, TQ_ERR_ORDER, &IRenderer::GetStreamAdditionalInfo, kind, buffer, length);
-  });
+  return Forward(handle, kAsks, &CPlayer::GetStreamAdditionalInfo, kind, buffer, length);
 }
 uint32_t TQ_CalculateFiletimeByGolbeTime(PlayerHandle handle, const _TQ_SYSTEM_TIME_* start,
                                          const _TQ_SYSTEM_TIME_* end) {
-  if (!FindHandle(handle) || !start || !end) return 0;
-  const int64_t span = Milliseconds(*end) - Milliseconds(*start);
-  return span > 0 ? static_cast<uint32_t>(span) : 0;
+  if (!IsValidHandle(handle) || !start || !end) return 0;
+  return static_cast<uint32_t>(std::min<uint64_t>(CalculateFiletimeByGolbeTime(*start, *end), UINT32_MAX));
 }
-ResultCode TQ_SetSyncGroup(PlayerHandle handle, uint32_t) {
-  return WithPlayer(handle, [](CPlayer&) { return TQ_ERR_NOT_SUPPORTED; });
+ResultCode TQ_SetSyncGroup(PlayerHandle handle, uint32_t) { return Refuse(handle, TQ_ERR_NOT_SUPPORTED); }
+ResultCode TQ_SetSyncStartTime(PlayerHandle handle, const _TQ_SYSTEM_TIME_*) {
+  return Refuse(handle, TQ_ERR_NOT_SUPPORTED);
 }
-ResultCode TQ_SetSyncStartTime(PlayerHandle, const _TQ_SYSTEM_TIME_*) { return TQ_ERR_NOT_SUPPORTED; }
 ResultCode TQ_SyncToAudio(PlayerHandle handle, int32_t flag) {
-  return WithPlayer(handle, [&](CPlayer& player) { return player.SyncToAudio(flag != 0); });
+  return Forward(handle, kActs, &CPlayer::SyncToAudio, flag != 0);
 }
 ResultCode TQ_SetSkipType(PlayerHandle handle, uint32_t type, int32_t on) {
-  return WithPlayer(handle, [&](CPlayer& player) { return player.SetSkipType(type, on != 0); });
+  return Forward(handle, kActs, &CPlayer::SetSkipType, type, on != 0);
 }
 ResultCode TQ_SetDecodeType(PlayerHandle handle, uint32_t type, uint32_t channel) {
-  return WithPlayer(handle, [&](CPlayer& player) { return player.SetDecodeType(type, channel); });
+  return Forward(handle, kActs, &CDecoder::SetDecodeType, type, channel);
 }
 
 // ---- pictures, sound and display
 
 ResultCode TQ_SetVideoWindow(PlayerHandle handle, WindowHandle window, uint32_t region) {
-  return WithPlayer(handle, [&](CPlayer& player) { return player.SetVideoWindow(window, region); });
+  return Forward(handle, kActs, &CPlayer::SetVideoWindow, window, region);
 }
 ResultCode TQ_SetVideoDisplayRegion(PlayerHandle handle, const _TQ_RECT_* rect, uint32_t region) {
-  return WithPlayer(handle, [&](CPlayer& player) { return player.SetVideoDisplayRegion(rect, region); });
+  return Forward(handle, kActs, &CPlayer::SetVideoDisplayRegion, rect, region);
 }
 ResultCode TQ_SetVideoEffect(PlayerHandle handle, uint32_t effect, int32_t value, uint32_t region) {
-  return WithPlayer(handle, [&](CPlayer& player) { return player.SetVideoEffect(effect, value, region); });
+  return Forward(handle, kActs, &CRenderer::SetVideoEffect, effect, value, region);
 }
 ResultCode TQ_GetVideoEffect(PlayerHandle handle, uint32_t effect, int32_t* value, uint32_t region) {
-  if (!value) return TQ_ERR_PARAM;
-  return WithPlayer(handle, [&](CPlayer& player) { return player.GetVideoEffect(effect, value, region); });
+  return value ? Forward(handle, kAsks, &CPlayer::GetVideoEffect, effect, value, region) : TQ_ERR_PARAM;
 }
 ResultCode TQ_SetVideoPostProcess(PlayerHandle handle, uint32_t which, uint32_t value) {
-  return WithPlayer(handle, [&](CPlayer& player) { return player.Decoder().SetVideoPostProcess(which, value, 0); });
+  return Forward(handle, kUnlocked, &CDecoder::SetVideoPostProcess, which, value);
 }
 ResultCode TQ_GetVideoPostProcess(PlayerHandle handle, uint32_t which, uint32_t* value) {
-  return WithPlayer(handle, [&](CPlayer& player) { return player.Decoder().GetVideoPostProcess(which, value, 0); });
+  return Forward(handle, kUnlocked, &CDecoder::GetVideoPostProcess, which, value);
 }
 ResultCode TQ_GetPictureData(PlayerHandle handle, const PictureRequest& request) {
-  if (!request.length) return TQ_ERR_PARAM;
-  return WithPlayer(handle, [&](CPlayer& player) { return player.GetPictureData(request); });
+  return request.length ? Forward(handle, kAsks, &CRenderer::GetPictureData, request) : TQ_ERR_PARAM;
 }
 ResultCode TQ_GetPictureFile(PlayerHandle handle, _TQ_PICTURE_ format, int32_t quality, const char* path) {
-  return WithPlayer(handle, [&](CPlayer& player) { return player.GetPictureFile(format, quality, path); });
+  return Forward(handle, kAsks, &CRenderer::GetPictureFile, format, quality, path);
 }
 ResultCode TQ_GetCropPictureData(PlayerHandle handle, _TQ_PICTURE_ format, int32_t quality, TQ_CROP_PIC_INFO* info) {
-  return WithPlayer(handle, [&](CPlayer& player) { return player.GetCropPictureData(format, quality, info); });
+  return Forward(handle, kAsks, &CRenderer::GetCropPictureData, format, quality, info);
 }
 ResultCode TQ_SetVolume(PlayerHandle handle, uint16_t volume) {
-  return WithPlayer(handle, [&](CPlayer& player) { return player.Renderer().SetVolume(volume); });
+  return Forward(handle, kActs, &CRenderer::SetVolume, volume);
 }
 ResultCode TQ_GetVolume(PlayerHandle handle, uint16_t* volume) {
-  if (!volume) return TQ_ERR_PARAM;
-  return WithPlayer(handle, [&](CPlayer& player) { return player.Renderer().GetVolume(volume); });
+  return volume ? Forward(handle, kAsks, &CRenderer::GetVolume, volume) : TQ_ERR_PARAM;
 }
 ResultCode TQ_AdjustWaveAudio(PlayerHandle handle, int32_t level) {
-  return WithPlayer(handle, [&](CPlayer& player) { return player.Renderer().AdjustWaveAudio(level); });
+  return Forward(handle, kActs, &CRenderer::AdjustWaveAudio, level);
 }
 ResultCode TQ_RenderPrivateData(PlayerHandle handle, uint32_t types, int32_t on) {
-  if (types < 1 || types > 32) return TQ_ERR_PARAM;
-  return WithPlayer(handle, [&](CPlayer& player) {
-    player.Renderer().NeedVideoRenderer();
-    return player.Renderer().Call(kPinVideo, TQ_ERR_ORDER, &IRenderer::RenderPrivateData, types, on != 0);
-  });
+  if (!IsOverlayType(types)) return Refuse(handle, TQ_ERR_PARAM);
+  return Forward(handle, kActs, &CRenderer::RenderPrivateData, types, on != 0);
 }
-ResultCode TQ_RenderPrivateDataEx(PlayerHandle handle, uint32_t type, int32_t on, uint32_t value) {
-  if (type < 1 || type > 32) return TQ_ERR_PARAM;
-  return WithPlayer(handle, [&](CPlayer& player) {
-    player.Renderer().NeedVideoRenderer();
-    return player.Renderer().Call(kPinVideo, TQ_ERR_ORDER, &IRenderer::RenderPrivateDataEx, type, on != 0, value);
-  });
+ResultCode TQ_RenderPrivateDataEx(PlayerHandle handle, uint32_t type, uint32_t parts, int32_t on) {
+  if (!IsOverlayType(type)) return Refuse(handle, TQ_ERR_PARAM);
+  return Forward(handle, kActs, &CRenderer::RenderPrivateDataEx, type, parts, on != 0);
 }
 ResultCode TQ_SetOverlayPriInfoFlag(PlayerHandle handle, uint32_t flags, int32_t on) {
-  if (flags < 1 || flags > 32) return TQ_ERR_PARAM;
-  return WithPlayer(handle, [&](CPlayer& player) {
-    player.Renderer().NeedVideoRenderer();
-    return player.Renderer().Call(kPinVideo, TQ_ERR_ORDER, &IRenderer::SetOverlayPriInfoFlag, flags, on != 0);
-  });
+  if (!IsOverlayType(flags)) return Refuse(handle, TQ_ERR_PARAM);
+  return Forward(handle, kActs, &CRenderer::SetOverlayPriInfoFlag, flags, on != 0);
 }
-ResultCode TQ_MotionFlow(PlayerHandle handle, uint32_t) {
-  return WithPlayer(handle, [](CPlayer&) { return TQ_ERR_NOT_SUPPORTED; });
-}
+ResultCode TQ_MotionFlow(PlayerHandle handle, uint32_t) { return Refuse(handle, TQ_ERR_NOT_SUPPORTED); }
 ResultCode TQ_SetPreRecordFlag(PlayerHandle handle, uint32_t on) {
-  return WithPlayer(handle, [&](CPlayer& player) { return player.SetPreRecordFlag(on); });
+  return Forward(handle, kWaits, &CPlayer::SetPreRecordFlag, on);
 }
 ResultCode TQ_GetRefValue(PlayerHandle handle, uint8_t* buffer, uint32_t* length) {
-  if (!length) return TQ_ERR_PARAM;
-  return WithPlayer(handle, [&](CPlayer& player) {
-    const std::shared_ptr<ISource> source = player.Source().Get();
-    return source ? source->GetRefValue(buffer, length) : TQ_ERR_NO_OBJECT;
-  });
+  return length ? Forward(handle, kUnlocked, &CSource::GetRefValue, buffer, length) : TQ_ERR_PARAM;
 }
 ResultCode TQ_GetRefValueEx(PlayerHandle handle, uint8_t* buffer, uint32_t* length) {
-  if (!length) return TQ_ERR_PARAM;
-  return WithPlayer(handle, [&](CPlayer& player) {
-    const std::shared_ptr<ISource> source = player.Source().Get();
-    return source ? source->GetRefValueEx(buffer, length) : TQ_ERR_NO_OBJECT;
-  });
+  return length ? Forward(handle, kUnlocked, &CSource::GetRefValueEx, buffer, length) : TQ_ERR_PARAM;
 }
 ResultCode TQ_SetRefValue(PlayerHandle handle, const uint8_t* buffer, uint32_t length) {
-  if (!buffer || length == 0) return TQ_ERR_PARAM;
-  return WithPlayer(handle, [&](CPlayer& player) {
-    const std::shared_ptr<ISource> source = player.Source().Get();
-    return source ? source->SetRefValue(buffer, length) : TQ_ERR_NO_OBJECT;
-  });
+  return buffer && length != 0 ? Forward(handle, kUnlocked, &CSource::SetRefValue, buffer, length) : TQ_ERR_PARAM;
 }
 
 // ---- callbacks
 
 ResultCode TQ_RegisterFileIndexCB(PlayerHandle handle, FileIndexCB function, void* user) {
-  return WithPlayer(handle, [&](CPlayer& player) {
-    if (player.State() != kClosed) return TQ_ERR_ORDER;
-    return player.Callbacks().file_index.Set(function, user), TQ_OK;
-  });
+  return Forward(handle, kWaits, &CPlayer::RegisterFileIndexCB, function, user);
 }
 ResultCode TQ_RegisterPlayEndCB(PlayerHandle handle, PlayEndCB function, void* user) {
-  return WithPlayer(handle, [&](CPlayer& player) { return player.Callbacks().play_end.Set(function, user), TQ_OK; });
+  return Register(handle, &PlayerCallbacks::play_end, function, user);
 }
 ResultCode TQ_RegisterDecodeCB(PlayerHandle handle, DecodeCB function, void* user, uint32_t channel) {
-  if (channel >= kMaxChannels) return TQ_ERR_PARAM;
-  return WithPlayer(handle,
-                    [&](CPlayer& player) { return player.Callbacks().decode[channel].Set(function, user), TQ_OK; });
+  return Forward(handle, kWaits, &CPlayer::RegisterDecodeCB, function, user, channel);
 }
 ResultCode TQ_RegisterDisplayCB(PlayerHandle handle, DisplayCB function, void* user, uint32_t region) {
-  if (region >= kMaxRegions) return TQ_ERR_PARAM;
-  return WithPlayer(handle,
-                    [&](CPlayer& player) { return player.Callbacks().display[region].Set(function, user), TQ_OK; });
+  return Register(handle, &PlayerCallbacks::display, function, user, region);
 }
 ResultCode TQ_RegisterDisplayInnerCB(PlayerHandle handle, DisplayInnerCB function, void* user, uint32_t region) {
-  if (region >= kMaxRegions) return TQ_ERR_PARAM;
-  return WithPlayer(
-      handle, [&](CPlayer& player) { return player.Callbacks().display_inner[region].Set(function, user), TQ_OK; });
+  return Register(handle, &PlayerCallbacks::display_inner, function, user, region);
 }
 ResultCode TQ_RegisterSourceBufCB(PlayerHandle handle, uint32_t threshold, SourceBufCB function, void* user) {
-  return WithPlayer(handle, [&](CPlayer& player) {
-    player.Callbacks().source_buffer_threshold = threshold;
-    return player.Callbacks().source_buffer.Set(function, user), TQ_OK;
+  return RegisterIn(handle, function, user, [&](PlayerCallbacks& all) {
+    all.source_buffer_threshold = threshold;
+    return &all.source_buffer;
   });
 }
 ResultCode TQ_RegisterWatermarkCB(PlayerHandle handle, WatermarkCB function, void* user) {
-  return WithPlayer(handle, [&](CPlayer& player) { return player.Callbacks().watermark.Set(function, user), TQ_OK; });
+  return Register(handle, &PlayerCallbacks::watermark, function, user);
 }
 ResultCode TQ_RegisterEncryptTypeCB(PlayerHandle handle, uint32_t kind, EncryptTypeCB function, void* user) {
-  if (kind > 1) return TQ_ERR_PARAM;
-  return WithPlayer(handle, [&](CPlayer& player) {
-    player.Callbacks().encrypt_type_kind = kind;
-    return player.Callbacks().encrypt_type.Set(function, user), TQ_OK;
+  if (kind > 1) return Refuse(handle, TQ_ERR_PARAM);
+  return RegisterIn(handle, function, user, [&](PlayerCallbacks& all) {
+    all.encrypt_type_kind = kind;
+    return &all.encrypt_type;
   });
 }
 ResultCode TQ_RegisterDrawCB(PlayerHandle handle, DrawCB function, void* user, uint32_t region) {
-  if (region >= kMaxRegions) return TQ_ERR_PARAM;
-  return WithPlayer(handle,
-                    [&](CPlayer& player) { return player.Callbacks().draw[region].Set(function, user), TQ_OK; });
+  return Register(handle, &PlayerCallbacks::draw, function, user, region);
 }
 ResultCode TQ_RegisterIVSDrawFunCB(PlayerHandle handle, IVSDrawCB function, void* user, uint32_t region) {
-  if (region >= kMaxRegions) return TQ_ERR_PARAM;
-  return WithPlayer(handle,
-                    [&](CPlayer& player) { return player.Callbacks().ivs_draw[region].Set(function, user), TQ_OK; });
+  return Register(handle, &PlayerCallbacks::ivs_draw, function, user, region);
 }
 ResultCode TQ_RegisterVideoDimensionCB(PlayerHandle handle, VideoDimensionCB function, void* user) {
-  return WithPlayer(handle,
-                    [&](CPlayer& player) { return player.Callbacks().video_dimension.Set(function, user), TQ_OK; });
+  return Register(handle, &PlayerCallbacks::video_dimension, function, user);
 }
 ResultCode TQ_RegisterPreRecordCB(PlayerHandle handle, PreRecordCB function, void* user) {
-  return WithPlayer(handle, [&](CPlayer& player) {
-    if (!function) return player.Callbacks().pre_record.Set(nullptr, nullptr), TQ_OK;
-    return player.RegisterPreRecordCB(function, user);
-  });
+  return Forward(handle, kWaits, &CPlayer::RegisterPreRecordCB, function, user);
 }
-// Types 7 and 2049 come from the renderer, all others from the splitter.
 ResultCode TQ_RegisterAdditionDataCB(PlayerHandle handle, uint32_t type, AdditionDataCB function, void* user) {
-  return WithPlayer(handle, [&](CPlayer& player) {
-    PlayerCallbacks& callbacks = player.Callbacks();
-    const bool text = type == 7 || type == 2049;
-    (text ? callbacks.text_data_type : callbacks.addition_data_type) = type;
-    return (text ? callbacks.text_data : callbacks.addition_data).Set(function, user), TQ_OK;
+  const bool from_renderer = type == 7 || type == 2049;  // the texts; all other types come from the splitter
+  return RegisterIn(handle, function, user, [&](PlayerCallbacks& all) {
+    (from_renderer ? all.text_data_type : all.addition_data_type) = type;
+    return from_renderer ? &all.text_data : &all.addition_data;
   });
 }
 ResultCode TQ_RegisterRunTimeInfoCB(PlayerHandle handle, RunTimeInfoCB function, void* user) {
-  return TQ_RegisterRunTimeInfoCBEx(handle, 2, function, user);
+  return Register(handle, &PlayerCallbacks::decoder_run_time, function, user);
 }
 ResultCode TQ_RegisterRunTimeInfoCBEx(PlayerHandle handle, int32_t module, RunTimeInfoCB function, void* user) {
-  if (module != 0 && module != 2) return TQ_ERR_NOT_SUPPORTED;
-  return WithPlayer(handle, [&](CPlayer& player) {
-    PlayerCallbacks& callbacks = player.Callbacks();
-    return (module == 0 ? callbacks.source_run_time : callbacks.decoder_run_time).Set(function, user), TQ_OK;
-  });
+  constexpr int32_t kSourceModule = 0, kDecoderModule = 2;
+  if (module == kSourceModule) return Register(handle, &PlayerCallbacks::source_run_time, function, user);
+  if (module == kDecoderModule) return TQ_RegisterRunTimeInfoCB(handle, function, user);
+  return Refuse(handle, TQ_ERR_NOT_SUPPORTED);
 }
 
 }  // namespace tessel

@@ -7,7 +7,10 @@
 #include "core/media/callbacks.h"
 #include "core/media/media_info.h"
 #include "core/media/renderer.h"
+#include "core/module/setting_codes.h"
 #include "core/os/result_code.h"
+
+struct _KAVRA_SESSION_INFO_;
 
 #define TQ_API __attribute__((visibility("default")))
 
@@ -18,18 +21,12 @@ enum _THREAD_STATUS_ : int32_t {
   kDirectHandle = 1,  // the caller calls one at a time
 };
 
-struct _TQ_DECRYPT_KEY_ {
-  uint32_t type = 0;             // 0 none, 1 AES
-  int32_t bits = 0;              // 128
-  const uint8_t* key = nullptr;  // copied
-};
-
 struct _TQ_STREAM_DATA_ {
   uint32_t length = 0;
   const uint8_t* data = nullptr;
 };
 
-// Handles.
+// Handles. The player's id, a port number as a rule, will tell the members of a sync group apart.
 TQ_API ResultCode TQ_CreateHandle(PlayerHandle* handle, _THREAD_STATUS_ mode, int32_t player_id);
 TQ_API ResultCode TQ_DestroyHandle(PlayerHandle handle);
 TQ_API uint32_t TQ_GetSdkVersion();
@@ -45,8 +42,8 @@ TQ_API ResultCode TQ_SetBufferValue(PlayerHandle handle, _TQ_BUFFER_ kind, uint3
 TQ_API ResultCode TQ_GetBufferValue(PlayerHandle handle, _TQ_BUFFER_ kind, uint32_t* value);
 TQ_API ResultCode TQ_ResetBuffer(PlayerHandle handle, _TQ_BUFFER_ kind);
 TQ_API ResultCode TQ_ResetSourceBufFlag(PlayerHandle handle);
-TQ_API ResultCode TQ_SetStreamMode(PlayerHandle handle, uint32_t streams, uint32_t mode);
-TQ_API ResultCode TQ_GetStreamMode(PlayerHandle handle, uint32_t* streams, uint32_t* mode);
+TQ_API ResultCode TQ_SetStreamMode(PlayerHandle handle, const _TQ_STREAM_PARA_* parameters);
+TQ_API ResultCode TQ_GetStreamMode(PlayerHandle handle, _TQ_STREAM_PARA_* parameters);
 TQ_API ResultCode TQ_SetDecodeEngine(PlayerHandle handle, uint32_t engine);
 TQ_API ResultCode TQ_SetVehDecodeLevel(PlayerHandle handle, uint32_t level);
 TQ_API ResultCode TQ_SetDisplayMode(PlayerHandle handle, uint32_t mode);
@@ -58,15 +55,15 @@ TQ_API ResultCode TQ_SetRotateAngle(PlayerHandle handle, uint32_t region, int32_
 TQ_API ResultCode TQ_OpenURL(PlayerHandle handle, const char* url);  // not supported
 TQ_API ResultCode TQ_OpenFile(PlayerHandle handle, const char* path);
 TQ_API ResultCode TQ_OpenStream(PlayerHandle handle, const _TQ_STREAM_DATA_* header);
-TQ_API ResultCode TQ_OpenStreamAdvanced(PlayerHandle handle, int32_t kind, const char* session, uint32_t length);
+TQ_API ResultCode TQ_OpenStreamAdvanced(PlayerHandle handle, int32_t kind, const _KAVRA_SESSION_INFO_* session);
 TQ_API ResultCode TQ_InputData(PlayerHandle handle, const _TQ_STREAM_DATA_* data);
 TQ_API ResultCode TQ_Close(PlayerHandle handle);
 TQ_API ResultCode TQ_GetMediaInfo(PlayerHandle handle, _TQ_MEDIA_INFO_* info);
 TQ_API ResultCode TQ_CompareMediaHeader(PlayerHandle handle, const uint8_t* header, uint32_t length, bool* same);
 TQ_API ResultCode TQ_GetPreBufSize(PlayerHandle handle, uint32_t* size);
 TQ_API ResultCode TQ_SetDecryptKey(PlayerHandle handle, const _TQ_DECRYPT_KEY_* key);
-// Copies the key into `buffer`, which holds 32 bytes; key->key points there.
-TQ_API ResultCode TQ_GetDecryptKey(PlayerHandle handle, _TQ_DECRYPT_KEY_* key, uint8_t* buffer);
+// key->key points at the player's copy, which lasts until the next key is set or the player is closed.
+TQ_API ResultCode TQ_GetDecryptKey(PlayerHandle handle, _TQ_DECRYPT_KEY_* key);
 TQ_API uint32_t TQ_GetVideoTrackCnt(PlayerHandle handle);  // the count; 0 for an unknown handle
 TQ_API uint32_t TQ_GetAudioTrackCnt(PlayerHandle handle);
 TQ_API ResultCode TQ_SetVideoTrackCnt(PlayerHandle handle, int32_t track);
@@ -113,7 +110,7 @@ TQ_API ResultCode TQ_SetVolume(PlayerHandle handle, uint16_t volume);
 TQ_API ResultCode TQ_GetVolume(PlayerHandle handle, uint16_t* volume);
 TQ_API ResultCode TQ_AdjustWaveAudio(PlayerHandle handle, int32_t level);
 TQ_API ResultCode TQ_RenderPrivateData(PlayerHandle handle, uint32_t types, int32_t on);
-TQ_API ResultCode TQ_RenderPrivateDataEx(PlayerHandle handle, uint32_t type, int32_t on, uint32_t value);
+TQ_API ResultCode TQ_RenderPrivateDataEx(PlayerHandle handle, uint32_t type, uint32_t parts, int32_t on);
 TQ_API ResultCode TQ_SetOverlayPriInfoFlag(PlayerHandle handle, uint32_t flags, int32_t on);
 TQ_API ResultCode TQ_MotionFlow(PlayerHandle handle, uint32_t mode);
 TQ_API ResultCode TQ_SetPreRecordFlag(PlayerHandle handle, uint32_t on);

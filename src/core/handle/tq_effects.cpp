@@ -1,13 +1,11 @@
 #include "core/handle/tq_effects.h"
 
-#include "core/handle/handles.h"
+#include "core/handle/handle_pool.h"
 
 namespace tessel {
 namespace {
 
-ResultCode NotYet(PlayerHandle handle) {
-  return WithPlayer(handle, [](CPlayer&) { return TQ_ERR_NOT_SUPPORTED; });
-}
+ResultCode NotYet(PlayerHandle handle) { return IsValidHandle(handle) ? TQ_ERR_NOT_SUPPORTED : TQ_ERR_HANDLE; }
 
 }  // namespace
 
@@ -37,7 +35,7 @@ ResultCode TQ_FEC_PTZ2WindowEx(PlayerHandle handle, uint32_t, uint32_t, tagPTZPa
 
 ResultCode TQ_VIE_SetModuConfig(PlayerHandle handle, int32_t, int32_t) { return NotYet(handle); }
 ResultCode TQ_VIE_GetModuConfig(PlayerHandle handle, int32_t*) { return NotYet(handle); }
-ResultCode TQ_VIE_SetRegion(PlayerHandle handle, int32_t, const ::_TQ_RECT_*) { return NotYet(handle); }
+ResultCode TQ_VIE_SetRegion(PlayerHandle handle, int32_t, const _TQ_RECT_*) { return NotYet(handle); }
 ResultCode TQ_VIE_SetParaConfig(PlayerHandle handle, const _KAVRA_VIE_DYNPARAM_*) { return NotYet(handle); }
 ResultCode TQ_VIE_GetParaConfig(PlayerHandle handle, _KAVRA_VIE_DYNPARAM_*) { return NotYet(handle); }
 

@@ -1,6 +1,8 @@
 // What a decoder says about each unit that it hands to the video renderer.
 #pragma once
 
+#include <memory>
+
 #include "core/bytes/byte_reader.h"
 #include "core/media/frame_info.h"
 
@@ -30,6 +32,8 @@ struct DecodedFrameRecord : PictureInfo {
   bool interleaved_fields = false;   // else the top field stands above the bottom field
   ByteSpan watermark;                // valid during the delivery: who keeps the record copies the bytes
   uint8_t additional_info[24] = {};  // the renderer's: information of the stream that was current with this picture
+  // Owns the delivered picture, which nobody writes any more: keeping this saves a copy. Null: the bytes are only lent.
+  std::shared_ptr<const uint8_t[]> storage;
 };
 
 inline constexpr uint64_t PictureBytes(uint64_t width, uint64_t height) { return width * height * 3 / 2; }

@@ -59,9 +59,8 @@ class IDecoder {
   }
   virtual ResultCode SetVideoPostProcess(uint32_t /*which*/, uint32_t /*value*/) { return TQ_ERR_NOT_SUPPORTED; }
   virtual ResultCode GetVideoPostProcess(uint32_t /*which*/, uint32_t* /*value*/) { return TQ_ERR_NOT_SUPPORTED; }
-  virtual ResultCode EnableHardwareDecode(bool /*on*/) { return TQ_ERR_NOT_SUPPORTED; }
   virtual ResultCode SetPlaySpeed(int32_t /*speed*/) { return TQ_ERR_NOT_SUPPORTED; }
-  virtual ResultCode SetStopFlag(bool /*stop*/) { return TQ_ERR_NOT_SUPPORTED; }
+  virtual ResultCode GetFrameInterval(uint32_t* /*interval_ms*/) { return TQ_ERR_NOT_SUPPORTED; }  // of the last block
   virtual ResultCode IsQueueEmpty(bool* /*empty*/) { return TQ_ERR_NOT_SUPPORTED; }
 };
 

@@ -76,12 +76,12 @@ ResultCode ProbeMpeg4(ByteSpan frame, FrameProbeInfo* info) {
 }
 
 ResultCode ProbeH264(ByteSpan frame, FrameProbeInfo* info) {
-  constexpr uint32_t kSlice = 1, kKeySlice = 5, kSequence = 7;
+  constexpr uint32_t kSequence = 7;
   if (frame.size() < 5 || !BeginsWithStartCode(frame)) return TQ_ERR_PARAM;
   for (size_t at = FindNal(frame); at != kNoStartCode && at < frame.size(); at = FindNal(frame, at)) {
-    const uint32_t type = frame[at] & 0x1F;
+    const uint32_t type = AvcNalType(frame[at]);
     if (type == kSequence) ReadH264Sequence(UnitAt(frame, at).subspan(1), info);
-    if (type == kSlice || type == kKeySlice) return Typed(ReadH264SliceType(frame.subspan(at + 1)), info);
+    if (IsAvcSlice(type)) return Typed(ReadH264SliceType(frame.subspan(at + 1)), info);
   }
   return TQ_ERR_NOT_SUPPORTED;
 }
@@ -90,23 +90,24 @@ ResultCode ProbeH265(ByteSpan frame, FrameProbeInfo* info) {
   constexpr uint32_t kSequence = 33;
   if (frame.size() < 5 || !BeginsWithLongStartCode(frame)) return TQ_ERR_PARAM;
   for (size_t at = FindNal(frame); at != kNoStartCode && at < frame.size(); at = FindNal(frame, at)) {
-    const uint32_t type = frame[at] >> 1 & 0x3F;
+    const uint32_t type = HevcNalType(frame[at]);
     if (type == kSequence) ReadH265Sequence(UnitAt(frame, at), info);
-    if (type <= 9 || (type >= 16 && type <= 21)) return Typed(ReadH265SliceType(frame.subspan(at)), info);
+    if (IsHevcSlice(type)) return Typed(ReadH265SliceType(frame.subspan(at)), info);
   }
   return TQ_OK;  // parameter sets alone
 }
 
 ResultCode ProbeSvac(ByteSpan frame, FrameProbeInfo* info) {
-  constexpr uint32_t kSlice = 1, kKeySlice = 2, kSequence = 7;
+  constexpr uint32_t kSlice = 1, kKeySlice = 2, kLastSlice = 4, kSequence = 7;
+  constexpr size_t kShortestSlice = 12;  // from its header byte on
   if (frame.size() < 5 || !BeginsWithLongStartCode(frame)) return TQ_ERR_PARAM;
   // Such a set may hold what looks like a start code, so it isn't cut there.
   if ((frame[4] >> 2 & 0x0F) == kSequence) ReadSvacSequence(frame.subspan(5), info);
   for (size_t at = FindNal(frame); at != kNoStartCode && at < frame.size(); at = FindNal(frame, at)) {
     const uint32_t type = frame[at] >> 2 & 0x0F;
-    if (type == 0 || type > 4) continue;
+    if (type == 0 || type > kLastSlice) continue;
     if (type > kKeySlice) return Typed(kFrameI, info);
-    if (frame.size() - (at - 3) <= 14) return TQ_ERR_NOT_SUPPORTED;
+    if (frame.size() - at < kShortestSlice) return TQ_ERR_NOT_SUPPORTED;
     return Typed(type == kSlice ? ReadSvacSliceType(frame.subspan(at + 1)) : kFrameI, info);
   }
   return TQ_ERR_NOT_SUPPORTED;

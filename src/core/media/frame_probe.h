@@ -15,7 +15,8 @@ struct FrameProbeInfo {
   uint32_t height = 0;
   uint32_t frame_type = 0;  // a FrameType; 0 = none seen
   bool interlaced = false;
-  float frame_rate = 0;  // frames a second; H.264, MPEG-4 and SVAC only
+  float frame_rate = 0;           // frames a second; H.264, MPEG-4 and SVAC only
+  uint32_t reference_frames = 0;  // that a decoder keeps at most; H.264 only
 };
 
 // `frame` is one access unit. Codecs 5, 6 and 0x100 expect it to begin with a start code (5 and 6 with the 4-byte

@@ -30,6 +30,7 @@ bool NodeBuffer::Assign(ByteSpan bytes) {
 }
 
 uint8_t* FrameNode::Reserve(uint32_t size) {
+  record.storage.reset();
   data_ = picture_.Resize(size);
   size_ = data_ ? size : 0;
   return data_;
@@ -37,8 +38,8 @@ uint8_t* FrameNode::Reserve(uint32_t size) {
 
 bool FrameNode::SetFrame(const uint8_t* data, uint32_t size, const DecodedFrameRecord& frame_record) {
   type = data ? NodeType::kFrame : NodeType::kRefresh;
-  if (!data || frame_record.kind == kKindSurface) {
-    data_ = const_cast<uint8_t*>(data);  // of a surface: nobody writes there
+  if (!data || frame_record.kind == kKindSurface || data == frame_record.storage.get()) {
+    data_ = const_cast<uint8_t*>(data);  // nobody writes there
     size_ = size;
   } else {
     if (!Reserve(size)) return false;
@@ -49,6 +50,7 @@ bool FrameNode::SetFrame(const uint8_t* data, uint32_t size, const DecodedFrameR
 
 bool FrameNode::SetRecord(const DecodedFrameRecord& frame_record) {
   record = frame_record;
+  if (record.storage.get() != data_) record.storage.reset();  // the node has a picture of its own
   return SetWatermark(frame_record.watermark);
 }
 
@@ -75,6 +77,7 @@ void FrameNode::Clear() {
   second.Clear();
   watermark_.Clear();
   record.watermark = {};
+  record.storage.reset();
 }
 
 CDataQueue::CDataQueue(uint32_t node_count, Order order)

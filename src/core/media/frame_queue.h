@@ -40,9 +40,10 @@ enum class NodeType : uint8_t {
 
 class FrameNode {
  public:
-  // Room in the node for a picture that is written in place; null when memory runs out.
+  // The node's own memory, for a picture that is written in place; null when memory runs out.
   uint8_t* Reserve(uint32_t size);
-  // Copies `data`; of a surface only the address is kept. No data makes a kRefresh. False when memory runs out.
+  // Copies `data`, unless it is a surface or the record's storage: those are kept as they are and must not be written.
+  // No data makes a kRefresh. False when memory runs out.
   bool SetFrame(const uint8_t* data, uint32_t size, const DecodedFrameRecord& frame_record);
   bool SetRecord(const DecodedFrameRecord& frame_record);  // with a copy of its watermark
   bool SetWatermark(ByteSpan watermark);
@@ -64,7 +65,7 @@ class FrameNode {
   NodeBuffer second;          // a PrivateInfoRecord, or what else the owner of the queue keeps with its frames
 
  private:
-  uint8_t* data_ = nullptr;  // in picture_, or a surface of the decoder
+  uint8_t* data_ = nullptr;  // in picture_ or record.storage, or a surface of the decoder
   uint32_t size_ = 0;
   NodeBuffer picture_;
   NodeBuffer watermark_;  // record.watermark points here

@@ -30,9 +30,9 @@ bool HasChromaFormat(uint32_t profile) {
 }
 
 void SkipScalingList(BitReader& bits, int entries) {
-  int32_t last = 8, next = 8;
+  uint32_t last = 8, next = 8;
   for (int i = 0; i < entries && next != 0; ++i) {
-    next = (last + bits.Se()) & 0xFF;
+    next = (last + static_cast<uint32_t>(bits.Se())) & 0xFF;
     if (next != 0) last = next;
   }
 }
@@ -99,7 +99,7 @@ bool ReadH264Sequence(ByteSpan unit, FrameProbeInfo* info) {
   if (HasChromaFormat(profile)) SkipChromaFormat(bits);
   bits.Ue();  // log2_max_frame_num_minus4
   if (!SkipPictureOrder(bits)) return false;
-  bits.Ue();  // max_num_ref_frames
+  const uint32_t reference_frames = bits.Ue();
   bits.Bit();
   const uint32_t width_in_mbs = bits.Ue();
   const uint32_t height_in_map_units = bits.Ue();
@@ -113,6 +113,7 @@ bool ReadH264Sequence(ByteSpan unit, FrameProbeInfo* info) {
   info->width = (width_in_mbs + 1) * 16;
   info->height = (height_in_map_units + 1) * (interlaced ? 32 : 16);
   info->interlaced = interlaced;
+  info->reference_frames = reference_frames;
   info->frame_rate = bits.Flag() ? ReadFrameRate(bits) : 0;
   return true;
 }

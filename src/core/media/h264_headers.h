@@ -6,7 +6,7 @@
 
 namespace tessel {
 
-// Size, interlacing and frame rate. False for a damaged set, which changes nothing.
+// Size, interlacing, frame rate and references. False for a damaged set, which changes nothing.
 bool ReadH264Sequence(ByteSpan unit, FrameProbeInfo* info);
 FrameType ReadH264SliceType(ByteSpan unit);  // 0 for switching slices and damage
 

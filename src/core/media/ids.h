@@ -38,6 +38,7 @@ enum CodecId : uint32_t {
   kCodecG726b = 0x7261,
   kCodecG726At16k = 0x7262,
   // Accepted and not decoded.
+  kCodecWave = 0x1000,  // plain samples of AVI files and older headers
   kCodecSilent1 = 0x3000,
   kCodecSilent2 = 0x7231,
   kCodecSilent3 = 0x7290,

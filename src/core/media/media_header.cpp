@@ -5,16 +5,13 @@
 namespace tessel {
 namespace {
 
-constexpr uint32_t k625Lines = 0x1001;
-constexpr uint32_t k525Lines = 0x1002;
-
 struct SizeCode {
   uint16_t width;
   uint16_t height_625;  // 0: not allowed
   uint16_t height_525;
 };
+constexpr uint32_t kFirstSizeCode = 0x1001;
 constexpr SizeCode kSizeCodes[] = {
-    // from code 0x1001 on
     {352, 288, 240}, {176, 144, 128}, {704, 576, 480}, {704, 288, 240},
     {96, 80, 64},    {320, 0, 240},   {160, 0, 128},   {528, 384, 320},
 };
@@ -33,6 +30,10 @@ uint32_t OlderAudioCodec(uint32_t code) {
       return kCodecG7221;
     case 0x1014:
       return kCodecMpegAudio;
+    case 0x1001:
+      return kCodecWave;
+    case 0x1002:
+      return kCodecSilent3;
     default:
       return code;
   }
@@ -63,12 +64,14 @@ bool ReadMediaHeader(ByteSpan bytes, MediaHeader* header) {
   header->bits_per_sample = at[22];
   header->sample_rate = LoadLe32(at + 24);
   header->audio_codec = OlderAudioCodec(LoadLe32(at + 32));
-  ResolvePictureSize(LoadLe32(at + 28), LoadLe16(at + 18), &header->width, &header->height);
+  header->encoder_version = LoadLe32(at + 8);
+  header->video_standard = LoadLe16(at + 18);
+  ResolvePictureSize(LoadLe32(at + 28), header->video_standard, &header->width, &header->height);
   return true;
 }
 
-std::array<uint8_t, kMediaHeaderSize> WriteMediaHeader(const MediaHeader& header) {
-  std::array<uint8_t, kMediaHeaderSize> bytes{'I', 'M', 'O', 'Z'};
+MediaHeaderBytes WriteMediaHeader(const MediaHeader& header) {
+  MediaHeaderBytes bytes{'I', 'M', 'O', 'Z'};
   StoreLe16(&bytes[8], header.system_format);
   StoreLe16(&bytes[10], header.video_codec);
   StoreLe16(&bytes[12], header.audio_codec);
@@ -83,10 +86,11 @@ bool ResolvePictureSize(uint32_t size_word, uint32_t video_standard, uint32_t* w
   uint32_t w = size_word & 0xFFFF;
   uint32_t h = size_word >> 16;
   if (h == 0) {
-    const uint32_t index = size_word - 0x1001;
-    if (index >= std::size(kSizeCodes) || (video_standard != k625Lines && video_standard != k525Lines)) return false;
+    const uint32_t index = size_word - kFirstSizeCode;
+    const bool known_standard = video_standard == kStandard625Lines || video_standard == kStandard525Lines;
+    if (index >= std::size(kSizeCodes) || !known_standard) return false;
     w = kSizeCodes[index].width;
-    h = video_standard == k625Lines ? kSizeCodes[index].height_625 : kSizeCodes[index].height_525;
+    h = video_standard == kStandard625Lines ? kSizeCodes[index].height_625 : kSizeCodes[index].height_525;
   }
   if (w < 96 || w > 2560 || h < 48 || h > 1920) return false;
   *width = w;

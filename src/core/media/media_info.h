@@ -70,23 +70,6 @@ enum _TQ_BUFFER_ : uint32_t {
   kBufferAudioRemain = 5,
 };
 
-struct _TQ_RECT_ {
-  int32_t left = 0;
-  int32_t top = 0;
-  int32_t right = 0;
-  int32_t bottom = 0;
-  bool operator==(const _TQ_RECT_&) const = default;
-};
-
 enum _TQ_PICTURE_ : uint32_t { kPictureBmp = 0, kPictureJpeg = 1 };
-
-struct TQ_CROP_PIC_INFO {
-  uint8_t* buffer = nullptr;
-  uint32_t buffer_size = 0;
-  uint32_t picture_size = 0;  // written: bytes in the buffer
-  uint32_t width = 0;         // written
-  uint32_t height = 0;        // written
-  _TQ_RECT_* rect = nullptr;  // null: the whole picture; adjusted in place
-};
 
 }  // namespace tessel

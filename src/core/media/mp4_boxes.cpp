@@ -2,6 +2,8 @@
 
 #include <new>
 
+#include "core/media/aac_rates.h"
+
 namespace tessel {
 namespace {
 
@@ -64,12 +66,10 @@ CodecId CodecOfObjectType(uint8_t object_type, CodecId usual) {
 }
 
 void ReadAacConfig(ByteSpan config, Mp4Format* format) {
-  static constexpr uint32_t kRates[] = {96000, 88200, 64000, 48000, 44100, 32000, 24000,
-                                        22050, 16000, 12000, 11025, 8000,  7350};
   if (config.size() < 2) return;
   const uint32_t index = (config[0] & 7) << 1 | config[1] >> 7;
   const uint32_t channels = config[1] >> 3 & 15;
-  if (index < std::size(kRates)) format->sample_rate = kRates[index];
+  if (index < kAacSampleRates.size()) format->sample_rate = kAacSampleRates[index];
   if (channels != 0) format->channels = channels;
 }
 
@@ -243,7 +243,7 @@ ResultCode Mp4Movie::Load(SysFile* file) {
     if (size == 1) size = header.U64();
     if (size == 0) size = left;  // up to the end of the file
     if (!header.Ok() || size < header.Position() || size > left) return TQ_ERR_DECODE;
-    if (type != FourCc("moov")) {
+    if (type != FourCc("moov") && type != FourCc("voom")) {  // some recorders write the name as a little-endian word
       at += static_cast<int64_t>(size);
       continue;
     }

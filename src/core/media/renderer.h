@@ -8,10 +8,23 @@
 #include "core/media/media_info.h"
 #include "core/media/units.h"
 #include "core/os/result_code.h"
+#include "tessel/tessel.h"  // _TQ_RECT_ and TQ_CROP_PIC_INFO come from the application unchanged
 
 namespace tessel {
 
 using WindowHandle = uintptr_t;  // an X11 window id, 0 = none
+
+enum _TQ_VIDEO_EFFECT_ : uint32_t {
+  kVideoEffectBrightness = 0,  // the four colour adjustments: 0 to 128, 64 changes nothing
+  kVideoEffectSaturation = 1,
+  kVideoEffectContrast = 2,
+  kVideoEffectHue = 3,
+  kVideoEffectSharpness = 4,
+  kVideoEffectScaling = 5,  // 1 full size, 2 half size
+  kVideoEffectExpandRange = 6,
+  kVideoEffectVerticalSync = 7,
+  kVideoEffects,
+};
 
 struct PictureRequest {
   _TQ_PICTURE_ format = kPictureBmp;
@@ -35,8 +48,8 @@ class IRenderer {
   virtual ResultCode SetBufferValue(_TQ_BUFFER_ kind, uint32_t value) = 0;
   virtual ResultCode GetBufferValue(_TQ_BUFFER_ kind, uint32_t* value) = 0;
   virtual ResultCode ResetBuffer(_TQ_BUFFER_ kind) = 0;
-  virtual ResultCode Reset() = 0;                     // as after construction
-  virtual ResultCode ClearShownFrame() { return 0; }  // forgets the frame shown last
+  virtual ResultCode Reset() = 0;                         // as after construction
+  virtual ResultCode ClearShownFrame() { return TQ_OK; }  // forgets the frame shown last
   virtual ResultCode SetStopped(bool) { return kNo; }
 
   // Display. Called with the player's display turn.
@@ -46,7 +59,7 @@ class IRenderer {
   virtual void PopFrame() {}
   virtual bool HasFrame() { return false; }
   virtual bool NeedsFrames() { return true; }
-  // Timer mode: 1 show the next frame now, 0 not yet, -1 drop it.
+  // Timer mode: 1 show the next frame now, 0 not yet, -1 it is late.
   virtual int CheckFrameDue(uint32_t* /*ticks*/, uint32_t /*period_ms*/, int32_t /*speed*/) { return 0; }
   virtual ResultCode RestartPacing(uint32_t /*flag*/) { return kNo; }
   virtual ResultCode GetQueueCounts(uint32_t* /*used*/, uint32_t* /*free*/) { return kNo; }
@@ -54,7 +67,7 @@ class IRenderer {
   virtual ResultCode GetNextFrameRate(float* /*rate*/) { return kNo; }
   virtual ResultCode GetNextFrameTime(_TQ_SYSTEM_TIME_*) { return kNo; }
   virtual ResultCode GetLastFlaggedStamp(uint32_t* /*stamp_ms*/) { return kNo; }
-  virtual ResultCode EnableReverseCache(bool) { return kNo; }
+  virtual bool EnableReverseCache(bool) { return false; }  // false: this kind has none
   virtual ResultCode SetStreamTimeMode(uint32_t /*mode*/) { return kNo; }
 
   // Windows and effects.
@@ -67,7 +80,7 @@ class IRenderer {
   virtual ResultCode SetDisplayMode(uint32_t) { return kNo; }
   virtual ResultCode SetDecodeEngine(uint32_t) { return kNo; }
   virtual ResultCode RenderPrivateData(uint32_t /*types*/, bool) { return kNo; }
-  virtual ResultCode RenderPrivateDataEx(uint32_t /*type*/, bool, uint32_t /*value*/) { return kNo; }
+  virtual ResultCode RenderPrivateDataEx(uint32_t /*types*/, uint32_t /*parts*/, bool) { return kNo; }
   virtual ResultCode SetOverlayPriInfoFlag(uint32_t /*flags*/, bool) { return kNo; }
 
   // Questions and pictures: answered from the frame shown last, on any thread.
@@ -76,6 +89,8 @@ class IRenderer {
   virtual ResultCode GetStreamAdditionalInfo(uint32_t /*kind*/, uint8_t* /*buffer*/, uint32_t* /*length*/) {
     return kNo;
   }
+  // The surface that the last display step has replaced on the screen, for its decoder; null when there is none.
+  virtual ResultCode GetShownHWFrame(void** /*surface*/) { return kNo; }
   virtual ResultCode GetPictureData(const PictureRequest&) { return kNo; }
   virtual ResultCode GetPictureFile(_TQ_PICTURE_, int32_t /*quality*/, const char* /*path*/) { return kNo; }
   virtual ResultCode GetCropPictureData(_TQ_PICTURE_, int32_t /*quality*/, TQ_CROP_PIC_INFO*) { return kNo; }
@@ -84,8 +99,9 @@ class IRenderer {
   virtual ResultCode SetVolume(uint16_t) { return kNo; }
   virtual ResultCode GetVolume(uint16_t*) { return kNo; }
   virtual ResultCode AdjustWaveAudio(int32_t /*level*/) { return kNo; }
-  virtual ResultCode EnableSound(bool) { return kNo; }
-  virtual ResultCode EnableAudioOutput(bool) { return kNo; }
+  virtual ResultCode EnableSound(bool /*play*/) { return kNo; }
+  virtual ResultCode EnableAudioOutput() { return kNo; }
+  virtual ResultCode DisableAudioOutput() { return kNo; }
   virtual ResultCode SetAudioEngine(uint32_t) { return kNo; }
   virtual ResultCode SetSyncGroup(uint32_t) { return kNo; }
 

@@ -12,7 +12,7 @@ namespace tessel {
 
 // Pulls one complete video frame out of given bytes, for seeking and stepping.
 struct ParseRequest {
-  const uint8_t* data = nullptr;
+  const uint8_t* data = nullptr;  // MP4: the file's path, needed only when nothing was pushed before
   uint32_t length = 0;
   uint32_t consumed = 0;      // written
   bool flush = false;         // no data: the frame still under assembly at the end of the file
@@ -52,11 +52,13 @@ class ISplitter {
   virtual ResultCode ClearStreamValues() = 0;
   // After a jump: number and stamp of the next key frame, counted from the first frame of the stream. Streams without
   // numbers need the number, and both are needed where the jump comes before the first frame was seen.
-  virtual void SetNextFrame(uint32_t /*number*/, uint32_t /*stamp_ms*/) {}
+  virtual void SetNextFrameNumber(uint32_t /*number*/, uint32_t /*stamp_ms*/) {}
 
   virtual ResultCode StorePreRecordFrame() { return TQ_OK; }
   virtual ResultCode SetPreRecordFlag(bool /*on*/, const _TQ_MEDIA_INFO_& /*info*/) { return TQ_OK; }
-  virtual ResultCode StartPreRecord(uint32_t /*start_stamp_ms*/) { return TQ_ERR_ORDER; }  // a callback was registered
+  virtual ResultCode RegisterPreRecordCB(uint32_t /*start_stamp_ms*/) {
+    return TQ_ERR_ORDER;
+  }  // a callback was registered
 
   virtual ResultCode SetPlayMode(uint32_t /*mode*/, uint32_t /*stamp*/, uint32_t /*span*/) { return TQ_OK; }
   virtual ResultCode SetVideoTrackCnt(int32_t /*track*/) { return TQ_ERR_NOT_SUPPORTED; }

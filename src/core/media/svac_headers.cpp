@@ -1,5 +1,7 @@
 #include "core/media/svac_headers.h"
 
+#include <cstdio>
+
 #include "core/bytes/bit_reader.h"
 
 namespace tessel {
@@ -25,7 +27,10 @@ bool ReadSvacSequence(ByteSpan unit, FrameProbeInfo* info) {
       bits.Bit();
       if (units_in_tick != 0) frame_rate = time_scale / units_in_tick;
     }
-    if (bits.Flag()) return false;  // buffer parameters
+    if (bits.Flag()) {
+      std::fputs("Unsupported hrd_parameters_present_flag.\n", stdout);
+      return false;
+    }
   }
   if (!bits.Ok() || width_in_blocks >= kMaxSizeInBlocks || height_in_blocks >= kMaxSizeInBlocks) return false;
   info->width = (width_in_blocks + 1) * scale;

@@ -7,7 +7,8 @@
 
 namespace tessel {
 
-// Size, interlacing and frame rate. False for sets with buffer parameters and for damage, which change nothing.
+// Size, interlacing and frame rate. False for damage and for sets with buffer parameters, which is also said on
+// standard output; both change nothing.
 bool ReadSvacSequence(ByteSpan unit, FrameProbeInfo* info);
 FrameType ReadSvacSliceType(ByteSpan unit);  // of a unit of type 1
 

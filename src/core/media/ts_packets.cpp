@@ -21,7 +21,6 @@ ResultCode ReadTsPacket(ByteSpan bytes, TsPacket* packet) {
   *packet = {};
   packet->pid = LoadBe16(&bytes[1]) & 0x1FFF;
   packet->unit_start = (bytes[1] & 0x40) != 0;
-  packet->continuity = bytes[3] & 0x0F;
   const bool has_adaptation = (bytes[3] & 0x20) != 0;
   const bool has_payload = (bytes[3] & 0x10) != 0;
   size_t payload = 4;
@@ -29,10 +28,21 @@ ResultCode ReadTsPacket(ByteSpan bytes, TsPacket* packet) {
     const uint8_t length = bytes[4];
     payload += 1 + length;
     if (payload > kTsPacketSize) return TQ_ERR_DECODE;
-    if (length >= 7 && (bytes[5] & 0x10) != 0) packet->clock = LoadBe32(&bytes[6]);
+    constexpr uint8_t kHasClock = 0x10, kHasOtherFields = 0x0F, kFlagsAndClock = 7;
+    const uint8_t flags = length > 0 ? bytes[5] : 0;
+    if (length >= kFlagsAndClock && (flags & kHasClock) != 0) packet->clock = LoadBe32(&bytes[6]);
+    packet->stuffed = flags == 0 || ((flags & kHasOtherFields) == 0 && length > (packet->clock ? kFlagsAndClock : 1));
   }
   if (has_payload) packet->payload = bytes.subspan(payload, kTsPacketSize - payload);
   return TQ_OK;
+}
+
+size_t DamagedTsBytes(ByteSpan bytes) {
+  size_t at = 1;
+  while (at + kTsPacketSize < bytes.size() && (bytes[at] != kTsSyncByte || bytes[at + kTsPacketSize] != kTsSyncByte)) {
+    ++at;
+  }
+  return at;
 }
 
 ResultCode ReadPackHeader(ByteSpan bytes, PackHeader* header) {
@@ -49,16 +59,15 @@ ResultCode ReadPackHeader(ByteSpan bytes, PackHeader* header) {
   return TQ_OK;
 }
 
-ResultCode ReadPesHeader(ByteSpan bytes, PesHeader* header) {
+static ResultCode ReadLongPesHeader(ByteSpan bytes, PesHeader* header) {
   constexpr uint32_t kFixedSize = 9;
   if (bytes.size() < kFixedSize) return TQ_ERR_NEED_DATA;
   if (LoadBe32(bytes.data()) >> 8 != 1 || bytes[6] >> 6 != 2) return TQ_ERR_DECODE;
   const uint32_t more = bytes[8];
   *header = {};
   header->stream_id = bytes[3];
-  header->packet_size = 6u + LoadBe16(&bytes[4]);
+  header->packet_size = kPesLengthEnd + LoadBe16(&bytes[4]);
   header->header_size = kFixedSize + more;
-  if (header->packet_size != 6 && header->packet_size < header->header_size) return TQ_ERR_DECODE;
   if (bytes.size() < header->header_size) return TQ_ERR_NEED_DATA;
   header->scrambling = bytes[6] >> 4 & 3;
   header->priority = (bytes[6] & 8) != 0;
@@ -70,9 +79,34 @@ ResultCode ReadPesHeader(ByteSpan bytes, PesHeader* header) {
     return ReadStamp(bits);
   };
   if (has_stamp) header->stamp = stamp_at(9);
+  header->odd_stamp = has_stamp && (bytes[13] & 2) != 0;
   if (has_decode_stamp) header->decode_stamp = stamp_at(14);
   header->marks = static_cast<uint8_t>(~bytes[header->header_size - 1]);
   return TQ_OK;
+}
+
+ResultCode ReadPesHeader(ByteSpan bytes, PesHeader* header) {
+  *header = {};
+  const ResultCode result = ReadLongPesHeader(bytes, header);
+  if (header->packet_size == kPesLengthEnd || header->packet_size >= header->header_size) return result;
+  *header = {};
+  return TQ_ERR_DECODE;
+}
+
+ResultCode ReadTsPesHeader(ByteSpan payload, PesHeader* header) {
+  if (payload.size() < kPesLengthEnd) return TQ_ERR_NEED_DATA;
+  const uint8_t id = payload[3];
+  const bool is_short = id == kPaddingStream || id == kPrivateStream2 || (id >= 0xF0 && id <= 0xF2) || id == 0xF8;
+  if (is_short) {  // table 2-21
+    *header = {};
+    header->stream_id = id;
+    header->packet_size = kPesLengthEnd + LoadBe16(&payload[4]);
+    header->header_size = kPesLengthEnd;
+    return LoadBe32(payload.data()) >> 8 == 1 ? TQ_OK : TQ_ERR_DECODE;
+  }
+  const ResultCode result = ReadLongPesHeader(payload, header);
+  if (header->packet_size < header->header_size) header->packet_size = kPesLengthEnd;
+  return result;
 }
 
 size_t FindPsStartCode(ByteSpan bytes, uint8_t lowest_id) {

@@ -9,13 +9,14 @@ namespace {
 
 constexpr uint8_t kPatId = 0, kPmtId = 2;
 constexpr uint32_t kMaxSectionLength = 1021;
+constexpr uint32_t kCrcSize = 4;
 
 // A section without its last 4 bytes, the CRC; empty when it isn't one of `table_id` or not all there.
 ByteSpan CheckedSection(ByteSpan section, uint8_t table_id, uint32_t shortest_length) {
   if (section.size() < 3 || section[0] != table_id || (section[1] & 0x40) != 0) return {};
   const uint32_t length = LoadBe16(&section[1]) & 0x0FFF;
   if (length < shortest_length || length > kMaxSectionLength || 3 + length > section.size()) return {};
-  return section.first(3 + length - 4);
+  return section.first(3 + length - kCrcSize);
 }
 
 // The entries of a PMT or a program stream map; they differ in the width of the id.
@@ -41,9 +42,7 @@ ByteSpan SectionOf(const TsPacket& packet) {
 ResultCode ReadProgramTable(ByteSpan section, ProgramTable* table) {
   *table = {};
   ByteReader bytes(CheckedSection(section, kPatId, 9));
-  bytes.Skip(6);
-  const uint8_t number = bytes.U8();
-  table->last_section = bytes.U8() == number;
+  bytes.Skip(8);
   if (!bytes.Ok()) return TQ_ERR_DECODE;
   while (bytes.Left() >= 4) {
     const uint16_t program = bytes.U16();
@@ -73,13 +72,14 @@ ResultCode ReadProgramStreamMap(ByteSpan bytes, StreamMap* map) {
   const uint32_t length = LoadBe16(&bytes[4]);
   if (LoadBe32(bytes.data()) != 0x000001BC || length < 10 || length > 1018) return TQ_ERR_DECODE;
   if (bytes.size() < 6 + length) return TQ_ERR_NEED_DATA;
-  ByteReader body(bytes.subspan(6, length - 4));
+  ByteReader body(bytes.subspan(6, length - kCrcSize));
   body.Skip(1);
   const bool marker = (body.U8() & 1) != 0;
   map->descriptors = body.Take(body.U16());
-  const ByteReader streams(body.Take(body.U16()));
-  if (!body.Ok() || !marker) return TQ_ERR_DECODE;
-  return ReadStreams(streams, false, map);
+  // The entries reach up to the CRC, which some cameras count into their length.
+  const uint32_t entries_length = body.U16();
+  if (!body.Ok() || !marker || entries_length > body.Left() + kCrcSize) return TQ_ERR_DECODE;
+  return ReadStreams(body, false, map);
 }
 
 // --- descriptors
@@ -120,7 +120,6 @@ static void ReadVideo(BitReader bits, DescriptorGlobalInfo* global, DescriptorTr
   if (period == 0x7FFFFE) period = 0x7FFFFF;
   // 15 ms to 17 s; the largest value stands for still pictures.
   if ((period < 1350 || period > 1'530'000) && period != 0x7FFFFF) period = 3600;
-  track->frame_period_90k = period;
 
   const bool trusted = global->mark == kMakerMark && global->version >= 2;
   global->stream_flags = trusted ? flag0 | flag1 << 1 | track->p_seek_points << 2 : 0;

@@ -36,7 +36,6 @@ struct ProgramEntry {
   uint16_t map_pid;
 };
 struct ProgramTable {
-  bool last_section = false;
   TableEntries<ProgramEntry, 64> programs;
 };
 
@@ -81,14 +80,12 @@ struct DescriptorGlobalInfo {
 
 struct DescriptorTrackInfo {
   // Video: 0x42 and 0x44.
-  uint32_t frame_number = 0;  // not from a descriptor: the demultiplexer writes it
   uint32_t width = 0;
   uint32_t height = 0;
   bool interlaced = false;
   uint32_t b_frames = 0;  // behind each P frame
   uint32_t value = 0;     // 3 bits
   float frame_rate = 0;
-  uint32_t frame_period_90k = 0;
   bool p_seek_points = false;  // some P frames can be sought, with the key frame before them as reference
   uint32_t flags = 0;          // bit 2: `region` is set
   uint32_t region[4] = {};     // x, y, width, height

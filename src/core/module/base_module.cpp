@@ -3,23 +3,31 @@
 namespace tessel {
 
 ResultCode CBaseModule::Deliver(uint32_t pin, const uint8_t* data, uint32_t length, const UnitInfo& info) {
-  if (!next_ || pin >= kMaxChannels) return TQ_ERR_ORDER;
-  const uint32_t media_type = next_->input_types_[pin];
-  return media_type ? next_->Receive(pin, media_type, data, length, info) : TQ_ERR_ORDER;
+  CBaseOutput* const output = GetOutputPin(pin);
+  return output ? output->Deliver(data, length, info) : TQ_ERR_ORDER;
 }
 
-ResultCode CBaseModule::ConnectPin(uint32_t pin, uint32_t media_type) {
-  if (!next_ || pin >= kMaxChannels) return TQ_ERR_ORDER;
-  next_->input_types_[pin] = media_type;
+ResultCode CBaseModule::ConnectPin(uint32_t pin, MediaType media_type) {
+  CBaseOutput* const output = GetOutputPin(pin);
+  CBaseInput* const input = next_ ? next_->GetInputPin(pin) : nullptr;
+  if (!output || !input) return TQ_ERR_ORDER;
+  output->SetMediaType(media_type);
+  input->SetMediaType(media_type);
+  output->Connect(input);
   return TQ_OK;
 }
 
-uint32_t CBaseModule::InputMediaType(uint32_t channel) {
-  return channel < kMaxChannels ? input_types_[channel].load() : 0;
+MediaType CBaseModule::InputMediaType(uint32_t channel) {
+  const CBaseInput* const input = GetInputPin(channel);
+  return input ? input->GetMediaType() : 0;
 }
 
-void CBaseModule::DisconnectInputs() {
-  for (auto& type : input_types_) type = 0;
+void CBaseModule::DisconnectPins() {
+  for (CBaseOutput& output : outputs_) {
+    output.Connect(nullptr);
+    output.SetMediaType(0);
+    if (CBaseInput* const input = GetInputPin(output.GetIndex())) input->SetMediaType(0);
+  }
 }
 
 }  // namespace tessel

@@ -3,44 +3,49 @@
 #pragma once
 
 #include <array>
-#include <atomic>
 #include <mutex>
 
 #include "core/media/stage_owner.h"
+#include "core/module/pin.h"
 #include "core/module/player_link.h"
 
 namespace tessel {
 
-class CBaseModule : public IStageOwner {
+class IModule {
+ public:
+  virtual ~IModule() = default;
+
+  // Null for an index that is no channel, and for the input of the chain's head.
+  virtual CBaseInput* GetInputPin(uint32_t index) = 0;
+  virtual CBaseOutput* GetOutputPin(uint32_t index) = 0;
+};
+
+class CBaseModule : public IModule, public IStageOwner {
  public:
   explicit CBaseModule(PlayerLink& player) : player_(player) {}
-  CBaseModule(const CBaseModule&) = delete;
-  CBaseModule& operator=(const CBaseModule&) = delete;
 
-  void SetNextModule(CBaseModule* next) { next_ = next; }
+  void SetNextModule(IModule* next) { next_ = next; }
+  CBaseOutput* GetOutputPin(uint32_t index) final { return index < kMaxChannels ? &outputs_[index] : nullptr; }
 
   ResultCode Deliver(uint32_t pin, const uint8_t* data, uint32_t length, const UnitInfo& info) final;
-  ResultCode ConnectPin(uint32_t pin, uint32_t media_type) final;
-  uint32_t InputMediaType(uint32_t channel) final;
+  ResultCode ConnectPin(uint32_t pin, MediaType media_type) final;
+  MediaType InputMediaType(uint32_t channel) final;
   PlayerHandle Handle() final { return player_.handle; }
   PlayerCallbacks& Callbacks() final { return player_.callbacks; }
-  Bell& PlayerBell() final { return player_.bell; }
+  Bell& PlayerBell() final { return player_.pump_bell; }
   void OnFrameInterval(uint32_t interval_ms) final { player_.on_frame_interval(interval_ms); }
 
  protected:
-  // A unit from the module before. `media_type` says what the pin carries and is never 0.
-  virtual ResultCode Receive(uint32_t channel, uint32_t media_type, const uint8_t* data, uint32_t length,
-                             const UnitInfo& info) = 0;
-  void DisconnectInputs();
+  void DisconnectPins();
 
+  PlayerLink& player_;
   // Held to copy a stage out, to store a setting and pass it on, and to make and set up a stage; never while data
   // travels. Recursive: a stage that is being set up may ask its owner.
   std::recursive_mutex mutex_;
 
  private:
-  PlayerLink& player_;
-  CBaseModule* next_ = nullptr;
-  std::array<std::atomic<uint32_t>, kMaxChannels> input_types_{};  // 0: not connected
+  IModule* next_ = nullptr;
+  std::array<CBaseOutput, kMaxChannels> outputs_ = MakePins<CBaseOutput>();
 };
 
 }  // namespace tessel

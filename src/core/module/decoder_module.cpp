@@ -5,101 +5,107 @@
 namespace tessel {
 namespace {
 
-// What each decode type sets and clears.
 struct FlagChange {
-  uint32_t set;
-  uint32_t clear;
+  uint32_t set = 0;
+  uint32_t clear = 0;
 };
-constexpr uint32_t kPartial = kDecodeKeyFramesOnly | kDecodeDropB1 | kDecodeDropB2;
-constexpr FlagChange kFlagChanges[] = {
-    {kDecodeAudio | kDecodeVideo, kPartial},
-    {0, kDecodeAudio | kDecodeVideo | kDecodeKeyFramesOnly},
-    {kDecodeVideo, kPartial},
-    {0, kDecodeVideo | kDecodeKeyFramesOnly},
-    {kDecodeAudio, 0},
-    {0, kDecodeAudio},
-    {kDecodeKeyFramesOnly | kDecodeVideo, 0},
-    {kDecodeVideo | kDecodeDropB1, kDecodeDropB2},
-    {kDecodeVideo | kDecodeDropB1 | kDecodeDropB2, 0},
-    {kDecodeWaitForKey, 0},
-    {0, kDecodeWaitForKey},
-    {kDecodeCallbackOnly, 0},
-    {0, kDecodeCallbackOnly},
-    {kDecodeWatermarks, 0},
-    {0, kDecodeWatermarks},
-};
+
+std::optional<FlagChange> ChangeOf(uint32_t type) {
+  constexpr uint32_t kPartly = kDecodeKeyFramesOnly | kDecodeDropB1 | kDecodeDropB2;
+  constexpr uint32_t kAnyVideo = kDecodeVideo | kDecodeKeyFramesOnly;
+  // clang-format off
+  switch (type) {
+    case kDecodingAll:             return FlagChange{.set = kDecodeVideo | kDecodeAudio, .clear = kPartly};
+    case kDecodingNothing:         return FlagChange{.clear = kAnyVideo | kDecodeAudio};
+    case kDecodingVideoOn:         return FlagChange{.set = kDecodeVideo, .clear = kPartly};
+    case kDecodingVideoOff:        return FlagChange{.clear = kAnyVideo};
+    case kDecodingSoundOn:         return FlagChange{.set = kDecodeAudio};
+    case kDecodingSoundOff:        return FlagChange{.clear = kDecodeAudio};
+    case kDecodingKeyFrames:       return FlagChange{.set = kAnyVideo};
+    case kDecodingDropOneB:        return FlagChange{.set = kDecodeVideo | kDecodeDropB1, .clear = kDecodeDropB2};
+    case kDecodingDropTwoB:        return FlagChange{.set = kDecodeVideo | kDecodeDropB1 | kDecodeDropB2};
+    case kDecodingCheckNumbers:    return FlagChange{.set = kDecodeWaitForKey};
+    case kDecodingIgnoreNumbers:   return FlagChange{.clear = kDecodeWaitForKey};
+    case kDecodingSoundToCallback: return FlagChange{.set = kDecodeCallbackOnly};
+    case kDecodingSoundToOutput:   return FlagChange{.clear = kDecodeCallbackOnly};
+    case kDecodingWatermarks:      return FlagChange{.set = kDecodeWatermarks};
+    case kDecodingNoWatermarks:    return FlagChange{.clear = kDecodeWatermarks};
+    default:                       return {};
+  }
+  // clang-format on
+}
 
 }  // namespace
 
-ResultCode CDecoder::Receive(uint32_t channel, uint32_t codec, const uint8_t* data, uint32_t length,
-                             const UnitInfo& info) {
+ResultCode CDecoderInput::Receive(const uint8_t* data, uint32_t length, const UnitInfo& info) {
   if (!data) return TQ_ERR_PARAM;
-  const std::shared_ptr<IDecoder> decoder = GetOrMake(channel, codec);
-  if (!decoder) return TQ_ERR_ORDER;
+  const MediaType codec = GetMediaType();
+  const std::shared_ptr<IDecoder> decoder = module_.GetDecoder(codec, GetIndex());
+  if (!decoder) return codec == kCodecPrivate ? TQ_ERR_NOT_SUPPORTED : TQ_ERR_ORDER;  // the first is known, not built
   if (length == 0 && std::holds_alternative<std::monostate>(info)) return decoder->EndOfStream();
   return decoder->Decode(data, length, info);
 }
 
-std::shared_ptr<IDecoder> CDecoder::Make(uint32_t channel, uint32_t codec) {
-  return MakeDecoder(codec, *this, channel);
-}
-
-void CDecoder::SetUp(IDecoder& decoder, uint32_t channel, uint32_t codec) {
-  decoder.SetDecodeType(settings_[channel].flags);
-  for (uint32_t which = 0; which < 2; ++which) {
-    const PostProcess& post_process = settings_[channel].post_process[which];
-    if (post_process.set) decoder.SetVideoPostProcess(which, post_process.value);
+std::shared_ptr<IDecoder> CDecoder::Make(MediaType codec, uint32_t channel) {
+  std::shared_ptr<IDecoder> decoder = MakeDecoder(codec, *this, channel);
+  if (!decoder) return nullptr;
+  decoder->SetDecodeType(settings_.flags[channel]);
+  if (channel != kPinVideo) return decoder;
+  for (uint32_t which = 0; which < kPostProcesses; ++which) {
+    if (settings_.post_process[which]) decoder->SetVideoPostProcess(which, *settings_.post_process[which]);
   }
-  if (codec == kCodecH264 && hardware_decode_) decoder.EnableHardwareDecode(true);
+  if (settings_.speed) decoder->SetPlaySpeed(*settings_.speed);
+  return decoder;
 }
 
 void CDecoder::Close() {
-  DropStages();
+  ReleaseChannels();
   std::lock_guard lock(mutex_);
   settings_ = {};
-  hardware_decode_ = false;
 }
 
 ResultCode CDecoder::SetDecodeType(uint32_t type, uint32_t channel) {
-  if (channel >= kMaxChannels || type >= std::size(kFlagChanges)) return TQ_ERR_PARAM;
+  const std::optional<FlagChange> change = ChangeOf(type);
+  if (channel >= kMaxChannels || !change) return TQ_ERR_PARAM;
   std::lock_guard lock(mutex_);
-  uint32_t& flags = settings_[channel].flags;
-  flags = (flags | kFlagChanges[type].set) & ~kFlagChanges[type].clear;
+  uint32_t& flags = settings_.flags[channel];
+  flags = (flags | change->set) & ~change->clear;
   return Call(channel, TQ_OK, &IDecoder::SetDecodeType, flags);
 }
 
-ResultCode CDecoder::SetVideoPostProcess(uint32_t which, uint32_t value, uint32_t channel) {
-  if (channel >= kMaxChannels || which > 1) return TQ_ERR_PARAM;
+uint32_t CDecoder::GetDecodeFlags(Pin channel) {
   std::lock_guard lock(mutex_);
-  settings_[channel].post_process[which] = {true, value};
-  return Call(channel, TQ_OK, &IDecoder::SetVideoPostProcess, which, value);
+  return settings_.flags[channel];
 }
 
-ResultCode CDecoder::GetVideoPostProcess(uint32_t which, uint32_t* value, uint32_t channel) {
-  if (channel >= kMaxChannels || which > 1 || !value) return TQ_ERR_PARAM;
+ResultCode CDecoder::SetVideoPostProcess(uint32_t which, uint32_t value) {
+  if (which >= kPostProcesses) return TQ_ERR_PARAM;
   std::lock_guard lock(mutex_);
-  *value = settings_[channel].post_process[which].value;
-  return TQ_OK;
+  settings_.post_process[which] = value;
+  return Call(kPinVideo, TQ_OK, &IDecoder::SetVideoPostProcess, which, value);
 }
 
-void CDecoder::SetHardwareDecode(bool on) {
+ResultCode CDecoder::GetVideoPostProcess(uint32_t which, uint32_t* value) {
+  if (which >= kPostProcesses || !value) return TQ_ERR_PARAM;
   std::lock_guard lock(mutex_);
-  hardware_decode_ = on;
+  *value = settings_.post_process[which].value_or(0);
+  return Call(kPinVideo, TQ_OK, &IDecoder::GetVideoPostProcess, which, value);
 }
 
-ResultCode CDecoder::Release(uint32_t channel) {
-  const std::shared_ptr<IDecoder> decoder = Get(channel);
-  if (!decoder) return TQ_ERR_PARAM;
-  {
-    std::lock_guard lock(mutex_);
-    settings_[channel].flags = kDecodeVideo | kDecodeAudio;
-  }
-  return decoder->Release();
+void CDecoder::SetPlaySpeed(int32_t speed) {
+  std::lock_guard lock(mutex_);
+  settings_.speed = speed;
+  Call(kPinVideo, TQ_OK, &IDecoder::SetPlaySpeed, speed);
 }
 
-ResultCode CDecoder::Flush(uint32_t channel) {
-  const std::shared_ptr<IDecoder> decoder = Get(channel);
-  return decoder ? decoder->Decode(nullptr, 0, {}) : TQ_ERR_NO_OBJECT;
+ResultCode CDecoder::DecodeDirect(const uint8_t* data, uint32_t length, const ParsedFrameInfo& info, DecodedUnit* out) {
+  const std::shared_ptr<IDecoder> decoder = GetDecoder(InputMediaType(kPinVideo), kPinVideo);
+  return decoder ? decoder->DecodeDirect(data, length, info, out) : TQ_ERR_NOT_SUPPORTED;
+}
+
+ResultCode CDecoder::DecodePacket(const uint8_t* data, uint32_t length, const PrivateFrameInfo& info) {
+  const std::shared_ptr<IDecoder> decoder = GetDecoder(InputMediaType(kPinPrivate), kPinPrivate);
+  return decoder ? decoder->DecodePacket(data, length, info) : TQ_ERR_NOT_SUPPORTED;
 }
 
 }  // namespace tessel

@@ -1,44 +1,70 @@
 // Makes the decoder that fits each elementary stream and keeps its settings.
 #pragma once
 
+#include <array>
+#include <optional>
+
 #include "core/media/decoder.h"
+#include "core/module/setting_codes.h"
 #include "core/module/stage_module.h"
 
 namespace tessel {
 
-class CDecoder final : public StageModule<IDecoder> {
- public:
-  using StageModule::StageModule;
+class CDecoder;
 
+class CDecoderInput final : public ModuleInput<CDecoder> {
+ public:
+  using ModuleInput::ModuleInput;
+  ResultCode Receive(const uint8_t* data, uint32_t length, const UnitInfo& info) override;
+};
+
+class CDecoder final : public StageModule<CDecoder, IDecoder, CDecoderInput> {
+ public:
+  explicit CDecoder(PlayerLink& player) : StageModule(player, *this) {}
+
+  std::shared_ptr<IDecoder> GetDecoder(MediaType codec, uint32_t channel) { return GetOrMake(codec, channel); }
   void Close();  // drops the decoders and forgets every setting
 
-  // `type` is one of the player's decode types 0 to 14; each changes some DecodeFlags of the channel.
-  ResultCode SetDecodeType(uint32_t type, uint32_t channel);
-  ResultCode SetVideoPostProcess(uint32_t which, uint32_t value, uint32_t channel);  // 0 de-flicker, 1 quality
-  ResultCode GetVideoPostProcess(uint32_t which, uint32_t* value, uint32_t channel);
-  void SetHardwareDecode(bool on);  // for H.264 decoders made from now on
-  ResultCode Release(uint32_t channel);
+  // Kept for every decoder to come and passed on to the one there is.
+  ResultCode SetDecodeType(uint32_t type, uint32_t channel);  // a _TQ_DECODE_TYPE_
+  uint32_t GetDecodeFlags(Pin channel);
+  ResultCode SetVideoPostProcess(uint32_t which, uint32_t value);  // 0 de-flicker, 1 quality
+  ResultCode GetVideoPostProcess(uint32_t which, uint32_t* value);
+  void SetPlaySpeed(int32_t speed);
 
-  // An empty call: the decoder hands out what it holds.
-  ResultCode Flush(uint32_t channel);
+  void Reset(Pin channel) { Call(channel, TQ_OK, &IDecoder::Reset); }
+  // An empty call: the decoder hands on what is finished, and answers whether it is still held up.
+  ResultCode Flush(Pin channel) { return Call(channel, TQ_ERR_NO_OBJECT, &IDecoder::Decode, nullptr, 0u, UnitInfo()); }
+
+  // Of the pictures. The second argument of Call is the answer without a decoder.
+  ResultCode SetPlayMode(PlayMode mode, uint32_t stamp_ms, uint32_t span_ms) {
+    return Call(kPinVideo, TQ_ERR_PARAM, &IDecoder::SetPlayMode, mode, stamp_ms, span_ms);
+  }
+  ResultCode HasPendingFrames() { return Call(kPinVideo, TQ_ERR_ORDER, &IDecoder::HasPendingFrames); }
+  ResultCode IsQueueEmpty(bool* empty) { return Call(kPinVideo, TQ_ERR_ORDER, &IDecoder::IsQueueEmpty, empty); }
+
+  // For seeks, which may come before any delivery: the first two make the decoder for what the pin carries, and answer
+  // TQ_ERR_NOT_SUPPORTED when there is none.
+  ResultCode DecodeDirect(const uint8_t* data, uint32_t length, const ParsedFrameInfo& info, DecodedUnit* out);
+  ResultCode DecodePacket(const uint8_t* data, uint32_t length, const PrivateFrameInfo& info);
+  ResultCode GetOutput(DecodedUnit* out, bool at_end, Pin channel) {
+    return Call(channel, TQ_ERR_PARAM, &IDecoder::GetOutput, out, at_end);
+  }
 
  private:
-  struct PostProcess {
-    bool set = false;
-    uint32_t value = 0;
-  };
+  static constexpr uint32_t kPostProcesses = 2;
+
   struct Settings {
-    uint32_t flags = kDecodeVideo | kDecodeAudio | kDecodeWaitForKey;
-    PostProcess post_process[2];
+    Settings() { flags.fill(kDecodeVideo | kDecodeAudio | kDecodeWaitForKey); }
+
+    std::array<uint32_t, kMaxChannels> flags;
+    std::array<std::optional<uint32_t>, kPostProcesses> post_process;
+    std::optional<int32_t> speed;
   };
 
-  ResultCode Receive(uint32_t channel, uint32_t codec, const uint8_t* data, uint32_t length,
-                     const UnitInfo& info) override;
-  std::shared_ptr<IDecoder> Make(uint32_t channel, uint32_t codec) override;
-  void SetUp(IDecoder& decoder, uint32_t channel, uint32_t codec) override;
+  std::shared_ptr<IDecoder> Make(MediaType codec, uint32_t channel) override;
 
-  std::array<Settings, kMaxChannels> settings_;
-  bool hardware_decode_ = false;
+  Settings settings_;
 };
 
 }  // namespace tessel

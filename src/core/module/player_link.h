@@ -11,8 +11,14 @@ namespace tessel {
 struct PlayerLink {
   PlayerHandle handle = nullptr;
   PlayerCallbacks callbacks;
-  Bell bell;
-  std::function<void(uint32_t interval_ms)> on_frame_interval = [](uint32_t) {};  // of the display, in timer mode
+  Bell pump_bell;     // there is input, a codec has finished, a queue has room
+  Bell display_bell;  // a queue has got something to show or play
+  std::function<void(uint32_t interval_ms)> on_frame_interval = [](uint32_t) {};  // of the pictures that are shown
+
+  void RingAll() {
+    pump_bell.Ring();
+    display_bell.Ring();
+  }
 };
 
 }  // namespace tessel

@@ -2,6 +2,7 @@
 // application sets for windows, effects and volume, so that it can be set at any time.
 #pragma once
 
+#include <array>
 #include <optional>
 
 #include "core/media/renderer.h"
@@ -9,71 +10,132 @@
 
 namespace tessel {
 
-inline constexpr uint32_t kVideoEffects = 8;  // 0 to 3 colours, 4 sharpness, 5 to 7 display type
+class CRenderer;
 
-class CRenderer final : public StageModule<IRenderer> {
+class CRendererInput final : public ModuleInput<CRenderer> {
  public:
-  using StageModule::StageModule;
+  using ModuleInput::ModuleInput;
+  ResultCode Receive(const uint8_t* data, uint32_t length, const UnitInfo& info) override;
+};
 
+class CRenderer final : public StageModule<CRenderer, IRenderer, CRendererInput> {
+ public:
+  static constexpr uint32_t kNoStream = 0xFFFFFFFF;
+
+  explicit CRenderer(PlayerLink& player) : StageModule(player, *this) {}
+
+  // There is one for pictures only once a window was set on some region. No window (0) counts: pictures are then
+  // queued for callbacks and snapshots.
+  std::shared_ptr<IRenderer> GetRenderer(MediaType kind, uint32_t channel) { return GetOrMake(kind, channel); }
   void Close();  // drops the renderers and forgets every setting
 
-  // Pictures are accepted once a window was set on some region; none (0) counts, they are then decoded for callbacks
-  // and snapshots. Makes the video renderer.
-  ResultCode SetVideoWindow(WindowHandle window, uint32_t region);
-  ResultCode NeedVideoRenderer();  // as SetVideoWindow(0, 0) when there is none yet
+  // Kept for the renderers to come and passed on to those there are.
+  ResultCode SetVideoWindow(WindowHandle window, uint32_t region);  // makes the video renderer
   ResultCode SetRegionActive(uint32_t region, bool active);
   ResultCode SetVideoDisplayRegion(const _TQ_RECT_* rect, uint32_t region);  // null: the whole picture
   ResultCode SetVideoEffect(uint32_t effect, int32_t value, uint32_t region);
   ResultCode GetVideoEffect(uint32_t effect, int32_t* value, uint32_t region);
-
-  ResultCode SetBufferValue(_TQ_BUFFER_ kind, uint32_t value, uint32_t channel);
-  ResultCode GetBufferValue(_TQ_BUFFER_ kind, uint32_t* value, uint32_t channel);
-
+  ResultCode SetBufferValue(_TQ_BUFFER_ kind, uint32_t nodes);  // kBufferVideo or kBufferAudio
+  ResultCode GetBufferValue(_TQ_BUFFER_ kind, uint32_t* value);
+  ResultCode SetStreamTimeMode(uint32_t mode);  // the stream mode, or kNoStream
   ResultCode SetVolume(uint16_t volume);
   ResultCode GetVolume(uint16_t* volume);
   ResultCode AdjustWaveAudio(int32_t level);  // -100 to 100
+  ResultCode SetDisplayMode(bool sound_on_input);
+  ResultCode SetSyncGroup(bool sound_synced);
 
-  // Engines are chosen before the first unit.
+  // An engine is chosen before its renderer exists.
   ResultCode SetVideoEngine(uint32_t engine);
   ResultCode SetAudioEngine(uint32_t engine);
   uint32_t GetVideoEngine();
   uint32_t GetAudioEngine();
-  ResultCode SetStreamTimeMode(uint32_t mode);
-  ResultCode SetDecodeEngine(uint32_t engine);
-  ResultCode SetSyncGroup(uint32_t group);
 
-  // A picture with the analysis data that belongs to it.
-  ResultCode PutFrameWithPrivateData(const uint8_t* data, uint32_t length, const uint8_t* private_data,
-                                     uint32_t private_length, const DecodedFrameRecord& record);
+  // These make the video renderer, without a window, when there is none yet.
+  ResultCode SetRotateAngle(uint32_t region, int32_t code);
+  ResultCode RenderPrivateData(uint32_t types, bool on);
+  ResultCode RenderPrivateDataEx(uint32_t type, uint32_t parts, bool on);
+  ResultCode SetOverlayPriInfoFlag(uint32_t flags, bool on);
+
+  // The operations of both renderers. The second argument of Call is the answer without one.
+  ResultCode ResetBuffer(Pin channel) {
+    return Call(channel, TQ_ERR_ORDER, &IRenderer::ResetBuffer, channel == kPinAudio ? kBufferAudio : kBufferVideo);
+  }
+  ResultCode DisplayFrame(Pin channel) { return Call(channel, TQ_ERR_ORDER, &IRenderer::DisplayFrame, 0u); }
+  void PopFrame(Pin channel);
+  ResultCode PumpOutput(Pin channel) { return Call(channel, TQ_ERR_ORDER, &IRenderer::PumpOutput); }
+  ResultCode GetQueueCounts(uint32_t* used, uint32_t* free, Pin channel) {
+    return Call(channel, TQ_ERR_ORDER, &IRenderer::GetQueueCounts, used, free);
+  }
+  ResultCode GetNextFrameStamp(uint32_t* stamp_ms, Pin channel) {
+    return Call(channel, TQ_ERR_ORDER, &IRenderer::GetNextFrameStamp, stamp_ms);
+  }
+
+  // Of the pictures.
+  ResultCode PutFrame(ByteSpan picture, ByteSpan private_data, const DecodedFrameRecord& record);
+  bool HasFrame() { return Call(kPinVideo, false, &IRenderer::HasFrame); }
+  bool NeedsFrames() { return Call(kPinVideo, false, &IRenderer::NeedsFrames); }
+  int CheckFrameDue(uint32_t* ticks, uint32_t period_ms, int32_t speed) {
+    return Call(kPinVideo, 0, &IRenderer::CheckFrameDue, ticks, period_ms, speed);
+  }
+  void RestartPacing() { Call(kPinVideo, TQ_OK, &IRenderer::RestartPacing, 1u); }
+  ResultCode GetNextFrameRate(float* rate) { return Call(kPinVideo, TQ_ERR_ORDER, &IRenderer::GetNextFrameRate, rate); }
+  ResultCode RefreshPlay(uint32_t region) { return Call(kPinVideo, TQ_ERR_ORDER, &IRenderer::RefreshPlay, region); }
+  ResultCode ShowBlackFrame() { return Call(kPinVideo, TQ_ERR_ORDER, &IRenderer::ShowBlackFrame, 0u); }
+  void EnableReverseCache(bool on) { Call(kPinVideo, {}, &IRenderer::EnableReverseCache, on); }
+  void ClearShownFrame() { Call(kPinVideo, TQ_OK, &IRenderer::ClearShownFrame); }
+  void SetStopped(bool stopped) { Call(kPinVideo, TQ_OK, &IRenderer::SetStopped, stopped); }
+  ResultCode GetLastFlaggedStamp(uint32_t* stamp_ms) {
+    return Call(kPinVideo, TQ_ERR_ORDER, &IRenderer::GetLastFlaggedStamp, stamp_ms);
+  }
+  ResultCode GetCurrentFrameInfo(_TQ_FRAME_INFO_* info) {
+    return Call(kPinVideo, TQ_ERR_ORDER, &IRenderer::GetCurrentFrameInfo, info);
+  }
+  ResultCode GetStreamAdditionalInfo(uint32_t kind, uint8_t* buffer, uint32_t* length) {
+    return Call(kPinVideo, TQ_ERR_ORDER, &IRenderer::GetStreamAdditionalInfo, kind, buffer, length);
+  }
+  ResultCode GetPictureData(const PictureRequest& request) {
+    return Call(kPinVideo, TQ_ERR_ORDER, &IRenderer::GetPictureData, request);
+  }
+  ResultCode GetPictureFile(_TQ_PICTURE_ format, int32_t quality, const char* path) {
+    return Call(kPinVideo, TQ_ERR_ORDER, &IRenderer::GetPictureFile, format, quality, path);
+  }
+  ResultCode GetCropPictureData(_TQ_PICTURE_ format, int32_t quality, TQ_CROP_PIC_INFO* info) {
+    return Call(kPinVideo, TQ_ERR_ORDER, &IRenderer::GetCropPictureData, format, quality, info);
+  }
+
+  // Of the sound.
+  void EnableSound(bool on) { Call(kPinAudio, TQ_OK, &IRenderer::EnableSound, on); }  // the device plays or stands
+  void EnableAudioOutput() { Call(kPinAudio, TQ_OK, &IRenderer::EnableAudioOutput); }
+  void DisableAudioOutput() { Call(kPinAudio, TQ_OK, &IRenderer::DisableAudioOutput); }
 
  private:
+  friend CRendererInput;  // wakes the display
+
+  static constexpr std::array<int32_t, kVideoEffects> kDefaultEffects = {64, 64, 64, 64, 64, 1, 0, 0};
+  static constexpr uint32_t kUsualPictureNodes = 6;
+
   struct Region {
     std::optional<WindowHandle> window;
     bool active = false;
     std::optional<_TQ_RECT_> rect;
-    int32_t effects[kVideoEffects] = {64, 64, 64, 64, 64, 1, 0, 0};
-  };
-  struct BufferValue {
-    _TQ_BUFFER_ kind;
-    uint32_t value;
+    std::array<int32_t, kVideoEffects> effects = kDefaultEffects;
   };
   struct Settings {
-    Region regions[kMaxRegions];
-    std::optional<BufferValue> buffers[2];  // pictures, sound
-    uint16_t volume = 0x7FFF;
-    int32_t wave_level = 0;
+    std::array<Region, kMaxRegions> regions;
+    std::array<std::optional<uint32_t>, 2> nodes;  // by channel
+    uint32_t stream_time_mode = kNoStream;
     uint32_t video_engine = 2;
     uint32_t audio_engine = 1;
-    std::optional<uint32_t> stream_time_mode;
-    uint32_t decode_engine = 0;
-    uint32_t sync_group = 1;
+    uint16_t volume = 0x7FFF;
+    int32_t wave_level = 0;
+    bool sound_on_input = false;
+    bool sound_synced = true;
   };
 
-  ResultCode Receive(uint32_t channel, uint32_t kind, const uint8_t* data, uint32_t length,
-                     const UnitInfo& info) override;
-  std::shared_ptr<IRenderer> Make(uint32_t channel, uint32_t kind) override;
-  void SetUp(IRenderer& renderer, uint32_t channel, uint32_t kind) override;
-  ResultCode SetUpRegion(IRenderer& renderer, uint32_t region);
+  std::shared_ptr<IRenderer> Make(MediaType kind, uint32_t channel) override;
+  std::shared_ptr<IRenderer> CreateVideoRenderer(uint32_t channel);
+  std::shared_ptr<IRenderer> CreateAudioRenderer(uint32_t channel);
+  void NeedVideoRenderer();
 
   Settings settings_;
 };

@@ -2,9 +2,11 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 
 #include "core/media/source.h"
 #include "core/module/base_module.h"
+#include "source/stream_buffer.h"
 
 namespace tessel {
 
@@ -12,27 +14,83 @@ class CSource final : public CBaseModule {
  public:
   using CBaseModule::CBaseModule;
 
-  // Make the source on first use; `opened` becomes true when the input was taken.
-  ResultCode OpenFile(const char* path, bool* opened);
-  ResultCode OpenStream(const uint8_t* header, uint32_t length, bool* opened);
-  void Close();  // drops source and buffer and forgets every setting
-
-  std::shared_ptr<ISource> Get();  // null until something was opened
+  CBaseInput* GetInputPin(uint32_t) override { return nullptr; }
   std::shared_ptr<CStreamBuffer> StreamBuffer(uint32_t channel) override;
 
+  // Each makes a new source in place of the one there is.
+  ResultCode OpenFile(const char* path);
+  ResultCode OpenStream(const uint8_t* header, uint32_t length);
+  void ReleaseChannels() { Replace(nullptr); }  // drops source and buffer
+  void Close();                                 // and forgets every setting
+
   // Kept for the next source and passed on to the one there is.
-  ResultCode SetBufferSize(uint32_t bytes);
-  ResultCode SetVideoTrack(int32_t track);
-  ResultCode SetAudioTrack(int32_t track);
+  ResultCode SetBufferValue(uint32_t bytes);
+  ResultCode SetVideoTrackCnt(int32_t track);
+  ResultCode SetAudioTrackCnt(int32_t track);
+
+  // The operations of ISource. The first argument of Call is the answer while nothing is open.
+  ResultCode ReadData() { return Call(TQ_ERR_ORDER, &ISource::ReadData); }
+  ResultCode ReadDataReverse() { return Call(TQ_ERR_NO_OBJECT, &ISource::ReadDataReverse); }
+  ReverseSegment GetReverseSegment() { return Call({}, &ISource::GetReverseSegment); }
+  ResultCode FetchData(SourceFetchRequest* request) { return Call(TQ_ERR_ORDER, &ISource::FetchData, request); }
+  ResultCode InputData(const uint8_t* data, uint32_t length) {
+    return Call(TQ_ERR_ORDER, &ISource::InputData, data, length);
+  }
+  ResultCode GetMediaInfo(_TQ_MEDIA_INFO_* info) { return Call(TQ_ERR_ORDER, &ISource::GetMediaInfo, info); }
+  ResultCode GetPictureSize(uint32_t* width, uint32_t* height) {
+    return Call(TQ_ERR_ORDER, &ISource::GetPictureSize, width, height);
+  }
+  ResultCode GetBufferValue(_TQ_BUFFER_ kind, uint32_t* value) {
+    return Call(TQ_ERR_ORDER, &ISource::GetBufferValue, kind, value);
+  }
+  ResultCode ResetBuffer() { return Call(TQ_ERR_ORDER, &ISource::ResetBuffer); }
+  ResultCode ResetSourceBufFlag() { return Call(TQ_ERR_ORDER, &ISource::ResetSourceBufFlag); }
+  void StartIndex();
+  bool HasKeyFrameIndex() { return Call(false, &ISource::HasKeyFrameIndex); }
+  ResultCode SetPosition(_TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place) {
+    return Call(TQ_ERR_ORDER, &ISource::SetPosition, kind, place);
+  }
+  ResultCode GetPosition(_TQ_POS_TYPE_ kind, float* value) {
+    return Call(TQ_ERR_ORDER, &ISource::GetPosition, kind, value);
+  }
+  bool LocateKeyFrame(_TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place, KeyFrameLocation* found) {
+    return Call(false, &ISource::LocateKeyFrame, kind, place, found);
+  }
+  ResultCode GetKeyFramePos(_TQ_POS_TYPE_ kind, uint32_t value, TQ_FRAME_POS* found) {
+    return Call(TQ_ERR_NO_OBJECT, &ISource::GetKeyFramePos, kind, value, found);
+  }
+  ResultCode GetNextKeyFramePos(_TQ_POS_TYPE_ kind, uint32_t value, TQ_FRAME_POS* found) {
+    return Call(TQ_ERR_NO_OBJECT, &ISource::GetNextKeyFramePos, kind, value, found);
+  }
+  ResultCode SetBackPlayParams(_TQ_POS_TYPE_ kind, uint32_t value) {
+    return Call(TQ_ERR_NO_OBJECT, &ISource::SetBackPlayParams, kind, value);
+  }
+  ResultCode GetRefValue(uint8_t* buffer, uint32_t* length) {
+    return Call(TQ_ERR_NO_OBJECT, &ISource::GetRefValue, buffer, length);
+  }
+  ResultCode GetRefValueEx(uint8_t* buffer, uint32_t* length) {
+    return Call(TQ_ERR_NO_OBJECT, &ISource::GetRefValueEx, buffer, length);
+  }
+  ResultCode SetRefValue(const uint8_t* buffer, uint32_t length) {
+    return Call(TQ_ERR_NO_OBJECT, &ISource::SetRefValue, buffer, length);
+  }
 
  private:
   struct Settings {
-    uint32_t buffer_size = 0x200000;
-    int32_t video_track = -1;
-    int32_t audio_track = -1;
+    uint32_t buffer_size = kUsualStreamBuffer;
+    std::optional<int32_t> video_track;
+    std::optional<int32_t> audio_track;
   };
 
-  ResultCode Receive(uint32_t, uint32_t, const uint8_t*, uint32_t, const UnitInfo&) override { return TQ_ERR_ORDER; }
+  std::shared_ptr<ISource> Get();
+  void Replace(std::shared_ptr<ISource> source);
+
+  template <class Result, class... Parameters, class... Arguments>
+  Result Call(std::type_identity_t<Result> missing, Result (ISource::*operation)(Parameters...),
+              Arguments&&... arguments) {
+    const std::shared_ptr<ISource> source = Get();
+    return source ? (source.get()->*operation)(std::forward<Arguments>(arguments)...) : missing;
+  }
 
   std::shared_ptr<ISource> source_;
   std::shared_ptr<CStreamBuffer> buffer_;

@@ -1,47 +1,71 @@
-// Makes the splitter that fits the source's format and keeps its settings.
+// Makes the splitter that fits the source's format and keeps its settings. The one source feeds channel 0.
 #pragma once
 
-#include <vector>
+#include <array>
+#include <bitset>
+#include <optional>
 
 #include "core/media/splitter.h"
+#include "core/module/setting_codes.h"
 #include "core/module/stage_module.h"
 
 namespace tessel {
 
-class CSplitter final : public StageModule<ISplitter> {
+class CSplitter;
+
+class CSplitterInput final : public ModuleInput<CSplitter> {
  public:
-  using StageModule::StageModule;
+  using ModuleInput::ModuleInput;
+  ResultCode Receive(const uint8_t* data, uint32_t length, const UnitInfo& info) override;
+};
 
-  void Close();  // drops the splitters and forgets every setting
+class CSplitter final : public StageModule<CSplitter, ISplitter, CSplitterInput> {
+ public:
+  explicit CSplitter(PlayerLink& player) : StageModule(player, *this) {}
 
+  std::shared_ptr<ISplitter> GetSplitter(MediaType format, uint32_t channel) { return GetOrMake(format, channel); }
+  void Close();  // drops the splitter and forgets every setting
+
+  // Kept for every splitter to come and passed on to the one there is.
   ResultCode SetSkipType(uint32_t type, bool on);
-  ResultCode SetDecryptKey(uint32_t type, int32_t bits, const uint8_t* key, uint32_t channel);
+  ResultCode SetDecryptKey(const _TQ_DECRYPT_KEY_& key);
+  _TQ_DECRYPT_KEY_ GetDecryptKey();  // points at the module's copy, until the next key or Close
   ResultCode SetPreRecordFlag(bool on, const _TQ_MEDIA_INFO_& info);
-  ResultCode SetPlayMode(uint32_t mode, uint32_t stamp, uint32_t span);
-  ResultCode SetVideoTrack(int32_t track);
-  ResultCode SetAudioTrack(int32_t track);
+  ResultCode SetPlayMode(PlayMode mode, uint32_t stamp_ms, uint32_t span_ms);
+  ResultCode SetVideoTrackCnt(int32_t track);
+  ResultCode SetAudioTrackCnt(int32_t track);
 
-  // What the pump asks of all splitters.
-  ResultCode DeliverFrames();  // stops at the first that does not answer 0
-  void ResetParsers();
+  // The operations of ISplitter. The second argument of Call is the answer without a splitter.
+  ResultCode CloseChannel() { return Call(kChannel, TQ_ERR_ORDER, &ISplitter::Close); }  // ends its thread
+  ResultCode DeliverFrames() { return Call(kChannel, TQ_ERR_ORDER, &ISplitter::DeliverFrame); }
+  ResultCode ParseFrame(ParseRequest* request, ParsedFrame* frame);  // makes the splitter: a seek may come first
+  ResultCode EndOfData() { return Call(kChannel, TQ_ERR_ORDER, &ISplitter::EndOfData); }
+  ResultCode ResetParsers() { return Call(kChannel, TQ_OK, &ISplitter::ResetParser); }
+  void SetNextFrameNumber(uint32_t number, uint32_t stamp_ms);
+  ResultCode GetStreamValues(uint32_t* first_stamp_ms, uint32_t* first_frame_number) {
+    return Call(kChannel, TQ_ERR_ORDER, &ISplitter::GetStreamValues, first_stamp_ms, first_frame_number);
+  }
+  ResultCode StorePreRecordFrame() { return Call(kChannel, TQ_ERR_ORDER, &ISplitter::StorePreRecordFrame); }
+  ResultCode RegisterPreRecordCB(uint32_t stamp_ms) {
+    return Call(kChannel, TQ_OK, &ISplitter::RegisterPreRecordCB, stamp_ms);
+  }
+  ResultCode SetVehDecodeLevel(uint32_t level) { return Call(kChannel, TQ_OK, &ISplitter::SetVehDecodeLevel, level); }
 
  private:
+  static constexpr uint32_t kChannel = 0;
+
   struct Settings {
-    bool skip[6] = {};  // by SkipType
+    std::bitset<kSkipDamaged + 1> skip;  // by SkipType
     uint32_t key_type = 0;
-    int32_t key_bits = 0;
-    std::vector<uint8_t> key;
-    bool pre_record = false;
-    _TQ_MEDIA_INFO_ pre_record_info;
-    uint32_t play_mode = 0;
-    int32_t video_track = -1;
-    int32_t audio_track = -1;
+    int32_t key_bits = 0;  // 0: no key
+    std::array<uint8_t, kLongestKeyBits / 8> key{};
+    std::optional<_TQ_MEDIA_INFO_> pre_record;
+    std::optional<PlayMode> play_mode;
+    std::optional<int32_t> video_track;
+    std::optional<int32_t> audio_track;
   };
 
-  ResultCode Receive(uint32_t channel, uint32_t system_format, const uint8_t* data, uint32_t length,
-                     const UnitInfo& info) override;
-  std::shared_ptr<ISplitter> Make(uint32_t channel, uint32_t system_format) override;
-  void SetUp(ISplitter& splitter, uint32_t channel, uint32_t system_format) override;
+  std::shared_ptr<ISplitter> Make(MediaType format, uint32_t channel) override;
 
   Settings settings_;
 };

@@ -1,78 +1,83 @@
 #include "core/player/arrival_stamp.h"
 
-#include <cstring>
+#include "core/media/own_groups.h"
 
 namespace tessel {
 namespace {
 
-constexpr size_t kGroupHeader = 48;
-constexpr size_t kBlockHeader = 20;
+constexpr uint32_t kPesTicksPerMs = 45;  // the 33 bits of a stamp are halved
+constexpr uint32_t kRtpTicksPerMs = 90;
 
-bool IsGroupKind(uint32_t kind) {
-  return (kind >= 0x1001 && kind <= 0x1007) || kind == 0x2001 || kind == 0x3001 || kind == 0x4001 || kind == 0x5001;
+bool IsPlausible(const ZorGroupHeader& group) {
+  constexpr uint32_t kMostBlocks = 16;
+  const uint32_t type = group.type;
+  return (group.kind == ZorGroupHeader::kVideo || group.kind == ZorGroupHeader::kOther) &&
+         group.blocks <= kMostBlocks &&
+         ((type >= 0x1001 && type <= 0x1007) || type == 0x2001 || type == 0x3001 || type == 0x4001 || type == 0x5001);
 }
 
+// Of the first group, when that is a picture.
 std::optional<uint32_t> OwnFormatStamp(ByteSpan bytes, uint32_t video_codec) {
-  for (size_t at = 0; at + kGroupHeader + kBlockHeader <= bytes.size(); ++at) {
-    const uint8_t* const group = bytes.data() + at;
-    const uint32_t type = LoadLe32(group + 12);
-    const uint32_t blocks = LoadLe32(group + 16);
-    if (LoadLe32(group) != 1 || (type != 0x1000 && type != 0x1001) || blocks < 0x1000 || blocks > 0x1010 ||
-        !IsGroupKind(LoadLe32(group + 24))) {
-      continue;
-    }
-    const uint8_t* const block = group + kGroupHeader;
-    const uint32_t block_type = LoadLe16(block);
-    if (block_type < 0x1003 || block_type > 0x1005 || LoadLe32(block + 16) > 0xFA000) return {};
-    const uint32_t fine = LoadLe16(group + 32);
-    const bool has_fine = (video_codec == kCodecOwnH264 || video_codec == kCodecH264) && (fine & 0x8000) != 0;
-    // The group time counts 1/64 s; in 64 bits, since the product wraps after 18 hours.
-    return static_cast<uint32_t>(uint64_t{LoadLe32(group + 8)} * 1000 / 64) + (has_fine ? fine & 15 : 0);
+  constexpr uint32_t kLargestBlock = 0xFA000;
+  constexpr size_t kSubTickAt = 32;
+  constexpr uint32_t kHasSubTick = 0x8000, kSubTickMask = 15;
+  for (size_t at = FindGroup(bytes); at < bytes.size(); at = FindGroup(bytes, at + 1)) {
+    ByteReader reader(bytes.subspan(at));
+    const ZorGroupHeader group = ReadGroupHeader(&reader);
+    const ZorBlockHeader block = ReadBlockHeader(&reader);
+    if (!reader.Ok()) return {};
+    if (!IsPlausible(group)) continue;
+    if (!IsVideoBlock(block.type) || block.payload_size > kLargestBlock) return {};
+    reader.Seek(kSubTickAt);
+    const uint32_t word = reader.L16();
+    const bool has_sub_tick = (video_codec == kCodecOwnH264 || video_codec == kCodecH264) && (word & kHasSubTick) != 0;
+    // In 64 bits: the product wraps after 18 hours.
+    return static_cast<uint32_t>(uint64_t{group.stamp_64} * 1000 / 64) + (has_sub_tick ? word & kSubTickMask : 0);
   }
   return {};
 }
 
+// The halved stamp of the first video packet that has one (ISO 13818-1, 2.4.3.6).
 std::optional<uint32_t> PesStamp(ByteSpan bytes) {
-  size_t at = 0;
-  while (at + 14 <= bytes.size()) {
-    const uint8_t* const pes = bytes.data() + at;
-    if (pes[0] != 0 || pes[1] != 0 || pes[2] != 1) {
-      ++at;
-      continue;
-    }
-    if (pes[3] == 0xBD || pes[3] == 0xBF) {  // private data may hold anything
-      at += 6 + LoadBe16(pes + 4);
-      continue;
-    }
-    const bool has_stamp = pes[3] == 0xE0 && (pes[6] & 0xC0) == 0x80 && (pes[7] & 0x80) != 0 &&
-                           (pes[9] & 0xE1) == 0x21 && (pes[11] & 1) != 0 && (pes[13] & 1) != 0;
-    if (has_stamp) {
-      const uint64_t high = pes[9] >> 1 & 7;
-      const uint64_t middle = LoadBe16(pes + 10) >> 1;
-      const uint64_t low = LoadBe16(pes + 12) >> 1;
-      const uint64_t pts = high << 30 | middle << 15 | low;
-      return static_cast<uint32_t>(pts / 90);
-    }
-    at += 3;
+  constexpr size_t kUpToStampEnd = 14;
+  constexpr uint8_t kVideo = 0xE0, kPrivate1 = 0xBD, kPrivate2 = 0xBF;
+  for (size_t at = 0; at + kUpToStampEnd <= bytes.size(); ++at) {
+    if (bytes[at] != 0 || bytes[at + 1] != 0 || bytes[at + 2] != 1) continue;
+    ByteReader packet(bytes.subspan(at + 3));
+    const uint8_t stream_id = packet.U8();
+    const uint32_t length = packet.U16();
+    if (stream_id == kPrivate1 || stream_id == kPrivate2) at += 5 + length;  // private data may hold anything
+    const bool mpeg2 = (packet.U8() & 0xC0) == 0x80;
+    const bool has_stamp = (packet.U8() & 0x80) != 0;
+    packet.Skip(1);
+    const uint32_t high = packet.U8(), middle = packet.U16(), low = packet.U16();
+    const bool marked = (high & 0xE0) == 0x20 && (high & middle & low & 1) != 0;
+    if (stream_id == kVideo && mpeg2 && has_stamp && marked) return (high >> 1) << 29 | (middle >> 1) << 14 | low >> 2;
   }
   return {};
+}
+
+// Of the last packet of a picture.
+std::optional<uint32_t> RtpStamp(ByteSpan bytes) {
+  constexpr size_t kHeaderSize = 12;
+  constexpr uint8_t kMarkedVideo = 0x80 | 96;
+  if (bytes.size() <= kHeaderSize || bytes[1] != kMarkedVideo) return {};
+  return ByteReader(bytes.subspan(4)).U32();
 }
 
 }  // namespace
 
-std::optional<uint32_t> FindArrivalStamp(ByteSpan bytes, const _TQ_MEDIA_INFO_& info) {
-  switch (info.system_format) {
-    case kFormatOwn:
-      return OwnFormatStamp(bytes, info.video[0].codec);
-    case kFormatProgramStream:
-    case kFormatTransportStream:
-      return PesStamp(bytes);
-    case kFormatRtp:
-      if (bytes.size() <= 12 || bytes[1] != 0xE0) return {};
-      return LoadBe32(&bytes[4]) / 90;
-    default:
-      return {};
-  }
+ArrivalStamps::ArrivalStamps(const _TQ_MEDIA_INFO_& stream)
+    : format_(stream.system_format),
+      video_codec_(stream.video[0].codec),
+      clock_(format_ == kFormatRtp ? kRtpTicksPerMs : kPesTicksPerMs) {}
+
+std::optional<uint32_t> ArrivalStamps::Find(ByteSpan bytes) {
+  if (format_ == kFormatOwn) return OwnFormatStamp(bytes, video_codec_);
+  std::optional<uint32_t> ticks;
+  if (format_ == kFormatRtp) ticks = RtpStamp(bytes);
+  if (format_ == kFormatProgramStream || format_ == kFormatTransportStream) ticks = PesStamp(bytes);
+  return ticks ? std::optional(clock_.ToMs(*ticks)) : std::nullopt;
 }
 
 }  // namespace tessel

@@ -6,10 +6,24 @@
 
 #include "core/bytes/byte_reader.h"
 #include "core/media/media_info.h"
+#include "splitter/stamp_clock.h"
 
 namespace tessel {
 
-// Milliseconds, wrapping as the container's stamps do; nothing when the bytes hold no whole video stamp.
-std::optional<uint32_t> FindArrivalStamp(ByteSpan bytes, const _TQ_MEDIA_INFO_& info);
+class ArrivalStamps {
+ public:
+  explicit ArrivalStamps(const _TQ_MEDIA_INFO_& stream);
+
+  // Milliseconds that go on where the container's stamps wrap, just as the splitter's do: the two are compared for
+  // weeks. Nothing when the bytes hold no whole video stamp.
+  std::optional<uint32_t> Find(ByteSpan bytes);
+
+  SystemFormat Format() const { return format_; }
+
+ private:
+  SystemFormat format_;
+  uint32_t video_codec_;
+  StampClock clock_;
+};
 
 }  // namespace tessel

@@ -17,33 +17,24 @@ class CPlayer::Control {
     kThreads,    // ends threads: never from the player's own callbacks
   };
 
-  Control(CPlayer& player, Needs needs) : wait_(&player) {
-    if (!wait_.Allowed() || (needs == kThreads && InCallback::Of(&player))) return;
-    if (needs == kThreads) {
-      granted_ = true;
-      return;
-    }
-    display_.emplace(player.display_turn_);
-    if (!*display_) return;
-    if (needs == kBothTurns) {
-      pump_.emplace(player.pump_turn_);
-      if (!*pump_) return;
-    }
-    granted_ = true;
-    bell_ = &player.link_.bell;
+  Control(CPlayer& player, Needs needs) : link_(player.chain_.link), wait_(&player) {
+    if (!wait_.Allowed()) return;
+    granted_ = needs == kThreads ? !InCallback::Of(&player)
+                                 : display_.emplace(player.display_.GetTurn()) &&
+                                       (needs == kDisplay || pump_.emplace(player.pump_.GetTurn()));
   }
   ~Control() {
     pump_.reset();
     display_.reset();
-    if (bell_) bell_->Ring();
+    link_.RingAll();
   }
   explicit operator bool() const { return granted_; }
 
  private:
+  PlayerLink& link_;
   ForeignWait wait_;
   std::optional<Turn::Hold> display_;
   std::optional<Turn::Hold> pump_;
-  Bell* bell_ = nullptr;
   bool granted_ = false;
 };
 

@@ -1,68 +1,96 @@
 #include "core/player/frame_reader.h"
 
-namespace tessel {
+#include <utility>
 
-FrameReader::FrameReader(CSource& source, CSplitter& splitter, CDecoder& decoder, bool mp4)
-    : source_(source.Get()), splitter_(splitter), decoder_(decoder), mp4_(mp4) {}
+namespace tessel {
+namespace {
+
+// A stream that cannot be decoded would keep the caller until the end of the file.
+constexpr uint32_t kMostFruitlessKeyFrames = 20;
+
+bool IsPicture(ResultCode result) { return result == TQ_OK || result == TQ_ERR_PICTURE_PENDING; }
+
+}  // namespace
+
+FrameReader::FrameReader(ModuleChain& chain) : chain_(chain), mp4_(chain.MediaInfo().system_format == kFormatMp4) {}
 
 FrameReader::~FrameReader() {
-  if (!source_ || mp4_ || consumed_ == 0) return;
-  window_.skip = consumed_;
-  source_->FetchData(&window_);
+  SourceFetchRequest done{.skip = consumed_, .skip_only = true};
+  if (consumed_ != 0) chain_.source.FetchData(&done);
 }
 
-ResultCode FrameReader::NextFrame(ParsedFrame* frame) {
-  const std::shared_ptr<ISplitter> splitter = splitter_.Need(0);
-  if (!source_ || !splitter) return TQ_ERR_NO_OBJECT;
+// False when the file has no more to give.
+bool FrameReader::FetchMore() {
+  const uint32_t had = window_.length;
+  window_.skip = std::exchange(consumed_, 0);
+  const bool fetched = chain_.source.FetchData(&window_) == TQ_OK;
+  return fetched && (window_.skip != 0 || window_.length != had);
+}
+
+// The next video frame or private packet; false at the end.
+bool FrameReader::ParseFrame(ParsedFrame* frame) {
+  if (mp4_) return PullFromMp4(frame);
+  if (!window_.data && !flushing_) flushing_ = !FetchMore();
   for (;;) {
-    ParseRequest request;
-    if (mp4_) {
-      if (first_ && source_->FetchData(&window_) != TQ_OK) return TQ_ERR_NO_OBJECT;
-      request.frame_number = window_.length == 4 ? LoadLe32(window_.data) : 0;
-      request.reposition = first_;
-      first_ = false;
-      return splitter->ParseFrame(&request, frame);
-    }
-    request.data = window_.data + consumed_;
-    request.length = window_.length - consumed_;
-    request.flush = flushing_;
-    const ResultCode result = window_.data ? splitter->ParseFrame(&request, frame) : TQ_ERR_NEED_DATA;
+    ParseRequest request{.data = window_.data + consumed_, .length = window_.length - consumed_, .flush = flushing_};
+    const ResultCode result = chain_.splitter.ParseFrame(&request, frame);
     consumed_ += request.consumed;
-    if (result == TQ_OK) return TQ_OK;
-    if (flushing_) return TQ_ERR_END_OF_DATA;
-
-    window_.skip = consumed_;
-    consumed_ = 0;
-    flushing_ = source_->FetchData(&window_) != TQ_OK;
+    if (result == TQ_OK) return true;
+    if (flushing_) return false;
+    const bool unit_lost = result != TQ_ERR_NEED_DATA && request.consumed != 0;
+    if (!unit_lost) flushing_ = !FetchMore();
   }
 }
 
-ResultCode FrameReader::Next(DecodedUnit* picture) {
-  for (;;) {
-    if (more_) {
-      const ResultCode result = decoder_.Call(kPinVideo, TQ_ERR_NO_OBJECT, &IDecoder::GetOutput, picture, ended_);
-      more_ = result == TQ_OK || result == TQ_ERR_PICTURE_PENDING;
-      if (more_) return TQ_OK;
-    }
-    if (ended_) return TQ_ERR_END_OF_DATA;
-    ParsedFrame frame;
-    if (NextFrame(&frame) != TQ_OK) {
-      ended_ = more_ = true;  // the last pictures still wait in the decoder
-      continue;
-    }
-    if (const auto* data = InfoAs<PrivateFrameInfo>(frame.info)) {
-      if (const std::shared_ptr<IDecoder> decoder = decoder_.Need(kPinPrivate)) {
-        decoder->DecodePacket(frame.data, frame.length, *data);
-      }
-      continue;
-    }
-    const auto* info = InfoAs<ParsedFrameInfo>(frame.info);
-    const std::shared_ptr<IDecoder> decoder = decoder_.Need(kPinVideo);
-    if (!info || !decoder) continue;
-    const ResultCode result = decoder->DecodeDirect(frame.data, frame.length, *info, picture);
-    more_ = result == TQ_ERR_PICTURE_PENDING;
-    if (result == TQ_OK || more_) return TQ_OK;
+// The splitter reads this file itself; the source only says, once, at which frame.
+bool FrameReader::PullFromMp4(ParsedFrame* frame) {
+  ParseRequest request;
+  if (!window_.data) {
+    if (chain_.source.FetchData(&window_) != TQ_OK) return false;
+    request.frame_number = ByteReader(ByteSpan(window_.data, window_.length)).L32();
+    request.reposition = true;
   }
+  return chain_.splitter.ParseFrame(&request, frame) == TQ_OK;
+}
+
+const ParsedFrameInfo* FrameReader::SkipFrame() {
+  for (ParsedFrame frame; ParseFrame(&frame);) {
+    if (const auto* const info = InfoAs<ParsedFrameInfo>(frame.info)) return info;
+  }
+  return nullptr;
+}
+
+ResultCode FrameReader::Next(Picture* picture) {
+  *picture = {};
+  if (const ResultCode result = Decode(&picture->unit); result != TQ_OK) return result;
+  DecodedUnit record;
+  if (std::exchange(private_pending_, false) && chain_.decoder.GetOutput(&record, false, kPinPrivate) == TQ_OK) {
+    picture->private_data = {record.data, record.length};
+  }
+  return TQ_OK;
+}
+
+ResultCode FrameReader::Decode(DecodedUnit* unit) {
+  CDecoder& decoder = chain_.decoder;
+  for (uint32_t key_frames = 0; key_frames < kMostFruitlessKeyFrames;) {
+    more_ = more_ && IsPicture(decoder.GetOutput(unit, ended_, kPinVideo));
+    if (more_) return TQ_OK;
+    if (ended_) return TQ_ERR_END_OF_DATA;
+
+    ParsedFrame frame;
+    if (!ParseFrame(&frame)) {
+      ended_ = more_ = true;  // the last pictures still wait in the decoder
+    } else if (const auto* const packet = InfoAs<PrivateFrameInfo>(frame.info)) {
+      private_pending_ |= decoder.DecodePacket(frame.data, frame.length, *packet) == TQ_OK;
+    } else if (const auto* const info = InfoAs<ParsedFrameInfo>(frame.info)) {
+      key_frames += info->frame_type == kFrameI;
+      const ResultCode result = decoder.DecodeDirect(frame.data, frame.length, *info, unit);
+      more_ = result == TQ_ERR_PICTURE_PENDING;
+      if (IsPicture(result)) return TQ_OK;
+      if (result == TQ_ERR_NOT_SUPPORTED) return result;
+    }
+  }
+  return TQ_ERR_DECODE;
 }
 
 }  // namespace tessel

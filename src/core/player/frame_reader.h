@@ -1,36 +1,43 @@
-// Pulls decoded pictures out of a player's chain on the caller's thread, for seeks and steps. The caller holds both
-// turns. What was read ahead stays in the stages, where the pump finds it.
+// Pulls frames and pictures out of a file's chain on the caller's thread, which holds both turns. What was read ahead
+// stays in the stages, where the pump finds it.
 #pragma once
 
-#include "core/module/decoder_module.h"
-#include "core/module/source_module.h"
-#include "core/module/splitter_module.h"
+#include "core/player/module_chain.h"
 
 namespace tessel {
 
 class FrameReader {
  public:
-  FrameReader(CSource& source, CSplitter& splitter, CDecoder& decoder, bool mp4);
-  ~FrameReader();  // tells the source how far it was read
+  explicit FrameReader(ModuleChain& chain);  // right behind a move of the source
+  ~FrameReader();                            // tells the source how far it was read
   FrameReader(const FrameReader&) = delete;
   FrameReader& operator=(const FrameReader&) = delete;
 
-  // The next picture in display order; its bytes are valid until the next call. TQ_ERR_END_OF_DATA at the end.
-  ResultCode Next(DecodedUnit* picture);
+  // The record of the next video frame, which is not decoded; null at the end. Valid until the next call.
+  const ParsedFrameInfo* SkipFrame();
+
+  struct Picture {
+    DecodedUnit unit;
+    ByteSpan private_data;  // the analysis record that came before it, if any
+  };
+  // The next picture in display order, valid until the next call. TQ_ERR_END_OF_DATA at the end, TQ_ERR_NOT_SUPPORTED
+  // without a decoder, TQ_ERR_DECODE when nothing comes of many key frames.
+  ResultCode Next(Picture* picture);
 
  private:
-  ResultCode NextFrame(ParsedFrame* frame);
+  bool ParseFrame(ParsedFrame* frame);
+  bool PullFromMp4(ParsedFrame* frame);
+  bool FetchMore();
+  ResultCode Decode(DecodedUnit* unit);
 
-  const std::shared_ptr<ISource> source_;
-  CSplitter& splitter_;
-  CDecoder& decoder_;
+  ModuleChain& chain_;
   const bool mp4_;
-  bool first_ = true;      // MP4: the splitter still has to jump
-  bool more_ = false;      // the decoder may hold a further picture
-  bool flushing_ = false;  // the file has ended, the splitter gives up its last frame
-  bool ended_ = false;     // no further frame will come
   SourceFetchRequest window_;
-  uint32_t consumed_ = 0;  // of the window
+  uint32_t consumed_ = 0;         // of the window
+  bool flushing_ = false;         // the file has ended, the splitter gives up its last frames
+  bool ended_ = false;            // no further frame will come
+  bool more_ = false;             // the decoder may hold a further picture
+  bool private_pending_ = false;  // the private decoder has got packets since the last picture
 };
 
 }  // namespace tessel

@@ -6,112 +6,125 @@
 namespace tessel {
 namespace {
 
-constexpr int kDefaultTargetMs = 50;
+constexpr int kLongQueueTargetMs = 400;
+constexpr int kOwnFormatTargetMs = 300;
 constexpr uint32_t kLongestGapMs = 500;  // a larger step of the stamps is a jump
-constexpr uint32_t kMostJitterMs = 2000;
-constexpr int kLongLagMs = 6000;
+
+// The estimate rises fast while the queue runs low and sinks while it is full; the target follows it slowly.
+constexpr int kJitterRiseMs = 20, kJitterFallMs = 10, kMostJitterMs = 2000;
+constexpr uint32_t kTargetEveryFrames = 30;
+constexpr int kTargetToleranceMs = 15, kTargetRiseMs = 10, kTargetFallMs = 5, kLowestFallingTargetMs = 60;
+
+// The lag is mended in steps that nobody sees: a little more than 1 % at 25 pictures a second.
+constexpr uint32_t kLagEveryFrames = 10;
+constexpr int kLagToleranceMs = 150, kLagStepMs = 5, kHopelessLagMs = 6000;
 constexpr float kCatchUpSpeed = 1.1f;
 
 }  // namespace
 
-void LatencyControl::Reset(uint32_t display_nodes) {
+void LatencyControl::Reset(int target_ms) {
   std::lock_guard lock(mutex_);
-  target_ms_ = display_nodes == 1 ? kOff : display_nodes == 15 ? 400 : kDefaultTargetMs;
-  display_nodes_ = display_nodes == 15 ? 15 : 6;
-  catch_up_ = 1.0f;
-  jitter_ms_ = media_time_ms_ = 0;
-  first_stamp_ms_ = last_stamp_ms_ = last_arrival_ms_ = kNone;
-  valid_ = false;
+  state_ = {};
+  state_.target_ms = target_ms;
 }
 
-void LatencyControl::Restart() {
+void LatencyControl::SetQueueLength(uint32_t nodes) {
   std::lock_guard lock(mutex_);
-  if (target_ms_ != kOff) target_ms_ = kDefaultTargetMs;
+  state_.target_ms = nodes == kShortestQueue ? kOff : nodes == kLongQueue ? kLongQueueTargetMs : kUsual;
+  state_.queue_length = nodes == kLongQueue ? kLongQueue : kUsualQueue;
+}
+
+uint32_t LatencyControl::QueueLength() {
+  std::lock_guard lock(mutex_);
+  return state_.queue_length;
 }
 
 void LatencyControl::OnArrival(uint32_t stamp_ms, uint32_t now_ms) {
   std::lock_guard lock(mutex_);
-  if (target_ms_ < kDefaultTargetMs) return;
-  if (first_stamp_ms_ == kNone) first_stamp_ms_ = last_stamp_ms_ = stamp_ms;
-  if (last_arrival_ms_ == kNone) {
-    last_arrival_ms_ = now_ms;
+  if (state_.target_ms < kUsual) return;
+  if (!state_.last) {
+    state_.first_stamp_ms = stamp_ms;
+    state_.last = {stamp_ms, now_ms};
     return;
   }
-  if (stamp_ms == last_stamp_ms_) {
-    valid_ = true;
-    return;
+  const uint32_t stamp_gap = stamp_ms - state_.last->stamp_ms;  // a step back is a huge gap
+  const uint32_t arrival_gap = now_ms - state_.last->time_ms;
+  state_.valid = stamp_gap < kLongestGapMs;
+  if (stamp_gap == 0) return;
+  state_.media_time_ms = stamp_ms - state_.first_stamp_ms;
+  state_.last = {stamp_ms, now_ms};
+  if (state_.valid && stamp_gap > arrival_gap) {
+    state_.jitter_ms = std::max(state_.jitter_ms, static_cast<int>(stamp_gap - arrival_gap));
   }
-  const uint32_t stamp_gap = stamp_ms - last_stamp_ms_;  // a step back is a huge gap
-  const uint32_t arrival_gap = now_ms - last_arrival_ms_;
-  media_time_ms_ = stamp_ms - first_stamp_ms_;
-  last_stamp_ms_ = stamp_ms;
-  last_arrival_ms_ = now_ms;
-  valid_ = stamp_gap < kLongestGapMs;
-  if (valid_ && stamp_gap > arrival_gap) jitter_ms_ = std::max(jitter_ms_, stamp_gap - arrival_gap);
 }
 
 void LatencyControl::OnOwnFormatArrival(uint32_t media_time_ms) {
   std::lock_guard lock(mutex_);
-  if (target_ms_ == kOff) return;
-  valid_ = false;
-  target_ms_ = 300;
-  media_time_ms_ = media_time_ms;
+  if (state_.target_ms == kOff) return;
+  state_.valid = false;
+  state_.target_ms = kOwnFormatTargetMs;
+  state_.media_time_ms = media_time_ms;
 }
 
 int LatencyControl::OnShown(const Shown& shown) {
   std::lock_guard lock(mutex_);
-  if (target_ms_ == kOff) return 0;
-  if (valid_) {
-    if (shown.queued + 3 <= display_nodes_ && catch_up_ == 1.0f) jitter_ms_ = std::min(jitter_ms_ + 20, kMostJitterMs);
-    if ((shown.queued + 1 >= display_nodes_ || shown.free <= 1) && jitter_ms_ >= 10) jitter_ms_ -= 10;
-    const int jitter = static_cast<int>(jitter_ms_);
-    if (shown.frame_number % 30 == 0 && std::abs(target_ms_ - jitter) >= 15) {
-      if (target_ms_ > jitter && target_ms_ >= 60) {
-        target_ms_ -= 5;
-      } else if (target_ms_ < jitter) {
-        target_ms_ += 10;
-      }
-    }
-  }
-  if (shown.frame_number % 10 != 0) return 0;
+  if (state_.target_ms == kOff) return 0;
+  if (state_.valid) FollowJitter(shown);
+  if (shown.frame_number % kLagEveryFrames != 0) return 0;
 
-  const int lag = static_cast<int>(media_time_ms_ - (valid_ ? shown.second_stamp_ms : shown.stamp_ms));
+  const int lag = static_cast<int>(state_.media_time_ms - (state_.valid ? shown.second_stamp_ms : shown.stamp_ms));
   if (lag <= 0) return 0;
-  if (lag > kLongLagMs) {
+  if (lag > kHopelessLagMs) {
     const uint32_t nodes = shown.queued + shown.free;
-    if (nodes != 0 && shown.free * 10 <= nodes * 4) catch_up_ = kCatchUpSpeed;
+    if (nodes != 0 && shown.free * 5 <= nodes * 2) state_.catching_up = true;  // the decoder keeps up
     return 0;
   }
-  const int error = lag - target_ms_;
-  return std::abs(error) < 150 ? 0 : error > 0 ? 5 : -5;
+  const int error = lag - state_.target_ms;
+  return std::abs(error) < kLagToleranceMs ? 0 : error > 0 ? kLagStepMs : -kLagStepMs;
+}
+
+void LatencyControl::FollowJitter(const Shown& shown) {
+  int& jitter = state_.jitter_ms;
+  int& target = state_.target_ms;
+  const bool low = shown.queued + 3 <= state_.queue_length;
+  const bool full = shown.queued + 1 >= state_.queue_length || shown.free <= 1;
+  if (low && !state_.catching_up) jitter = std::min(jitter + kJitterRiseMs, kMostJitterMs);
+  if (full && jitter >= kJitterFallMs) jitter -= kJitterFallMs;
+
+  if (shown.frame_number % kTargetEveryFrames != 0 || std::abs(target - jitter) < kTargetToleranceMs) return;
+  if (target < jitter) {
+    target += kTargetRiseMs;
+  } else if (target >= kLowestFallingTargetMs) {
+    target -= kTargetFallMs;
+  }
+}
+
+void LatencyControl::OnJump() {
+  std::lock_guard lock(mutex_);
+  state_.target_ms = std::min(state_.target_ms, kUsual);
 }
 
 bool LatencyControl::OnQueueEmpty() {
   std::lock_guard lock(mutex_);
-  if (catch_up_ == 1.0f) return false;
-  catch_up_ = 1.0f;
-  target_ms_ = kDefaultTargetMs;
+  if (!state_.catching_up) return false;
+  state_.catching_up = false;
+  state_.target_ms = kUsual;
   return true;
 }
 
 int LatencyControl::Target() {
   std::lock_guard lock(mutex_);
-  return target_ms_;
-}
-
-void LatencyControl::SetTarget(int target_ms) {
-  std::lock_guard lock(mutex_);
-  target_ms_ = target_ms;
-}
-
-bool LatencyControl::TimingValid() {
-  std::lock_guard lock(mutex_);
-  return valid_;
+  return state_.target_ms;
 }
 
 float LatencyControl::CatchUp() {
   std::lock_guard lock(mutex_);
-  return catch_up_;
+  return state_.catching_up ? kCatchUpSpeed : 1.0f;
+}
+
+bool LatencyControl::TimingValid() {
+  std::lock_guard lock(mutex_);
+  return state_.valid;
 }
 
 }  // namespace tessel

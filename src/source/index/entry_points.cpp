@@ -29,11 +29,14 @@ bool HasRecoveryPoint(ByteSpan unit) {
   return false;
 }
 
-bool IsAvcEntry(ByteSpan picture) {
+// Where only one reference is kept, an intra picture that becomes it cuts off all before it.
+bool IsAvcEntry(ByteSpan picture, uint32_t reference_frames) {
+  constexpr uint8_t kReferencePriority = 0x60;  // nal_ref_idc
   constexpr uint32_t kIdrSlice = 5, kSei = 6;
   for (size_t nal = FindNal(picture); nal < picture.size(); nal = FindNal(picture, nal)) {
     const uint32_t type = AvcNalType(picture[nal]);
-    if (IsAvcSlice(type)) return type == kIdrSlice;
+    if (IsAvcSlice(type))
+      return type == kIdrSlice || (reference_frames <= 1 && (picture[nal] & kReferencePriority) != 0);
     if (type != kSei) continue;
     const size_t end = std::min(FindNal(picture, nal), picture.size());
     if (HasRecoveryPoint(picture.subspan(nal + 1, end - nal - 1))) return true;
@@ -42,25 +45,27 @@ bool IsAvcEntry(ByteSpan picture) {
 }
 
 bool IsHevcEntry(ByteSpan picture) {
+  constexpr uint32_t kFirstRandomAccess = 16;
   for (size_t nal = FindNal(picture); nal < picture.size(); nal = FindNal(picture, nal)) {
     const uint32_t type = HevcNalType(picture[nal]);
-    if (IsHevcSlice(type)) return type >= 16;
+    if (IsHevcSlice(type)) return type >= kFirstRandomAccess;
   }
   return false;
 }
 
 }  // namespace
 
-bool IsEntryPoint(CodecId codec, ByteSpan picture) {
-  if (codec == kCodecH264) return IsAvcEntry(picture);
+bool IsEntryPoint(CodecId codec, ByteSpan picture, uint32_t reference_frames) {
+  if (codec == kCodecH264) return IsAvcEntry(picture, reference_frames);
   if (codec == kCodecH265) return IsHevcEntry(picture);
   return true;
 }
 
-bool NeedsOnlyKeyFrame(ByteSpan picture) {
+// They tell it by the reference priority (H.264) or the temporal layer (H.265) of the slice.
+bool NeedsOnlyKeyFrame(ByteSpan slice) {
   constexpr uint8_t kAvc[] = {0, 0, 0, 1, 0x41}, kHevc[] = {0, 0, 0, 1, 0x02, 0x02};
-  const auto begins_with = [picture](ByteSpan with) {
-    return picture.size() >= with.size() && std::equal(with.begin(), with.end(), picture.begin());
+  const auto begins_with = [slice](ByteSpan with) {
+    return slice.size() >= with.size() && std::equal(with.begin(), with.end(), slice.begin());
   };
   return begins_with(kAvc) || begins_with(kHevc);
 }

@@ -6,10 +6,12 @@
 
 namespace tessel {
 
-// Of an intra picture, which ffprobe then calls a key frame. `picture` is its beginning, up to the first slice.
-bool IsEntryPoint(CodecId codec, ByteSpan picture);
+// Of an intra picture, which ffprobe then calls a key frame. `picture` is its beginning, up to the first slice;
+// `reference_frames` is what the last parameter set has told.
+bool IsEntryPoint(CodecId codec, ByteSpan picture, uint32_t reference_frames);
 
-// Of other pictures: whether the last key frame is all that it refers to. Some recorders mark their streams so.
-bool NeedsOnlyKeyFrame(ByteSpan picture);
+// Of a slice of another picture: whether the last key frame is all that it refers to. Some recorders mark their streams
+// so.
+bool NeedsOnlyKeyFrame(ByteSpan slice);
 
 }  // namespace tessel

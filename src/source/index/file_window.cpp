@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 namespace tessel {
 
@@ -9,38 +10,44 @@ bool FileWindow::Open(const char* path) {
   file_.reset(SYS_OpenFile(path, kFileReadShared));
   const int64_t size = SYS_GetFileSize(file_.get());
   size_ = size > 0 ? static_cast<uint64_t>(size) : 0;
-  file_position_ = begin_ = end_ = 0;
-  length_left_ = size_;
   return size >= 0;
 }
 
-bool FileWindow::Seek(uint64_t offset, uint64_t length) {
+void FileWindow::Seek(uint64_t offset, uint64_t length) {
   begin_ = end_ = 0;
-  length_left_ = length;
-  const int64_t reached = SYS_SeekFile(file_.get(), static_cast<int64_t>(offset), kSeekStart);
-  file_position_ = reached < 0 ? 0 : static_cast<uint64_t>(reached);
-  return file_position_ == offset;
+  file_position_ = offset;
+  length_left_ = SYS_SeekFile(file_.get(), static_cast<int64_t>(offset), kSeekStart) < 0 ? 0 : length;
 }
 
 void FileWindow::Skip(size_t count) { begin_ += std::min(count, end_ - begin_); }
 
 bool FileWindow::ReadMore() {
-  constexpr size_t kAtOnce = 512u << 10;  // such a part of the buffer stays in the processor's cache
-  constexpr size_t kCheapToMove = kAtOnce / 16;
-  constexpr size_t kBuffer = 2 * kLongestUnit;
-  if (!buffer_) buffer_.reset(new uint8_t[kBuffer]);
-  if (end_ - begin_ >= kLongestUnit) begin_ = end_;
-  if (end_ - begin_ <= kCheapToMove || end_ + kAtOnce > kBuffer) {
-    std::memmove(buffer_.get(), buffer_.get() + begin_, end_ - begin_);
-    end_ -= begin_;
-    begin_ = 0;
-  }
-  const auto wanted = static_cast<uint32_t>(std::min<uint64_t>(kAtOnce, length_left_));
+  constexpr uint64_t kAtOnce = 256u << 10;  // so much stays in the processor's cache
+  if (end_ - begin_ >= kLongestUnit) return false;
+  const auto wanted = static_cast<uint32_t>(std::min({kAtOnce, size_ + 1, length_left_}));
+  MakeRoom(wanted);
   const uint32_t read = SYS_ReadFile(file_.get(), wanted, buffer_.get() + end_);
   end_ += read;
   file_position_ += read;
   length_left_ = read < wanted ? 0 : length_left_ - read;
   return read > 0;
+}
+
+// A buffer that has to grow doubles, so that no file makes the same bytes move again and again.
+void FileWindow::MakeRoom(size_t count) {
+  if (end_ + count <= capacity_) return;
+  const ByteSpan unread = Unread();
+  if (2 * unread.size() + count > capacity_) {
+    const size_t capacity = 2 * (unread.size() + count);
+    std::unique_ptr<uint8_t[]> larger(new uint8_t[capacity]);
+    std::ranges::copy(unread, larger.get());
+    buffer_ = std::move(larger);
+    capacity_ = capacity;
+  } else {
+    std::memmove(buffer_.get(), unread.data(), unread.size());
+  }
+  begin_ = 0;
+  end_ = unread.size();
 }
 
 }  // namespace tessel

@@ -13,14 +13,14 @@ class FileWindow {
  public:
   static constexpr size_t kLongestUnit = 8u << 20;
 
-  bool Open(const char* path);
+  bool Open(const char* path);  // reading begins with a Seek
   // Drops what is unread. The file seems to end `length` bytes behind the offset.
-  bool Seek(uint64_t offset, uint64_t length = UINT64_MAX);
+  void Seek(uint64_t offset, uint64_t length = UINT64_MAX);
 
   ByteSpan Unread() const { return {buffer_.get() + begin_, end_ - begin_}; }
   void Skip(size_t count);  // of the unread bytes
-  // Reads on behind the unread bytes, whose place in memory may change. False at the end of the file. kLongestUnit
-  // unread bytes are dropped: nothing in a file is that long.
+  // Reads on behind the unread bytes, whose place in memory may change. False at the end of the file, and with
+  // kLongestUnit bytes unread: nothing in a file is that long.
   bool ReadMore();
 
   uint64_t Position() const { return file_position_ - (end_ - begin_); }  // of the first unread byte in the file
@@ -28,8 +28,11 @@ class FileWindow {
   SysFile* File() const { return file_.get(); }
 
  private:
+  void MakeRoom(size_t count);
+
   FileHandle file_;
   std::unique_ptr<uint8_t[]> buffer_;
+  size_t capacity_ = 0;
   uint64_t size_ = 0;
   uint64_t file_position_ = 0;
   uint64_t length_left_ = 0;

@@ -1,5 +1,6 @@
 #include "source/index/index_source.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "source/media_description.h"
@@ -8,30 +9,27 @@ namespace tessel {
 
 ResultCode IIndexSource::Open(const char* path, const MediaHeaderBytes& header) {
   if (!file_.Open(path)) return TQ_ERR_END_OF_DATA;
-  header_bytes_ = header;
-  ReadMediaHeader(header_bytes_, &header_);
-  info_ = DescribeHeader(header_);
-  return Describe();
+  ReadMediaHeader(header, &header_);
+  description_.header = header;
+  Info() = DescribeHeader(header_);
+  Info().video_tracks = 1;  // also when the header names no codec
+  return GetFileInfo();
 }
 
-bool IIndexSource::Scan(std::function<void()> on_revised) {
-  on_revised_ = std::move(on_revised);
-  if (!Stopped()) ListKeyFrames();
+void IIndexSource::Scan(IndexProgressCallback on_progress) {
+  on_progress_ = std::move(on_progress);
+  IndexScan();
   file_ = {};  // what was listed stays, the buffer need not
-  return !Stopped();
+  if (!Stopped()) on_progress_(kIndexDone);
 }
 
-void IIndexSource::Add(const KeyFrameEntry& key_frame) {
-  constexpr size_t kMost = 1u << 20;  // 12 days of a key frame a second
-  if (key_frames_.size() == kMost) {
-    // Where every picture is a key frame, every other one is enough. Forged files must not fill the memory.
-    for (size_t i = 0; i < kMost / 2; ++i) key_frames_[i] = key_frames_[2 * i];
-    key_frames_.resize(kMost / 2);
-  }
-  const bool backwards = !key_frames_.empty() && (key_frame.frame_number < key_frames_.back().frame_number ||
-                                                  key_frame.time_ms < key_frames_.back().time_ms);
-  key_frames_.push_back(key_frame);
-  if (backwards && on_revised_) on_revised_();
+void IIndexSource::AddPicture(const IndexedPicture& picture, IndexBuilder* index) const {
+  if (!index->AddPicture(picture) && on_progress_) on_progress_(kIndexRevised);
+}
+
+void IIndexSource::SeekToTail(uint64_t not_before) {
+  constexpr uint64_t kTail = 8u << 20;
+  file_.Seek(std::max(not_before, file_.FileSize() - std::min(file_.FileSize(), kTail)));
 }
 
 }  // namespace tessel

@@ -2,45 +2,53 @@
 
 #include <algorithm>
 
-#include "core/media/mp4_boxes.h"
-
 namespace tessel {
+namespace {
 
-ResultCode CISOSource::Describe() {
+// Forged tables may give any time; none of them overflows here.
+int64_t ToMs(uint64_t time, uint64_t zero, uint32_t timescale) {
+  constexpr int64_t kLongest = int64_t{1} << 52;
+  return std::clamp(static_cast<int64_t>(time - zero), -kLongest, kLongest) * 1000 / std::max(1u, timescale);
+}
+
+}  // namespace
+
+ResultCode CISOSource::GetFileInfo() {
   Mp4Movie movie;
   if (const ResultCode result = movie.Load(file_.File()); result != TQ_OK) return result;
   const Mp4Track* const track = movie.Video();
-  if (!track) return TQ_OK;  // sound alone has no frames to find
-  info_.width = track->format.width;
-  info_.height = track->format.height;
-  VideoTrackInfo& video = info_.video[0];
-  video.first_frame = 1;
-
-  // As the splitter counts: from the first picture on.
-  uint64_t delay = 0, key_shown = 0;
-  const auto to_ms = [track, &delay](uint64_t time) {
-    const uint64_t units = static_cast<int64_t>(time - delay) < 0 ? 0 : time - delay;
-    const uint32_t second = std::max(1u, track->timescale);
-    return units / second * 1000 + units % second * 1000 / second;
-  };
-  constexpr uint32_t kMostFrames = 1u << 26;  // a month of them
-  Mp4SampleReader samples(track);
-  Mp4Sample sample;
-  for (uint32_t i = 0; i < kMostFrames && samples.Read(i, &sample) == TQ_OK; ++i) {
-    const uint64_t shown = sample.start + static_cast<uint64_t>(int64_t{sample.show_offset});
-    if (i == 0) delay = shown;
-    if (sample.size > file_.FileSize() || sample.position > file_.FileSize() - sample.size) continue;  // cut off
-    video.last_frame = i + 1;
-    video.last_time_ms = to_ms(shown + sample.duration);
-    if (!sample.key) {
-      if (shown < key_shown) ++KeyFrames().back().leading;
-      continue;
-    }
-    key_shown = shown;
-    Add({.offset = sample.position, .time_ms = to_ms(shown), .frame_number = i + 1, .size = sample.size});
+  Video().first_frame = Video().last_frame = 1;
+  if (track) {
+    Info().width = track->format.width;
+    Info().height = track->format.height;
   }
-  if (const uint64_t duration_ms = movie.DurationMs()) video.last_time_ms = duration_ms;
+  const bool whole = !track || BuildKeyFrameList(*track);
+  if (whole && movie.DurationMs() != 0) Video().last_time_ms = movie.DurationMs();
   return TQ_OK;
+}
+
+bool CISOSource::BuildKeyFrameList(const Mp4Track& track) {
+  constexpr uint64_t kMostFrames = 1u << 26;  // a month of them
+  const uint64_t file_size = file_.FileSize();
+  // Samples of one size need no table, so their count is whatever the file claims.
+  const uint64_t most = std::min(kMostFrames, file_size / std::max(1u, track.fixed_size));
+
+  IndexBuilder index(0);
+  Mp4SampleReader samples(&track);
+  Mp4Sample sample;
+  uint64_t zero = 0;  // as the splitter counts: from the first picture on
+  for (uint32_t i = 0; i < most && samples.Read(i, &sample) == TQ_OK; ++i) {
+    const uint64_t shown = sample.start + static_cast<uint64_t>(int64_t{sample.show_offset});
+    if (i == 0) zero = shown;
+    if (sample.size > file_size || sample.position > file_size - sample.size) continue;
+    index.AddPicture({.access = sample.key ? IndexedPicture::kKeyFrame : IndexedPicture::kNoAccess,
+                      .offset = sample.position,
+                      .size = sample.size,
+                      .frame_number = i + 1,
+                      .time_ms = ToMs(shown, zero, track.timescale)});
+  }
+  key_frames_ = index.Finish(file_size, &Video());
+  return Video().last_frame == track.sample_count;
 }
 
 }  // namespace tessel

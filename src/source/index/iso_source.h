@@ -1,13 +1,14 @@
 // The index of MP4 files. Their movie box tells all of it when the file is opened.
 #pragma once
 
+#include "core/media/mp4_boxes.h"
 #include "source/index/index_source.h"
 
 namespace tessel {
 
 class CISOSource final : public IIndexSource {
-  ResultCode Describe() override;
-  void ListKeyFrames() override {}
+  ResultCode GetFileInfo() override;
+  bool BuildKeyFrameList(const Mp4Track& track);  // false when the file ends before its last picture
 };
 
 }  // namespace tessel

@@ -4,98 +4,118 @@
 #include <utility>
 
 #include "core/media/frame_probe.h"
+#include "core/media/stream_types.h"
 #include "source/index/entry_points.h"
-#include "source/stream_types.h"
 
 namespace tessel {
 namespace {
 
 constexpr int64_t kTicksPerMs = 45;
+constexpr int64_t kLongestStepBack = 60'000 * kTicksPerMs;  // within one recording
+
+// The stamp that follows `last`, counted on where the 32 bits begin anew after 26 hours. What looks like a long step
+// back is taken as it stands: a recorder has begun anew, or more than 13 hours have passed.
+int64_t Unwrap(uint32_t stamp, int64_t last) {
+  const auto step = static_cast<int32_t>(stamp - static_cast<uint32_t>(last));
+  return step > -kLongestStepBack ? last + step : (std::max<int64_t>(last, 0) >> 32 << 32) + stamp;
+}
+
+bool IsAudioCodec(CodecId codec) { return codec != kCodecNone && codec != kCodecPrivate && !IsVideo(codec); }
 
 }  // namespace
 
-// --- pictures
+// --- the file
 
-void Mpeg2Source::TakeMap(const StreamMap& map) {
-  behind_map_ = true;
-  ReadMakerDescriptors(map.descriptors, &program_, nullptr);
-  const auto is_video = [](const StreamEntry& stream) { return VideoCodecOf(stream.type) != kCodecNone; };
-  const StreamEntry* const video = std::find_if(map.streams.begin(), map.streams.end(), is_video);
-  const uint16_t id = video == map.streams.end() ? 0 : video->id;
-  const CodecId codec = id == 0 ? kCodecNone : VideoCodecOf(video->type);
-  if (id != video_id_ || codec != codec_) DropPicture();
-  video_id_ = id;
-  codec_ = codec;
-  if (id != 0) ReadMakerDescriptors(video->descriptors, &program_, &track_);
-}
-
-void Mpeg2Source::BeginPacket(const PesHeader& header, uint64_t offset) {
-  if (open_ && (!header.stamp || header.stamp == picture_.stamp)) return;
-  EndPicture();
-  if (!header.stamp) return;  // the rest of a picture whose beginning was missed
-  open_ = true;
-  picture_ = {};
-  picture_.offset = offset;
-  picture_.stamp = *header.stamp;
-  if (program_.has_time) picture_.number = next_number_;
-  picture_.time = program_.time;
-  picture_.scrambled = program_.maker && header.scrambling != 0;
-  picture_.behind_map = std::exchange(behind_map_, false);
-  if (next_number_) ++*next_number_;
-}
-
-void Mpeg2Source::Append(ByteSpan payload) {
-  constexpr size_t kEnough = 64u << 10;  // for parameter sets and whatever else stands in front of a picture
-  if (!open_ || beginning_.size() >= kEnough) return;
-  beginning_.insert(beginning_.end(), payload.begin(), payload.end());
-}
-
-void Mpeg2Source::EndPicture() {
-  if (!std::exchange(open_, false)) return;
-  const bool is_picture = SetType(&picture_);
-  beginning_.clear();
-  if (!is_picture) return;
-  if (picture_.type == kFrameI) {
-    lost_ = false;
-    last_key_ = picture_;
-  } else if (last_key_.time.year != 0) {
-    picture_.time = last_key_.time;
-    AdvanceSystemTime(static_cast<int32_t>(picture_.stamp - last_key_.stamp) / kTicksPerMs, &picture_.time);
+ResultCode Mpeg2Source::GetFileInfo() {
+  if (file_.FileSize() < kSmallestFile) return TQ_ERR_NOT_SUPPORTED;
+  // Twice, since pictures may stand in front of the first tables, which the splitter is given too.
+  if (!FindFirstKeyFrame() || !FindFirstKeyFrame()) return TQ_ERR_DECODE;
+  if (video_.track.width != 0 && video_.track.height != 0) {
+    Info().width = video_.track.width;
+    Info().height = video_.track.height;
   }
-  if (!lost_) ready_ = picture_;
+  Info().data_start = first_.offset - first_.map_distance;
+  VideoTrackInfo& video = Video();
+  video.codec = video_.codec;
+  video.first_frame = video.last_frame = first_.number ? 0 : 1;
+  video.first_time_ms = video.last_time_ms = first_.stamp / kTicksPerMs;
+  video.first_time = video.last_time = first_.date;
+  FindLastFrame();
+  DescribeAudio();
+  return TQ_OK;
 }
 
-bool Mpeg2Source::SetType(Picture* picture) {
-  if (picture->scrambled) {  // recorders put a map in front of every key frame
-    picture->type = picture->behind_map ? kFrameI : kFrameP;
-    picture->entry = picture->behind_map;
-    return true;
+bool Mpeg2Source::FindFirstKeyFrame() {
+  Restart();
+  file_.Seek(0, kHead);
+  return NextPicture(&first_);
+}
+
+void Mpeg2Source::FindLastFrame() {
+  Restart();
+  SeekToTail(Info().data_start);
+  counts_all_ = true;
+  const CKeyFrameList tail = ReadToEnd();
+  counts_all_ = false;
+  if (first_.number) return;
+
+  // Only the scan can count the frames of such a file.
+  if (!tail.empty()) {
+    description_.last_key_offset = tail.back().offset;
+    description_.frames_behind_last_key = static_cast<uint32_t>(Video().last_frame) - tail.back().frame_number;
   }
-  FrameProbeInfo probe;
-  if (GetFrameInfo(codec_, beginning_, &probe) != TQ_OK || probe.frame_type == 0) return false;
-  picture->type = static_cast<FrameType>(probe.frame_type);
-  picture->entry = picture->type == kFrameI ? IsEntryPoint(codec_, beginning_)
-                                            : track_.p_seek_points && NeedsOnlyKeyFrame(beginning_);
-  if (info_.width == 0) {
-    info_.width = probe.width;
-    info_.height = probe.height;
+  Video().last_frame = Video().first_frame;
+}
+
+void Mpeg2Source::DescribeAudio() {
+  AudioTrackInfo& audio = Info().audio[0];
+  if (!audio_seen_) {
+    audio = {};
+    return;
   }
-  return true;
+  audio.codec = audio_.codec;
+  if (audio_.track.channels == 0) return;  // the header has to do
+  audio.channels = audio_.track.channels;
+  audio.sample_rate = audio_.track.sample_rate;
+  audio.bit_rate = audio_.track.bit_rate;
 }
 
-void Mpeg2Source::DropPicture() {
-  open_ = false;
-  beginning_.clear();
+void Mpeg2Source::IndexScan() {
+  // The end of the file, which was read last, may have other streams than its beginning.
+  for (ByteSpan tables = description_.tables; const size_t size = ParsePacket(tables);) tables = tables.subspan(size);
+  Restart();
+  file_.Seek(Info().data_start);
+  key_frames_ = ReadToEnd();
 }
 
-void Mpeg2Source::LoseTrack() {
-  DropPicture();
-  lost_ = true;
+CKeyFrameList Mpeg2Source::ReadToEnd() {
+  IndexBuilder index(Video().first_time_ms);
+  dated_ = first_;
+  int64_t ticks = first_.stamp;
+  uint32_t number = 0;
+  for (Picture picture; NextPicture(&picture);) {
+    ticks = Unwrap(picture.stamp, ticks);
+    number = first_.number && picture.number ? *picture.number - *first_.number : number + 1;
+    AddPicture({.access = *picture.access,
+                .offset = picture.offset,
+                .map_distance = picture.map_distance,
+                .frame_number = number,
+                .time_ms = ticks / kTicksPerMs,
+                .date = picture.date},
+               &index);
+  }
+  return index.Finish(file_.Position(), &Video());
+}
+
+void Mpeg2Source::Restart() {
+  ResetParser();
+  LoseTrack();
+  ready_.reset();
 }
 
 bool Mpeg2Source::NextPicture(Picture* picture) {
   while (!ready_) {
-    if (const size_t size = ReadPacket(file_.Unread())) {
+    if (const size_t size = ParsePacket(file_.Unread())) {
       file_.Skip(size);
     } else if (Stopped()) {
       return false;
@@ -108,102 +128,94 @@ bool Mpeg2Source::NextPicture(Picture* picture) {
   return true;
 }
 
-// --- the index
+// --- streams
 
-ResultCode Mpeg2Source::Describe() {
-  if (file_.FileSize() < kSmallestFile) return TQ_ERR_NOT_SUPPORTED;
-  file_.Seek(0, kBegin);
-  if (!NextPicture(&first_)) return TQ_ERR_DECODE;
-  StartAt({});  // pictures may stand in front of the first tables, which the splitter is given too
-  if (!NextPicture(&first_)) return TQ_ERR_DECODE;
-  if (track_.width != 0 && track_.height != 0) {
-    info_.width = track_.width;
-    info_.height = track_.height;
-  }
-  VideoTrackInfo& video = info_.video[0];
-  video.codec = codec_;
-  video.first_frame = video.last_frame = first_.number ? 0 : 1;
-  video.first_time_ms = video.last_time_ms = first_.stamp / kTicksPerMs;
-  video.first_time = video.last_time = first_.time;
-
-  const uint64_t end = file_.FileSize() - std::min(file_.FileSize(), kEnd);
-  StartAt(first_);
-  file_.Seek(std::max(first_.offset, end));
-  lost_ = false;  // there may be no key frame
-  Picture picture;
-  if (!NextPicture(&picture)) return TQ_OK;
-  ticks_ = first_.stamp + int64_t{picture.stamp - first_.stamp};  // unsigned: later than the first
-  do {
-    Count(picture);
-  } while (NextPicture(&picture));
-  if (!first_.number) video.last_frame = video.first_frame;  // the scan will count them all
-  return TQ_OK;
+void Mpeg2Source::TakeMap(const StreamMap& map) {
+  ReadMakerDescriptors(map.descriptors, &program_, nullptr);
+  const Stream before = video_;
+  Assign(map, &tessel::IsVideo, &video_);
+  Assign(map, &IsAudioCodec, &audio_);
+  if (video_.id != before.id || video_.codec != before.codec) DropPicture();
 }
 
-void Mpeg2Source::StartAt(const Picture& picture) {
-  Reset();
-  LoseTrack();
-  ready_.reset();
-  file_.Seek(picture.offset);
-  // The map in front of it is not read again.
-  program_.time = picture.time;
-  behind_map_ = picture.behind_map;
-  next_number_ = picture.number;
-  ticks_ = picture.stamp;
+// A map that names no such stream leaves that of an earlier one.
+void Mpeg2Source::Assign(const StreamMap& map, bool (*is_wanted)(CodecId), Stream* stream) {
+  for (const StreamEntry& entry : map.streams) {
+    const CodecId codec = StreamTypeToCodecId(entry.type);
+    if (entry.id == 0 || !is_wanted(codec)) continue;
+    stream->id = entry.id;
+    stream->codec = codec;
+    ReadMakerDescriptors(entry.descriptors, &program_, &stream->track);
+    return;
+  }
 }
 
-// Counts the picture in and tells its time since the first one.
-uint64_t Mpeg2Source::Count(const Picture& picture) {
-  ticks_ += static_cast<int32_t>(picture.stamp - static_cast<uint32_t>(ticks_));
-  const int64_t time_ms = std::max<int64_t>(0, ticks_ / kTicksPerMs - first_.stamp / kTicksPerMs);
-  VideoTrackInfo& video = info_.video[0];
-  video.last_frame = first_.number ? picture.number.value_or(0) - *first_.number : video.last_frame + 1;
-  if (video.first_time_ms + time_ms >= video.last_time_ms) {
-    video.last_time_ms = video.first_time_ms + time_ms;
-    video.last_time = picture.time;
-  }
-  return static_cast<uint64_t>(time_ms);
+// --- pictures
+
+// A picture may come in several packets; those behind the first have its stamp or none. Until one has had a stamp, a
+// packet without is the rest of a picture whose beginning was missed.
+bool Mpeg2Source::BeginsPicture(const PesHeader& header) const {
+  if (!open_) return header.stamp || stamp_;
+  return header.stamp && (header.stamp != stamp_ || header.odd_stamp != odd_stamp_);
 }
 
-void Mpeg2Source::ListKeyFrames() {
-  StartAt(first_);
-  VideoTrackInfo& video = info_.video[0];
-  video.last_frame = 0;
-  video.last_time_ms = video.first_time_ms;
-
-  KeyFrameEntry entry, key_frame;
-  uint32_t stamp = 0;    // of that picture
-  bool waiting = false;  // for the next one, which tells how long it is
-  const auto finish = [&](uint64_t end) {
-    if (!std::exchange(waiting, false)) return;
-    entry.size = static_cast<uint32_t>(end - entry.offset);
-    if (entry.reference_size == 0) key_frame = entry;
-    Add(entry);
-  };
-  for (Picture picture; NextPicture(&picture);) {
-    finish(picture.offset);
-    const uint64_t time_ms = Count(picture);
-    const bool intra = picture.type == kFrameI;
-    if (!intra && static_cast<int32_t>(picture.stamp - stamp) < 0) ++KeyFrames().back().leading;
-    if (!(intra ? IsKeyFrame(picture) : picture.entry)) continue;
-    waiting = true;
-    stamp = picture.stamp;
-    entry = {.offset = picture.offset, .time_ms = time_ms, .frame_number = video.last_frame, .time = picture.time};
-    if (intra) continue;
-    entry.reference_size = key_frame.size;
-    entry.reference_distance = static_cast<uint32_t>(picture.offset - key_frame.offset);
+void Mpeg2Source::BeginPicture(const PictureStart& start, const PesHeader& header) {
+  EndPicture();
+  if (header.stamp) stamp_ = header.stamp;
+  odd_stamp_ = header.odd_stamp;
+  const uint32_t stamp = *stamp_;
+  open_ = Picture{start, stamp};
+  if (!program_.has_time) return;
+  if (start.behind_map) {
+    open_->date = program_.time;
+    dated_ = *open_;
+  } else if (dated_.date.month != 0) {
+    open_->date = dated_.date;
+    const int64_t ticks = Unwrap(stamp, dated_.stamp) - dated_.stamp;
+    if (ticks > -kLongestStepBack) AdvanceSystemTime(ticks / kTicksPerMs, &open_->date);
   }
-  finish(file_.FileSize());
 }
 
-// Of an intra picture. Encoders say where decoding can begin. While one has said so only once, all must do.
-bool Mpeg2Source::IsKeyFrame(const Picture& picture) {
-  if (picture.entry && !trusted_ && !KeyFrames().empty()) {
-    trusted_ = true;
-    if (guessed_) KeyFrames().resize(1);
+void Mpeg2Source::AppendPayload(ByteSpan payload) {
+  constexpr size_t kEnough = 64u << 10;  // for parameter sets and whatever else stands in front of a picture
+  if (!open_ || open_->access || beginning_.size() >= kEnough) return;
+  beginning_.insert(beginning_.end(), payload.begin(), payload.end());
+}
+
+void Mpeg2Source::MarkSeekPoint() {
+  if (open_ && open_->access == IndexedPicture::kNoAccess) open_->access = IndexedPicture::kSeekPoint;
+}
+
+void Mpeg2Source::EndPicture() {
+  if (!open_) return;
+  if (!open_->access) open_->access = ClassifyFrame();
+  if (open_->access >= IndexedPicture::kIntra) lost_ = false;
+  if (open_->access && (!lost_ || counts_all_)) ready_ = open_;
+  DropPicture();
+}
+
+// Nothing for bytes that are no picture.
+std::optional<IndexedPicture::Access> Mpeg2Source::ClassifyFrame() {
+  FrameProbeInfo probe{.reference_frames = reference_frames_};
+  if (GetFrameInfo(video_.codec, beginning_, &probe) != TQ_OK || probe.frame_type == 0) return std::nullopt;
+  reference_frames_ = probe.reference_frames;
+  if (probe.frame_type != kFrameI) return IndexedPicture::kNoAccess;
+  if (Info().width == 0) {
+    Info().width = probe.width;
+    Info().height = probe.height;
   }
-  guessed_ = guessed_ || !picture.entry;
-  return picture.entry || !trusted_;
+  return IsEntryPoint(video_.codec, beginning_, reference_frames_) ? IndexedPicture::kKeyFrame : IndexedPicture::kIntra;
+}
+
+void Mpeg2Source::DropPicture() {
+  open_.reset();
+  beginning_.clear();
+}
+
+void Mpeg2Source::LoseTrack() {
+  DropPicture();
+  stamp_.reset();
+  lost_ = true;
 }
 
 }  // namespace tessel

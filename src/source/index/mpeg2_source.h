@@ -1,5 +1,5 @@
 // What the indexes of program and transport streams share. The container's class reads packets; here the pictures in
-// them are told apart, typed by their first bytes and counted, all by the rules of the splitter.
+// them are told apart, typed, dated and counted, all by the rules of the splitter.
 #pragma once
 
 #include <cstdint>
@@ -13,65 +13,77 @@ namespace tessel {
 
 class Mpeg2Source : public IIndexSource {
  protected:
-  // Reads the packet that begins the bytes, or a part of it, and tells how many bytes that was; 0 when more are needed.
-  // One picture at most may end there.
-  virtual size_t ReadPacket(ByteSpan bytes) = 0;
-  virtual void Reset() {}  // other bytes follow than those expected
+  // How a picture begins.
+  struct PictureStart {
+    uint64_t offset = 0;
+    uint32_t map_distance = 0;
+    bool behind_map = false;
+    std::optional<uint32_t> number{};  // the recorder's
+    // Where the stream itself tells it. Otherwise the picture's first bytes are read.
+    std::optional<IndexedPicture::Access> access{};
+  };
 
-  void TakeMap(const StreamMap& map);  // and its first video stream
-  bool IsVideo(uint16_t id) const { return id != 0 && id == video_id_; }
-  CodecId Codec() const { return codec_; }
-  bool IsMaker() const { return program_.maker; }
-  void SetNumber(uint32_t number) { next_number_ = number; }  // the recorder's, of the next picture
+  ResultCode GetFileInfo() override;
 
-  // A packet of the video stream, which lies at `offset` in the file. It goes on with the picture under way when it has
-  // that one's stamp or none.
-  void BeginPacket(const PesHeader& header, uint64_t offset);
-  void Append(ByteSpan payload);
+  // Reads the packet that begins the bytes and tells how many bytes that was; 0 when more are needed. One picture at
+  // most may end there.
+  virtual size_t ParsePacket(ByteSpan bytes) = 0;
+  virtual void ResetParser() = 0;  // other bytes follow than those expected
+
+  void TakeMap(const StreamMap& map);  // and its first streams of pictures and of sound
+  bool IsVideo(uint16_t id) const { return id != 0 && id == video_.id; }
+  bool IsAudio(uint16_t id) const { return id != 0 && id == audio_.id; }
+  void NoteAudio() { audio_seen_ = true; }
+  CodecId Codec() const { return video_.codec; }
+  const DescriptorGlobalInfo& Program() const { return program_; }
+  const DescriptorTrackInfo& Track() const { return video_.track; }
+
+  bool BeginsPicture(const PesHeader& header) const;  // of a packet of the video stream
+  void BeginPicture(const PictureStart& start, const PesHeader& header);
+  void AppendPayload(ByteSpan payload);
+  void MarkSeekPoint();
   void EndPicture();
   void LoseTrack();  // something is missing: the splitter waits for the next key frame
 
-  ResultCode Describe() override;
-
  private:
-  struct Picture {
-    uint64_t offset = 0;
-    uint32_t stamp = 0;              // 45 kHz
-    std::optional<uint32_t> number;  // the recorder's
-    _TQ_SYSTEM_TIME_ time;
-    bool scrambled = false;
-    bool behind_map = false;
-    // Known when it has ended:
-    FrameType type = kFrameP;
-    bool entry = false;  // decoding can begin here; for other types than I: with the key frame before it
+  struct Stream {
+    uint16_t id = 0;
+    CodecId codec = kCodecNone;
+    DescriptorTrackInfo track;
+  };
+  struct Picture : PictureStart {
+    uint32_t stamp = 0;  // 45 kHz
+    _TQ_SYSTEM_TIME_ date{};
   };
 
-  void ListKeyFrames() override;
-  void DropPicture();
-  void StartAt(const Picture& picture);
+  void IndexScan() override;
+  bool FindFirstKeyFrame();
+  void FindLastFrame();
+  void DescribeAudio();
+  CKeyFrameList ReadToEnd();  // and notes where the pictures end
+
+  void Restart();
   bool NextPicture(Picture* picture);  // false at the end of the file
-  bool SetType(Picture* picture);
-  uint64_t Count(const Picture& picture);
-  bool IsKeyFrame(const Picture& picture);
+  void Assign(const StreamMap& map, bool (*is_wanted)(CodecId), Stream* stream);
+  std::optional<IndexedPicture::Access> ClassifyFrame();
+  void DropPicture();
 
-  uint16_t video_id_ = 0;
-  CodecId codec_ = kCodecNone;
   DescriptorGlobalInfo program_;
-  DescriptorTrackInfo track_;
-  std::optional<uint32_t> next_number_;
-  bool behind_map_ = false;
+  Stream video_;
+  Stream audio_;
+  bool audio_seen_ = false;
+  uint32_t reference_frames_ = UINT32_MAX;  // until a parameter set tells
 
-  bool open_ = false;  // a picture is under way
-  Picture picture_;
+  std::optional<uint32_t> stamp_;  // the last one, unless the track was lost since
+  bool odd_stamp_ = false;
+  std::optional<Picture> open_;     // under way
   std::vector<uint8_t> beginning_;  // of that picture
   std::optional<Picture> ready_;
-  bool lost_ = true;
-  Picture last_key_;
+  bool lost_ = true;         // pictures don't count before the next intra picture,
+  bool counts_all_ = false;  // unless the last one is looked for
+  Picture dated_;            // the last one that came with a date
 
-  Picture first_;      // the first key frame
-  int64_t ticks_ = 0;  // the last stamp; stamps begin anew after 26 hours, this doesn't
-  bool trusted_ = false;
-  bool guessed_ = false;  // there are key frames that the encoder did not mark
+  Picture first_;  // the first key frame
 };
 
 }  // namespace tessel

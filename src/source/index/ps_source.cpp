@@ -3,97 +3,104 @@
 #include <algorithm>
 #include <utility>
 
+#include "core/media/stream_types.h"
+#include "source/index/entry_points.h"
+#include "source/ps_units.h"
+
 namespace tessel {
 namespace {
 
-enum StreamId : uint8_t { kProgramEnd = 0xB9, kPackStart = 0xBA, kStreamMap = 0xBC };
-
-constexpr size_t kLengthEnd = 6;  // start code, stream id, 16-bit length
-
-// The maker marks the end of every slice of these, not of the picture.
-bool MarksSlices(CodecId codec) { return codec == kCodecH264 || codec == kCodecH265 || codec == kCodecSvac; }
+// Up to the next start code. Bytes between units are no damage: recorders put filling and indexes of their own there.
+size_t Resynchronise(ByteSpan bytes) {
+  const size_t next = 1 + FindPsStartCode(bytes.subspan(1), kProgramEnd);
+  return next < bytes.size() ? next : bytes.size() - (kPsStartCodeSize - 1);  // one may have begun
+}
 
 }  // namespace
 
-void CMPEG2PSSource::Reset() {
-  payload_left_ = 0;
-  pack_.reset();
-  skipped_ = 0;
-}
+size_t CMPEG2PSSource::ParsePacket(ByteSpan bytes) {
+  if (bytes.size() < kPesLengthEnd) return 0;
+  const uint8_t id = bytes[3];
+  if (!BeginsWithStartCode(bytes) || id < kProgramEnd) return Resynchronise(bytes);
+  if (id == kProgramEnd) return kPsStartCodeSize;
+  if (id == kPackStart) return ParsePackHeader(bytes);
 
-size_t CMPEG2PSSource::ReadPacket(ByteSpan bytes) {
-  if (payload_left_ > 0) return ReadPayload(bytes);
-  if (bytes.size() < kLengthEnd) return 0;
-  if (LoadBe32(bytes.data()) >> 8 != 1 || bytes[3] < kProgramEnd) return Resynchronise(bytes);
-  // The media header may stand in front of the stream; a longer gap has swallowed a packet.
-  if (std::exchange(skipped_, 0) > kMediaHeaderSize) LoseTrack();
-
-  if (bytes[3] == kProgramEnd) return 4;
-  if (bytes[3] == kPackStart) return ReadPack(bytes);
-  if (bytes[3] == kStreamMap) return ReadMap(bytes);
-  if (IsVideo(bytes[3])) return ReadVideo(bytes);
-  if (IsMaker()) EndPicture();  // recorders send pictures whole
-  is_video_ = false;
-  payload_left_ = LoadBe16(&bytes[4]);
-  return kLengthEnd;
-}
-
-size_t CMPEG2PSSource::ReadPayload(ByteSpan bytes) {
-  const size_t size = std::min(payload_left_, bytes.size());
-  if (is_video_) Append(bytes.first(size));
-  payload_left_ -= size;
-  if (payload_left_ == 0 && is_video_ && ends_picture_) EndPicture();
-  return size;
-}
-
-size_t CMPEG2PSSource::ReadPack(ByteSpan bytes) {
-  PackHeader pack;
-  const ResultCode result = ReadPackHeader(bytes, &pack);
-  if (result == TQ_ERR_NEED_DATA) return 0;
-  if (result != TQ_OK) return OnDamage(bytes);
-  if (IsMaker()) EndPicture();
-  constexpr uint32_t kNoNumber = 0xFFFFFFFF;  // plain stuffing
-  if (pack.frame_number && pack.frame_number != kNoNumber) SetNumber(*pack.frame_number);
-  pack_ = file_.Position();
-  return pack.size;
-}
-
-size_t CMPEG2PSSource::ReadMap(ByteSpan bytes) {
-  StreamMap map;
-  const ResultCode result = ReadProgramStreamMap(bytes, &map);
-  if (result == TQ_ERR_NEED_DATA) return 0;
-  if (result != TQ_OK) return OnDamage(bytes);
-  TakeMap(map);
-  const size_t size = kLengthEnd + LoadBe16(&bytes[4]);
-  if (tables_.empty()) tables_.assign(bytes.begin(), bytes.begin() + static_cast<ptrdiff_t>(size));
-  return size;
-}
-
-size_t CMPEG2PSSource::ReadVideo(ByteSpan bytes) {
-  PesHeader header;
-  const ResultCode result = ReadPesHeader(bytes, &header);
-  if (result == TQ_ERR_NEED_DATA) return 0;
-  if (result != TQ_OK || header.packet_size < header.header_size) return OnDamage(bytes);
-  // A recorder's pack belongs to its picture: it holds the number, and the map in front of a key frame.
-  const uint64_t pack = std::exchange(pack_, std::nullopt).value_or(file_.Position());
-  BeginPacket(header, IsMaker() ? pack : file_.Position());
-  is_video_ = true;
-  ends_picture_ = IsMaker() && (header.marks & kMarkFrameEnd) && !MarksSlices(Codec());
-  payload_left_ = header.packet_size - header.header_size;
-  return header.header_size;
-}
-
-size_t CMPEG2PSSource::OnDamage(ByteSpan bytes) {
+  if (bytes.size() < PsUnitSize(bytes)) return 0;
+  const ByteSpan unit = bytes.first(PsUnitSize(bytes));
+  const bool intact = id == kStreamMap ? ParseStreamMap(unit) : ParsePES(unit);
+  if (intact) return unit.size();
   LoseTrack();
   return Resynchronise(bytes);
 }
 
-size_t CMPEG2PSSource::Resynchronise(ByteSpan bytes) {
-  constexpr size_t kUnread = 3;  // may be the beginning of a start code
-  const size_t next = 1 + FindPsStartCode(bytes.subspan(1), kProgramEnd);
-  const size_t size = next < bytes.size() ? next : bytes.size() - kUnread;
-  skipped_ += size;
-  return size;
+size_t CMPEG2PSSource::ParsePackHeader(ByteSpan bytes) {
+  constexpr uint32_t kNoNumber = 0xFFFFFFFF;  // plain stuffing
+  PackHeader pack;
+  const ResultCode result = ReadPackHeader(bytes, &pack);
+  if (result == TQ_ERR_NEED_DATA) return 0;
+  if (result != TQ_OK) {
+    LoseTrack();
+    return Resynchronise(bytes);
+  }
+  if (pack.frame_number && pack.frame_number != kNoNumber) {
+    if (IsStamped() && pack.frame_number != state_.pack_number) EndPicture();
+    state_.pack_number = state_.next_number = pack.frame_number;
+  }
+  state_.pack = file_.Position();
+  state_.behind_map = false;
+  return pack.size;
+}
+
+bool CMPEG2PSSource::ParseStreamMap(ByteSpan unit) {
+  StreamMap map;
+  if (ReadProgramStreamMap(unit, &map) != TQ_OK) return false;
+  if (IsStamped()) EndPicture();
+  TakeMap(map);
+  state_.behind_map = true;
+  if (!state_.pack) state_.pack = file_.Position();
+  if (description_.tables.empty()) description_.tables.assign(unit.begin(), unit.end());
+  return true;
+}
+
+bool CMPEG2PSSource::ParsePES(ByteSpan unit) {
+  const uint8_t id = unit[3];
+  if (!IsVideo(id) && !IsAudio(id) && id != kPrivateStream1) return true;
+  PesHeader header;
+  if (ReadPesHeader(unit, &header) != TQ_OK) return false;
+  if (!IsVideo(id)) {
+    if (IsAudio(id)) NoteAudio();
+    if (!IsStamped()) EndPicture();  // frames are sent whole, one behind the other
+    return true;
+  }
+  if (BeginsPicture(header)) BeginPicture(StartOfPicture(header), header);
+  state_.pack.reset();
+
+  const ByteSpan payload = unit.subspan(header.header_size);
+  AppendPayload(payload);
+  if (!IsStamped()) return true;
+  if (Track().p_seek_points && NeedsOnlyKeyFrame(payload)) MarkSeekPoint();
+  if ((header.marks & kMarkFrameEnd) != 0 && !MarksSlices(Codec())) EndPicture();
+  return true;
+}
+
+Mpeg2Source::PictureStart CMPEG2PSSource::StartOfPicture(const PesHeader& header) {
+  PictureStart start{.offset = file_.Position(), .behind_map = std::exchange(state_.behind_map, false)};
+  if (!Program().maker) return start;
+  // A recorder's pack belongs to its picture: it holds the number, and the map in front of a key frame.
+  start.offset = state_.pack.value_or(start.offset);
+  if (IsStamped() || header.scrambling != 0) {
+    start.access = start.behind_map && header.priority ? IndexedPicture::kKeyFrame : IndexedPicture::kNoAccess;
+  }
+  if (!IsStamped() || !state_.next_number) return start;
+
+  // B pictures, which have no priority, may come under the number of their P picture.
+  start.number = state_.next_number;
+  if (!header.priority && Track().b_frames > 0 && state_.picture_number) {
+    start.number = std::max(*start.number, *state_.picture_number + 1);
+  }
+  state_.picture_number = start.number;
+  state_.next_number = *start.number + 1;
+  return start;
 }
 
 }  // namespace tessel

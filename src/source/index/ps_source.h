@@ -1,4 +1,5 @@
-// The index of MPEG-2 program streams.
+// The index of MPEG-2 program streams. Those of recorders are stamped: their maps carry the date, their packs the frame
+// number, and the place of a picture tells what it is, so that no video data is read and none needs a key.
 #pragma once
 
 #include <optional>
@@ -8,22 +9,21 @@
 namespace tessel {
 
 class CMPEG2PSSource final : public Mpeg2Source {
-  size_t ReadPacket(ByteSpan bytes) override;
-  void Reset() override;
-  size_t ReadPayload(ByteSpan bytes);
-  size_t ReadPack(ByteSpan bytes);
-  size_t ReadMap(ByteSpan bytes);
-  size_t ReadVideo(ByteSpan bytes);
-  size_t OnDamage(ByteSpan bytes);
-  size_t Resynchronise(ByteSpan bytes);
+  size_t ParsePacket(ByteSpan bytes) override;
+  void ResetParser() override { state_ = {}; }
+  size_t ParsePackHeader(ByteSpan bytes);
+  bool ParseStreamMap(ByteSpan unit);
+  bool ParsePES(ByteSpan unit);
+  PictureStart StartOfPicture(const PesHeader& header);
+  bool IsStamped() const { return Program().has_time; }
 
-  // The packet being read.
-  size_t payload_left_ = 0;
-  bool is_video_ = false;
-  bool ends_picture_ = false;
-
-  std::optional<uint64_t> pack_;  // where the pack lies that no picture has begun in
-  size_t skipped_ = 0;            // bytes since the last packet that belong to none
+  struct State {
+    std::optional<uint64_t> pack;            // where the pack lies that no picture has begun in
+    bool behind_map = false;                 // in that pack
+    std::optional<uint32_t> pack_number;     // the last one that a pack has told
+    std::optional<uint32_t> next_number;     // of the next picture
+    std::optional<uint32_t> picture_number;  // of the last one
+  } state_;
 };
 
 }  // namespace tessel

@@ -5,115 +5,107 @@
 namespace tessel {
 namespace {
 
-constexpr size_t kNeedsMore = 0;
-constexpr size_t kNoGroup = SIZE_MAX;
+constexpr GroupLimits::Types kGroupTypes[] = {{0x1001, 0x1007}, {0x2001, 0x3001}};
+constexpr GroupLimits::Types kBlockTypes[] = {{0x1001, 0x1005}, {0x2001, 0x2002}, {0x3001, 0x3003}};
+constexpr GroupLimits kLimits{.group_types = kGroupTypes,
+                              .block_types = kBlockTypes,
+                              .video_blocks = 3,
+                              .other_blocks = 6,
+                              .audio_payload = 1024,
+                              .data_payload = 5120};
 
-bool IsGroup(const ZorGroupHeader& group) {
-  const bool known_kind = group.kind == ZorGroupHeader::kVideo || group.kind == ZorGroupHeader::kOther;
-  const bool known_type =
-      (group.type >= 0x1001 && group.type <= 0x1007) || (group.type >= 0x2001 && group.type <= 0x3001);
-  return group.start_word == 1 && known_kind && known_type && group.blocks <= 6;
-}
-
-bool IsKeyFrame(const ZorGroupHeader& group) { return group.type == ZorGroupHeader::kKeyFrame; }
+int64_t TimeOf(const ZorGroupHeader& group) { return int64_t{group.stamp_64} * 1000 / 64; }
 
 }  // namespace
 
-ResultCode CZorSource::Describe() {
+ResultCode CZorSource::GetFileInfo() {
+  constexpr uint32_t kOlderBitRate = 16000;  // older headers have no field for it
   if (file_.FileSize() < kSmallestFile) return TQ_ERR_NOT_SUPPORTED;
-  file_.Seek(0, kBegin);
-  do {
-    if (!NextPictures(&first_)) return TQ_ERR_DECODE;
-  } while (!IsKeyFrame(first_));
-  info_.width = first_.width;
-  info_.height = first_.height;
-  info_.data_start = first_.offset;
-  VideoTrackInfo& video = info_.video[0];
-  video.first_time_ms = TimeOf(first_);
-  video.first_time = DateOf(first_.packed_time);
-  Extend(first_);
+  if (!ReadFirstGroup()) return TQ_ERR_DECODE;
+  Info().width = first_.picture.width;
+  Info().height = first_.picture.height;
+  Info().data_start = first_.offset;
+  Video().first_time_ms = Video().last_time_ms = static_cast<uint64_t>(TimeOf(first_.header));
+  Video().first_time = Video().last_time = DateOf(first_.header.packed_time);
 
-  const uint64_t end = file_.FileSize() - std::min(file_.FileSize(), kEnd);
-  file_.Seek(std::max(end, first_.offset));
-  for (Group group; NextPictures(&group);) Extend(group);
+  SeekToTail(first_.offset);
+  ReadToEnd();
+  if (header_.older) Info().audio[0].bit_rate = kOlderBitRate;
+  if (!has_audio_) Info().audio[0] = {};
   return TQ_OK;
 }
 
-void CZorSource::ListKeyFrames() {
+void CZorSource::IndexScan() {
   file_.Seek(first_.offset);
-  for (Group group; NextPictures(&group);) {
-    Extend(group);
-    if (!IsKeyFrame(group)) continue;
-    Add({.offset = group.offset,
-         .time_ms = TimeOf(group) - TimeOf(first_),
-         .frame_number = group.frame_number - first_.frame_number,
-         .size = group.unit_size,
-         .time = DateOf(group.packed_time)});
-  }
+  key_frames_ = ReadToEnd();
 }
 
-uint64_t CZorSource::TimeOf(const Group& group) const { return uint64_t{group.stamp_64} * 1000 / 64; }
-
-// The file goes at least as far as this group.
-void CZorSource::Extend(const Group& group) {
-  const uint32_t further = std::max(group.blocks, 1u) - 1;
-  const uint32_t rate = group.frame_rate == 0 ? 25 : group.frame_rate;
-  VideoTrackInfo& video = info_.video[0];
-  video.last_frame = group.frame_number + further - first_.frame_number;
-  video.last_time_ms = TimeOf(group) + further * (1000 / rate);
-  video.last_time = DateOf(group.packed_time);
-}
-
-bool CZorSource::NextPictures(Group* group) {
-  while (!Stopped()) {
-    const size_t size = ReadGroup(file_.Unread(), group);
-    if (size == kNeedsMore && file_.ReadMore()) continue;
-    const ByteSpan unread = file_.Unread();
-    if (size == kNeedsMore && unread.size() < ZorGroupHeader::kSize) return false;
-    if (size == kNeedsMore || size == kNoGroup) {
-      // At the end, whole groups may still lie behind one whose length is damaged.
-      file_.Skip(std::min(FindGroup(unread, 1), unread.size() - 3));  // the last bytes may begin a start word
-      continue;
-    }
-    group->offset = file_.Position();
-    file_.Skip(size);
-    if (group->kind == ZorGroupHeader::kVideo) return true;
+bool CZorSource::ReadFirstGroup() {
+  file_.Seek(0, kHead);
+  while (NextVideoGroup(&first_)) {
+    if (first_.header.type == ZorGroupHeader::kKeyFrame) return true;
   }
   return false;
 }
 
-// The size of the group that begins the bytes, or one of the two values above.
-size_t CZorSource::ReadGroup(ByteSpan bytes, Group* group) const {
-  ByteReader reader(bytes);
-  static_cast<ZorGroupHeader&>(*group) = ReadGroupHeader(&reader);
-  if (!reader.Ok()) return kNeedsMore;
-  if (!IsGroup(*group)) return kNoGroup;
-  ResolveSize(group);
-  group->unit_size = ZorGroupHeader::kSize;
-  for (uint32_t i = 0; i < group->blocks; ++i) {
-    const ZorBlockHeader block = ReadBlockHeader(&reader);
-    if (!reader.Ok()) return kNeedsMore;
-    const uint64_t longest = !IsVideoBlock(block.type) ? 5120 : uint64_t{group->width} * group->height * 3 / 2;
-    const bool known_type = IsAudioBlock(block.type) || IsVideoBlock(block.type) || block.type == 0x2001 ||
-                            block.type == 0x2002 || (block.type >= 0x3001 && block.type <= 0x3003);
-    if (!known_type || block.payload_size > longest) return kNoGroup;
-    reader.Skip(block.payload_size);
-    if (!reader.Ok()) return kNeedsMore;
-    if (i == 0) group->unit_size += ZorBlockHeader::kSize + block.payload_size;
+CKeyFrameList CZorSource::ReadToEnd() {
+  constexpr uint32_t kUsualRate = 25;
+  IndexBuilder index(Video().first_time_ms);
+  for (Group group; NextVideoGroup(&group);) {
+    const ZorGroupHeader& header = group.header;
+    IndexedPicture picture{.offset = group.offset,
+                           .size = group.unit_size,
+                           .frame_number = header.frame_number - first_.header.frame_number,
+                           .time_ms = TimeOf(header),
+                           .date = DateOf(header.packed_time)};
+    if (header.type == ZorGroupHeader::kKeyFrame) picture.access = IndexedPicture::kKeyFrame;
+    AddPicture(picture, &index);
+
+    // With codec 1 a P picture shares its group with its B pictures.
+    picture.access = IndexedPicture::kNoAccess;
+    for (uint32_t block = 1; block < header.blocks; ++block) {
+      ++picture.frame_number;
+      picture.time_ms += 1000 / (header.frame_rate == 0 ? kUsualRate : header.frame_rate);
+      AddPicture(picture, &index);
+    }
   }
-  return reader.Position();
+  return index.Finish(file_.Position(), &Video());
 }
 
-void CZorSource::ResolveSize(Group* group) const {
-  constexpr uint32_t k525Lines = 0x1002, kSizeInHeader = 0x20020302;
-  const uint32_t word = group->size_word;
-  group->width = header_.width;
-  group->height = header_.height;
-  if (header_.older && LoadLe32(&header_bytes_[8]) == kSizeInHeader) return;  // groups of this encoder tell none
-  const uint32_t standard = header_.older ? LoadLe16(&header_bytes_[18]) : k525Lines;
-  if (ResolvePictureSize(word, standard, &group->width, &group->height) || word >> 16 == 0) return;
-  group->width = word & 0xFFFF;  // newer cameras have larger pictures
-  group->height = word >> 16;
+bool CZorSource::NextVideoGroup(Group* group) {
+  constexpr size_t kStartWordBegun = 3;  // so many bytes at the end of a window may be part of one
+  while (!Stopped()) {
+    const GroupState state = ParseGroup(file_.Unread(), group);
+    if (state == GroupState::kWhole) {
+      group->offset = file_.Position();
+      file_.Skip(group->size);
+      if (group->header.kind == ZorGroupHeader::kVideo) return true;
+      has_audio_ = true;
+      continue;
+    }
+    if (state == GroupState::kCutOff && file_.ReadMore()) continue;
+    // Whole groups may also lie behind one whose damaged length reaches beyond the window or the file.
+    const ByteSpan unread = file_.Unread();
+    if (unread.size() < ZorGroupHeader::kSize) return false;
+    file_.Skip(std::min(FindGroup(unread, 1), unread.size() - kStartWordBegun));
+  }
+  return false;
+}
+
+GroupState CZorSource::ParseGroup(ByteSpan bytes, Group* group) const {
+  ByteReader reader(bytes);
+  group->header = ReadGroupHeader(&reader);
+  if (!reader.Ok()) return GroupState::kCutOff;
+  if (!CheckGroupHeader(group->header, kLimits)) return GroupState::kDamaged;
+  group->picture = GroupPictureSize(group->header, header_);
+  group->unit_size = ZorGroupHeader::kSize;
+  const GroupState state = ReadBlocks(&reader, group->header, WithPictureSize(kLimits, group->picture),
+                                      [&](const ZorBlockHeader&, ByteSpan) {
+                                        if (group->unit_size == ZorGroupHeader::kSize)
+                                          group->unit_size = static_cast<uint32_t>(reader.Position());
+                                      });
+  group->size = static_cast<uint32_t>(reader.Position());
+  return state;
 }
 
 }  // namespace tessel

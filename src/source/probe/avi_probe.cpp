@@ -43,8 +43,11 @@ uint32_t VideoCodecOf(uint32_t handler) {
   }
 }
 
+// The format tags of RFC 2361.
 uint32_t AudioCodecOf(uint16_t format_tag) {
   switch (format_tag) {
+    case 1:
+      return kCodecWave;
     case 6:
       return kCodecG711A;
     case 7:
@@ -87,7 +90,10 @@ bool ProbeAvi(ByteSpan bytes, MediaHeader* found) {
   Chunk headers;
   if (!NextChunk(&file, &headers) || headers.name != FourCc("LIST")) return false;
   ByteReader list(headers.body);
-  if (list.U32() != FourCc("hdrl")) return false;
+  Chunk main_header;
+  if (list.U32() != FourCc("hdrl") || !NextChunk(&list, &main_header) || main_header.name != FourCc("avih")) {
+    return false;
+  }
 
   MediaHeader header{.system_format = kFormatAvi};
   for (Chunk chunk; NextChunk(&list, &chunk);) {

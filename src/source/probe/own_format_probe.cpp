@@ -1,47 +1,41 @@
-#include <string_view>
+#include <cstring>
 
-#include "source/own_groups.h"
+#include "source/group_limits.h"
 #include "source/probe/container_probes.h"
 
 namespace tessel {
 namespace {
 
-bool IsGroup(const ZorGroupHeader& group) {
-  const uint32_t width = group.size_word & 0xFFFF, height = group.size_word >> 16;
-  const bool video = group.kind == ZorGroupHeader::kVideo;
-  const bool known_type = (group.type >= 0x1001 && group.type <= 0x1007) || group.type == 0x2001 ||
-                          group.type == 0x3001 || group.type == 0x4001 || group.type == 0x5001 || group.type == 0x6001;
-  return group.start_word == 1 && (video || group.kind == ZorGroupHeader::kOther) && group.blocks <= (video ? 3 : 6) &&
-         known_type && (!video || (width >= 96 && width <= 2560 && height >= 48 && height <= 1920));
-}
-
-bool IsBlock(const ZorBlockHeader& block, const ZorGroupHeader& group) {
-  const uint32_t width = group.size_word & 0xFFFF, height = group.size_word >> 16;
-  const bool known_type = IsAudioBlock(block.type) || IsVideoBlock(block.type) || block.type == 0x2001 ||
-                          block.type == 0x2002 || (block.type >= 0x3001 && block.type <= 0x3005) ||
-                          block.type == 0x4001 || (block.type >= 0x5001 && block.type <= 0x5003) ||
-                          (block.type >= 0x6001 && block.type <= 0x6003);
-  const uint32_t longest = IsAudioBlock(block.type) ? 1024 : IsVideoBlock(block.type) ? width * height * 3 / 2 : 4096;
-  return known_type && block.payload_size >= 4 && block.payload_size <= longest;
-}
+constexpr GroupLimits::Types kGroupTypes[] = {{0x1001, 0x1007}, {0x2001, 0x2001}, {0x3001, 0x3001},
+                                              {0x4001, 0x4001}, {0x5001, 0x5001}, {0x6001, 0x6001}};
+constexpr GroupLimits::Types kBlockTypes[] = {{0x1001, 0x1005}, {0x2001, 0x2002}, {0x3001, 0x3005},
+                                              {0x4001, 0x4001}, {0x5001, 0x5003}, {0x6001, 0x6003}};
+constexpr GroupLimits kLimits{.group_types = kGroupTypes,
+                              .block_types = kBlockTypes,
+                              .video_blocks = 3,
+                              .other_blocks = 6,
+                              .shortest_payload = 4,
+                              .audio_payload = 1024,
+                              .data_payload = 4096};
 
 CodecId VideoCodecOf(ByteSpan picture) {
   switch (LoadBe32(picture.data())) {
-    case 0x000001B6:
-    case 0x000001B0:
+    case 0x000001B6:  // video object plane
+    case 0x000001B0:  // visual object sequence
       return kCodecMpeg4;
-    case 0x00000100:
-    case 0x000001B8:
+    case 0x00000100:  // picture
+    case 0x000001B8:  // group of pictures
       return kCodecMpeg2;
     case 0x00000001:
       return kCodecH264;
-    case 0xFFD8FFFE:
+    case 0xFFD8FFFE:  // start of image, comment
       return kCodecMjpeg;
     default:
       return kCodecOwnH264;
   }
 }
 
+// Blocks don't name their codec, but recorders give each one a length of its own.
 void NameAudio(size_t block_size, MediaHeader* found) {
   constexpr size_t kG7221Block = 80, kG711Block = 640;
   if (block_size != kG7221Block && block_size != kG711Block) return;
@@ -52,40 +46,44 @@ void NameAudio(size_t block_size, MediaHeader* found) {
   found->bits_per_sample = 16;
 }
 
-enum class Group { kWhole, kCutOff, kNone };
-
-Group ReadGroup(ByteReader* bytes, MediaHeader* found) {
+GroupState ReadGroup(ByteReader* bytes, MediaHeader* found) {
+  constexpr uint32_t kNoStandard = 0;  // a size code alone is too little to know a group by
   const ZorGroupHeader group = ReadGroupHeader(bytes);
-  if (!bytes->Ok()) return Group::kCutOff;
-  if (!IsGroup(group)) return Group::kNone;
-  for (uint32_t i = 0; i < group.blocks; ++i) {
-    const ZorBlockHeader block = ReadBlockHeader(bytes);
-    if (!bytes->Ok()) return Group::kCutOff;
-    if (!IsBlock(block, group)) return Group::kNone;
-    const ByteSpan payload = bytes->Take(block.payload_size);
-    if (!bytes->Ok()) return Group::kCutOff;
-    if (group.kind == ZorGroupHeader::kVideo) {
-      if (found->video_codec == kCodecNone && IsVideoBlock(block.type)) found->video_codec = VideoCodecOf(payload);
-    } else if (found->audio_codec == kCodecNone && IsAudioBlock(block.type)) {
-      NameAudio(payload.size(), found);
-    }
-  }
-  return Group::kWhole;
+  if (!bytes->Ok()) return GroupState::kCutOff;
+  const bool video = group.kind == ZorGroupHeader::kVideo;
+  ZorPictureSize size;
+  const bool sized = ResolvePictureSize(group.size_word, kNoStandard, &size.width, &size.height);
+  if (!CheckGroupHeader(group, kLimits) || (video && !sized)) return GroupState::kDamaged;
+
+  return ReadBlocks(bytes, group, WithPictureSize(kLimits, size), [&](const ZorBlockHeader& block, ByteSpan payload) {
+    if (video && found->video_codec == kCodecNone && IsVideoBlock(block.type))
+      found->video_codec = VideoCodecOf(payload);
+    if (!video && found->audio_codec == kCodecNone && IsAudioBlock(block.type)) NameAudio(payload.size(), found);
+  });
 }
 
-// Reads groups until they have named both codecs.
+// Reads groups until they have named both codecs; one is enough.
 bool ScanGroups(ByteSpan bytes, MediaHeader* found) {
   MediaHeader named{.system_format = kFormatOwn};
   size_t at = FindGroup(bytes);
   while (at < bytes.size() && (named.video_codec == kCodecNone || named.audio_codec == kCodecNone)) {
     ByteReader group(bytes.subspan(at));
-    const Group result = ReadGroup(&group, &named);
-    if (result == Group::kCutOff) break;
-    at = FindGroup(bytes, at + (result == Group::kWhole ? group.Position() : 1));
+    const GroupState state = ReadGroup(&group, &named);
+    if (state == GroupState::kCutOff) break;
+    at = FindGroup(bytes, at + (state == GroupState::kWhole ? group.Position() : 1));
   }
   if (named.video_codec == kCodecNone && named.audio_codec == kCodecNone) return false;
   *found = named;
   return true;
+}
+
+// Of what an older header names, only what its recorders are known to have written.
+void KeepKnownCodecs(ByteSpan bytes, MediaHeader* header) {
+  if (std::memcmp(bytes.data(), "4MOZ", 4) == 0) header->video_codec = kCodecNone;
+  const uint32_t audio = header->audio_codec;
+  if (audio != kCodecG711Mu && audio != kCodecG711A && audio != kCodecG7221 && audio != kCodecMpegAudio) {
+    header->audio_codec = kCodecNone;
+  }
 }
 
 }  // namespace
@@ -95,6 +93,7 @@ bool ProbeOwnFormat(ByteSpan bytes, MediaHeader* found) {
   if (bytes.size() < kMediaHeaderSize) return false;
   if (!ReadMediaHeader(bytes, &header)) return ScanGroups(bytes, found);
   if (header.older && header.width == 0) return false;
+  if (header.older) KeepKnownCodecs(bytes, &header);
   // Streams of any container may begin with a current header: the groups behind it decide.
   if (bytes.size() > kMediaHeaderSize) {
     const bool groups = ScanGroups(bytes.subspan(kMediaHeaderSize), &named);

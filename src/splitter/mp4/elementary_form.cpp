@@ -3,11 +3,13 @@
 #include <algorithm>
 
 #include "core/bytes/annex_b.h"
+#include "core/bytes/bit_reader.h"
+#include "splitter/adts_header.h"
 
 namespace tessel {
 namespace {
 
-constexpr uint32_t kDelimiter = 9;
+enum AvcNal : uint32_t { kSequenceSet = 7, kPictureSet = 8, kDelimiter = 9 };
 
 bool AppendNal(ByteSpan nal, FrameBuffer* frame) {
   static constexpr uint8_t kStartCode[] = {0, 0, 0, 1};
@@ -16,40 +18,58 @@ bool AppendNal(ByteSpan nal, FrameBuffer* frame) {
 
 }  // namespace
 
-ElementaryForm::ElementaryForm(const Mp4Format& format) : codec_(format.codec), config_(format.config) {
-  if (codec_ == kCodecH264) ReadAvcConfig();
-}
-
 // AVCDecoderConfigurationRecord, ISO/IEC 14496-15 5.2.4.1.
-void ElementaryForm::ReadAvcConfig() {
-  ByteReader config(config_);
+void ElementaryForm::Rewind() {
+  if (format_.codec != kCodecH264) return;
+  sets_.clear();
+  ByteReader config(format_.config);
   config.Skip(4);
+  if (config.Left() == 0) return;  // the samples bring their sets
   length_size_ = 1 + (config.U8() & 3);
   for (const uint8_t count_bits : {0x1F, 0xFF}) {  // first the sequence sets, then the picture sets
     for (uint32_t count = config.U8() & count_bits; count > 0; --count) {
       const ByteSpan set = config.Take(config.U16());
-      if (!set.empty()) sets_.push_back(set);
+      if (!set.empty()) KeepSet(set);
     }
   }
 }
 
-bool ElementaryForm::Append(ByteSpan sample, bool key, FrameBuffer* frame) const {
-  switch (codec_) {
+bool ElementaryForm::Append(ByteSpan sample, bool key, FrameBuffer* frame) {
+  switch (format_.codec) {
     case kCodecH264:
       return AppendAvc(sample, key, frame);
     case kCodecAac:
-      return AppendAac(sample, frame);
+      return AppendAdtsHeader(format_.sample_rate, format_.channels, sample.size(), frame) && frame->Append(sample);
     case kCodecMpeg4:
     case kCodecMpeg2:
-      return (!key || frame->Append(config_)) && frame->Append(sample);
+      return (!key || frame->Append(format_.config)) && frame->Append(sample);
     default:
       return frame->Append(sample);
   }
 }
 
-bool ElementaryForm::AppendAvc(ByteSpan sample, bool key, FrameBuffer* frame) const {
+// Whether it says something new.
+bool ElementaryForm::KeepSet(ByteSpan set) {
+  constexpr size_t kLongest = UINT16_MAX;  // as in the format
+  constexpr uint32_t kLastId = 255, kProfileAndLevelBits = 24;
+  if (set.size() > kLongest) return true;
+  const uint32_t type = AvcNalType(set[0]);
+  BitReader bits(set.subspan(1), BitReader::kSkipEmulation);
+  if (type == kSequenceSet) bits.Skip(kProfileAndLevelBits);
+  std::vector<uint8_t>& kept = sets_[{type, std::min(bits.Ue(), kLastId)}];
+  if (std::ranges::equal(kept, set)) return false;
+  kept.assign(set.begin(), set.end());
+  return true;
+}
+
+bool ElementaryForm::AppendSets(FrameBuffer* frame) const {
+  return std::ranges::all_of(sets_, [frame](const auto& set) { return AppendNal(set.second, frame); });
+}
+
+// A key frame begins with all parameter sets, so that decoding can begin with it.
+bool ElementaryForm::AppendAvc(ByteSpan sample, bool key, FrameBuffer* frame) {
   const uint32_t begin = frame->size();
-  bool sets_missing = key;
+  bool sets_due = key, sets_changed = false;
   ByteReader reader(sample);
   while (reader.Left() > length_size_) {
     uint32_t length = 0;
@@ -57,36 +77,20 @@ bool ElementaryForm::AppendAvc(ByteSpan sample, bool key, FrameBuffer* frame) co
     const ByteSpan nal = reader.Take(length);
     if (!reader.Ok()) return false;
     if (nal.empty()) continue;
-    if (AvcNalType(nal[0]) == kDelimiter) {  // stands first or not at all
-      if (frame->size() == begin && !AppendNal(nal, frame)) return false;
-      continue;
-    }
-    if (sets_missing) {
-      for (const ByteSpan set : sets_) {
-        if (!AppendNal(set, frame)) return false;
-      }
-      sets_missing = false;
-    }
-    // In a key sample the same sets say nothing new; elsewhere they take the place of others with their number.
-    const bool known = key && std::ranges::any_of(sets_, [&](ByteSpan set) { return std::ranges::equal(set, nal); });
-    if (!known && !AppendNal(nal, frame)) return false;
-  }
-  return true;
-}
 
-// ADTS, ISO/IEC 13818-7 6.2: rate and channels from the AudioSpecificConfig, the profile always low complexity.
-bool ElementaryForm::AppendAac(ByteSpan sample, FrameBuffer* frame) const {
-  constexpr uint32_t kMostBytes = 0x1FFF, kRates = 13;
-  if (config_.size() < 2) return false;
-  const uint32_t rate_index = (config_[0] & 7) << 1 | config_[1] >> 7;
-  const uint32_t channels = config_[1] >> 3 & 7;
-  const size_t size = sample.size() + 7;
-  if (rate_index >= kRates || size > kMostBytes) return false;
-  const uint64_t header = uint64_t{0xFFF9} << 40 | uint64_t{1} << 38 | uint64_t{rate_index} << 34 |
-                          uint64_t{channels} << 30 | uint64_t{size} << 13 | 0x7FF << 2;
-  uint8_t bytes[7];
-  for (int i = 0; i < 7; ++i) bytes[i] = static_cast<uint8_t>(header >> (48 - 8 * i));
-  return frame->Append(bytes) && frame->Append(sample);
+    const uint32_t type = AvcNalType(nal[0]);
+    bool wanted = true;
+    if (type == kDelimiter) {
+      wanted = frame->size() == begin;  // it stands first or not at all
+    } else if (type == kSequenceSet || type == kPictureSet) {
+      sets_changed = KeepSet(nal) || sets_changed;  // a new sequence set needs the picture sets behind it again
+      wanted = !sets_due && (sets_changed || !key);
+    } else if (std::exchange(sets_due, false) && !AppendSets(frame)) {
+      return false;
+    }
+    if (wanted && !AppendNal(nal, frame)) return false;
+  }
+  return !(sets_due && sets_changed) || AppendSets(frame);
 }
 
 }  // namespace tessel

@@ -1,6 +1,8 @@
 // Samples of MP4 files lack what decoders need in each frame: start codes, parameter sets, sound headers.
 #pragma once
 
+#include <map>
+#include <utility>
 #include <vector>
 
 #include "core/media/mp4_boxes.h"
@@ -10,21 +12,24 @@ namespace tessel {
 
 class ElementaryForm {
  public:
-  // The format's bytes must stay as long as this.
-  explicit ElementaryForm(const Mp4Format& format);
+  // The format must stay as long as this.
+  explicit ElementaryForm(const Mp4Format& format) : format_(format) { Rewind(); }
 
   // False when the sample is damaged, or the frame too large. A sample may hold nothing that a decoder needs.
-  bool Append(ByteSpan sample, bool key, FrameBuffer* frame) const;
+  bool Append(ByteSpan sample, bool key, FrameBuffer* frame);
+  // Reading goes on elsewhere: what earlier samples brought is forgotten.
+  void Rewind();
 
  private:
-  void ReadAvcConfig();
-  bool AppendAvc(ByteSpan sample, bool key, FrameBuffer* frame) const;
-  bool AppendAac(ByteSpan sample, FrameBuffer* frame) const;
+  bool AppendAvc(ByteSpan sample, bool key, FrameBuffer* frame);
+  bool AppendSets(FrameBuffer* frame) const;
+  bool KeepSet(ByteSpan set);
 
-  CodecId codec_;
-  ByteSpan config_;
-  uint32_t length_size_ = 4;    // H.264: bytes of the length in front of each NAL unit
-  std::vector<ByteSpan> sets_;  // H.264: parameter sets
+  const Mp4Format& format_;
+
+  // H.264. The parameter sets by type and id: those of the format, until a sample brings another one.
+  uint32_t length_size_ = 4;  // bytes in front of each NAL unit
+  std::map<std::pair<uint32_t, uint32_t>, std::vector<uint8_t>> sets_;
 };
 
 }  // namespace tessel

@@ -1,85 +1,85 @@
 #include "splitter/mp4/mp4_splitter.h"
 
 #include "core/media/frame_probe.h"
+#include "core/media/stream_types.h"
 
 namespace tessel {
 
 ResultCode CMPEG4Splitter::InputData(const uint8_t* data, uint32_t length, SourceChunk* chunk) {
   if (!data) return TQ_ERR_PARAM;
   if (length == 0) return TQ_ERR_NEED_DATA;
-  if (!demuxer_.IsOpen()) {
-    const ResultCode result = Open(std::string(reinterpret_cast<const char*>(data), length));
-    if (result != TQ_OK) return result;
-  }
-  if (chunk->frame_number != 0) demuxer_.MoveTo(chunk->frame_number - 1);
-  return ReadFrame(false);
+  if (const ResultCode result = OpenOnce({data, length}); result != TQ_OK) return result;
+  return ReadFrame(chunk->frame_number, false);
 }
 
 ResultCode CMPEG4Splitter::ParseFrame(ParseRequest* request, ParsedFrame* frame) {
   if (!request || !frame) return TQ_ERR_PARAM;
-  if (!demuxer_.IsOpen() || Skips(kSkipVideo)) return TQ_ERR_ORDER;
-  if (request->reposition && request->frame_number != 0) demuxer_.MoveTo(request->frame_number - 1);
-  ResultCode result;
-  do {
-    result = ReadFrame(true);
-  } while (!HasReady() && result != TQ_ERR_END_OF_DATA);
-  if (!HasReady()) return result;
-  TakeReady(frame);
-  return TQ_OK;
+  if ((!demuxer_ && !request->data) || Skips(kSkipVideo)) return TQ_ERR_ORDER;
+  if (const ResultCode result = OpenOnce({request->data, request->length}); result != TQ_OK) return result;
+  ResultCode result = ReadFrame(request->reposition ? request->frame_number : 0, true);
+  while (!HasReady() && result != TQ_ERR_END_OF_DATA) result = ReadFrame(0, true);
+  if (HasReady()) TakeReady(frame);
+  return result;
 }
 
 ResultCode CMPEG4Splitter::Close() {
-  demuxer_ = {};
+  demuxer_.reset();
   return SplitterBase::Close();
 }
 
-ResultCode CMPEG4Splitter::Open(const std::string& path) {
-  const ResultCode result = demuxer_.Open(path);
-  if (result != TQ_OK) return result;
-  // Stamps and numbers count from the first picture of the file, wherever playing begins.
-  AcceptVideo(kFrameI, 0, 0);
-  return ResetParser();
+ResultCode CMPEG4Splitter::OpenOnce(ByteSpan path) {
+  if (demuxer_) return TQ_OK;
+  timeline_.BeginAt(0);
+  return ISODEMUX_Create(std::string(path.begin(), path.end()), &demuxer_);
 }
 
-ResultCode CMPEG4Splitter::ReadFrame(bool pulling) {
+ResultCode CMPEG4Splitter::ReadFrame(uint32_t number, bool pictures_only) {
   DropReady();
-  IsoFrameInfo info;
-  const ResultCode result = demuxer_.GetFrame(pulling, &frame_, &info);
-  if (result == TQ_ERR_DECODE && info.picture) LoseTrack();
+  IsoFrameRequest request;
+  if (number != 0) request.picture = number - 1;
+  request.pictures_only = pictures_only;
+  request.frame = &frame_;
+  const ResultCode result = ISODEMUX_GetFrame(&request, demuxer_.get());
+  const bool is_picture = request.info.track && IsVideo(request.info.track->track().format.codec);
+  if (result != TQ_OK && is_picture) LoseTrack();
   if (result != TQ_OK || frame_.empty()) return result;
-  return info.picture ? TakeVideo(info) : TakeAudio(info);
+  if (is_picture) return TakeVideo(request.info);
+  TakeAudio(request.info);
+  return TQ_OK;
 }
 
 ResultCode CMPEG4Splitter::TakeVideo(const IsoFrameInfo& info) {
   if (Skips(kSkipVideo)) return TQ_OK;
-  const Mp4Format& format = *demuxer_.Pictures();
-  FrameProbeInfo probe{.width = format.width, .height = format.height};
+  const Mp4Format& format = info.track->track().format;
+  FrameProbeInfo probe;
+  probe.width = format.width;
+  probe.height = format.height;
   if (const ResultCode result = GetFrameInfo(format.codec, frame_.bytes(), &probe); result != TQ_OK) return result;
   const auto type = static_cast<FrameType>(probe.frame_type);
-  if (!AcceptVideo(type, info.stamp_ms, info.number)) return TQ_OK;
+  if (!AcceptVideo(type, info.stamp_ms, {})) return TQ_OK;
+  video_.frame_number = video_.absolute_frame_number = info.number;
   video_.second_stamp_ms = video_.absolute_stamp_ms = info.container_stamp_ms;
   if (type == kFrameI) {
-    const float rate = demuxer_.FrameRate();
+    const float rate = info.track->FrameRate();
     video_.width = probe.width;
     video_.height = probe.height;
     video_.interlaced = probe.interlaced;
+    video_.reordered = info.track->IsReordered();
     video_.frame_rate = rate > 0 ? rate : FrameRateOrDefault(probe.frame_rate);
     video_.frame_interval_ms = FrameIntervalMs(video_.frame_rate);
   }
-  SetVideoReady(format.codec, frame_.unit(), frame_.unit_size());
+  SetVideoReady(format.codec, frame_.unit());
   return TQ_OK;
 }
 
-ResultCode CMPEG4Splitter::TakeAudio(const IsoFrameInfo& info) {
-  if (!demuxer_.Pictures()) StartWithoutVideo();
-  if (!AcceptAudio(info.stamp_ms)) return TQ_OK;
-  const Mp4Format& format = *demuxer_.Sound();
+void CMPEG4Splitter::TakeAudio(const IsoFrameInfo& info) {
+  if (!AcceptAudio(info.stamp_ms, !demuxer_->video)) return;
+  const Mp4Format& format = info.track->track().format;
   audio_.absolute_stamp_ms = info.container_stamp_ms;
   audio_.channels = format.channels;
   audio_.bits_per_sample = 16;
   audio_.sample_rate = format.sample_rate;
-  SetAudioReady(format.codec, frame_.payload(), frame_.size());
-  return TQ_OK;
+  SetAudioReady(format.codec, frame_.bytes());
 }
 
 }  // namespace tessel

@@ -1,46 +1,40 @@
-// What program and transport streams are read with.
+// What program and transport streams (ISO/IEC 13818-1) are read with.
 #pragma once
 
-#include <cstddef>
+#include <memory>
 
-#include "splitter/mpeg2/frame_assembler.h"
+#include "splitter/mpeg2/program_record.h"
 
 namespace tessel {
 
-class Demuxer {
- public:
-  struct Step {
-    size_t consumed = 0;              // of the bytes given; offer the rest again with what follows it
-    AssembledFrame* frame = nullptr;  // stays until the next call
-    bool damaged = false;             // something was lost here; call again, as after a frame
-  };
+struct PsTsDemuxIo {
+  ByteSpan data;       // what was not consumed is left here: offer it again with what follows it
+  bool flush = false;  // no data follows: the frames under assembly are complete
+  TrackChoice tracks;
 
-  virtual ~Demuxer() = default;
+  // Written. With neither, more bytes are needed.
+  PsTsOutputRecord* record = nullptr;  // stays until the next call
+  bool damaged = false;                // something was lost here
 
-  // Reads on until a frame is complete or something is damaged; neither means that more bytes are needed.
-  Step Parse(ByteSpan bytes, TrackChoice choice) {
-    frames_.Release();
-    Step step;
-    while (ReadPacket(bytes.subspan(step.consumed), choice, &step)) {
-    }
-    return step;
-  }
-  // At the end of the data: the frames that no further packet completes, one a call, null when there are no more.
-  AssembledFrame* Flush() {
-    frames_.Release();
-    return frames_.TakeOldest();
-  }
-  void DropFrames() { frames_.DropFrames(); }
-  // Other bytes follow than those expected. What is known of the streams stays.
-  virtual void Reset() { frames_.DropFrames(); }
-  // The program is known and has no pictures.
-  bool IsSoundOnly() const { return frames_.HasMap() && !frames_.HasVideo(); }
-
- protected:
-  // Adds to step->consumed what it read. False when the step is over.
-  virtual bool ReadPacket(ByteSpan bytes, TrackChoice choice, Step* step) = 0;
-
-  FrameAssembler frames_;
+  void Consume(size_t count) { data = data.subspan(count); }
 };
+
+// The two formats differ in their packets only.
+class PsTsDemuxContext {
+ public:
+  virtual ~PsTsDemuxContext() = default;
+
+  // Reads a packet, or as much of it as there is. False when the call is over.
+  virtual bool ReadPacket(PsTsDemuxIo* io) = 0;
+  // Other bytes follow than those expected. What is known of the streams stays.
+  virtual void Reset() { program.DropFrames(); }
+
+  PsTsProgramRecord program;
+};
+
+// `format` is kFormatProgramStream or kFormatTransportStream.
+std::unique_ptr<PsTsDemuxContext> PSTSDEMUX_Create(SystemFormat format);
+// Reads on until a frame is complete or something is damaged.
+void PSTSDEMUX_Parse(PsTsDemuxIo* io, PsTsDemuxContext* context);
 
 }  // namespace tessel

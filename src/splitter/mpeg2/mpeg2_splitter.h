@@ -10,18 +10,15 @@
 
 namespace tessel {
 
-class CMPEG2Splitter : public CameraSplitter {
+class CMPEG2Splitter final : public CameraSplitter {
  public:
   // `format` is kFormatProgramStream or kFormatTransportStream.
-  CMPEG2Splitter(IStageOwner& owner, uint32_t channel, SystemFormat format);
-  ~CMPEG2Splitter() override;
-
-  ResultCode InputData(const uint8_t* data, uint32_t length, SourceChunk* chunk) override;
-  ResultCode ParseFrame(ParseRequest* request, ParsedFrame* frame) override;
-  ResultCode EndOfData() override;
+  CMPEG2Splitter(IStageOwner& owner, uint32_t channel, SystemFormat format)
+      : CameraSplitter(owner, channel, format), demuxer_(PSTSDEMUX_Create(format)) {}
 
   ResultCode ResetParser() override;
   ResultCode Close() override;
+  void SetNextFrameNumber(uint32_t number, uint32_t stamp_ms) override;
 
   // 0 to 16. The choice takes effect with the next map of the stream.
   ResultCode SetVideoTrackCnt(int32_t track) override;
@@ -30,13 +27,18 @@ class CMPEG2Splitter : public CameraSplitter {
   ResultCode GetExtraInfo(uint8_t* twelve_bytes) override;
 
  private:
-  ResultCode Parse(ByteSpan* bytes);
-  ResultCode Flush();
-  ResultCode Take(AssembledFrame* frame);
-  ResultCode TakePrivatePackets(uint32_t absolute_ms, AssembledFrame* frame);
+  static constexpr uint32_t kTicksPerMs = 45;
 
-  std::unique_ptr<Demuxer> demuxer_;
-  StampClock clock_{45};
+  ResultCode Parse(ByteSpan* bytes) override { return Demultiplex(bytes, false); }
+  ResultCode Flush() override;
+  ResultCode Demultiplex(ByteSpan* bytes, bool flush);
+  ResultCode Take(PsTsOutputRecord* frame);
+  ResultCode TakePrivatePackets(const PsTsOutputRecord& frame);
+
+  std::unique_ptr<PsTsDemuxContext> demuxer_;
+  // Some cameras stamp their sound from another moment than their pictures.
+  StampClock video_clock_{kTicksPerMs};
+  StampClock audio_clock_{kTicksPerMs};
   std::atomic<int32_t> video_track_{0};
   std::atomic<int32_t> audio_track_{0};
 };

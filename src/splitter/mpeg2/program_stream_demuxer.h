@@ -5,31 +5,25 @@
 
 namespace tessel {
 
-class ProgramStreamDemuxer : public Demuxer {
+class ProgramStreamDemuxer final : public PsTsDemuxContext {
  public:
-  void Reset() override {
-    Demuxer::Reset();
-    payload_left_ = 0;
-    skipped_ = 0;
-  }
+  bool ReadPacket(PsTsDemuxIo* io) override;
+  void Reset() override;
 
  private:
-  bool ReadPacket(ByteSpan bytes, TrackChoice choice, Step* step) override;
-  bool BeginPack(ByteSpan bytes, Step* step);
-  bool BeginPes(ByteSpan bytes, Step* step);
-  bool Skip(ByteSpan bytes);
-  bool ReadPayload(ByteSpan bytes, Step* step);
-  bool EndPes(Step* step);
-  bool OnDamage(ByteSpan bytes, Step* step);
-  bool Resynchronise(ByteSpan bytes, Step* step);
+  // They answer as ReadPacket does.
+  bool ReadPack(PsTsDemuxIo* io);
+  bool ReadMap(PsTsDemuxIo* io);
+  bool BeginPes(PsTsDemuxIo* io);
+  bool SkipPacket(ByteSpan bytes);
+  bool ReadPayload(PsTsDemuxIo* io);
 
   // The packet being read. Its payload is taken as it comes: no buffer has to hold a whole packet.
   uint32_t payload_left_ = 0;
-  ElementaryStream* stream_ = nullptr;  // null: the payload is skipped
+  PsTsStreamRecord* stream_ = nullptr;  // null: the payload is skipped
   bool ends_frame_ = false;
 
   std::optional<uint32_t> last_stamp_;  // of any packet
-  size_t skipped_ = 0;                  // bytes since the last packet that belong to none
 };
 
 }  // namespace tessel

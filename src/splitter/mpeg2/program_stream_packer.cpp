@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/media/ts_packets.h"
 #include "splitter/crc32.h"
 
 namespace tessel {
@@ -25,6 +26,11 @@ class Writer {
   Writer& U8(uint32_t value) { return Bits(8, value); }
   Writer& U16(uint32_t value) { return Bits(16, value); }
   Writer& U32(uint32_t value) { return Bits(32, value); }
+  // A 33-bit count of 90 kHz in three parts, each with a marker bit behind it.
+  Writer& Stamp(uint32_t stamp_45k) {
+    const uint64_t stamp = uint64_t{stamp_45k} * 2;
+    return Bits(3, stamp >> 30).Bits(1, 1).Bits(15, stamp >> 15).Bits(1, 1).Bits(15, stamp).Bits(1, 1);
+  }
   Writer& Bytes(ByteSpan bytes) {
     out_.insert(out_.end(), bytes.begin(), bytes.end());
     return *this;
@@ -61,8 +67,10 @@ void WriteTimeDescriptor(Writer& w, const PsMuxParam& param, const PsMuxFrame& f
 void WriteVideoDescriptor(Writer& w, const PsMuxParam& param) {
   const auto& v = param.video;
   w.U8(0x42).U8(14).U16(v.mark).Bits(7, YearBits(v.date.year)).Bits(4, v.date.month).Bits(5, v.date.day);
-  w.U16(v.width).U16(v.height).Bits(1, v.interlaced).Bits(2, v.b_pictures).Bits(5, v.flags);
-  w.U8(0).U8(0xFF).Bits(23, v.frame_period_90k).Bits(1, 1);
+  w.U16(v.width).U16(v.height).Bits(1, v.interlaced).Bits(2, v.b_pictures);
+  // The constants are those of recorders; no player is known to read them.
+  w.Bits(1, 0).Bits(1, v.layered).Bits(3, 2).Bits(6, 0).Bits(2, v.running_time);
+  w.U8(0xFF).Bits(23, v.frame_period_90k).Bits(1, 1);
 }
 
 void WriteRegionDescriptor(Writer& w, const PsMuxParam& param) {
@@ -83,10 +91,10 @@ void WriteAudioDescriptor(Writer& w, const PsMuxParam& param) {
   w.Bits(22, a.sample_rate).Bits(2, 3).Bits(22, a.bit_rate).Bits(2, 3).U8(0xFF);
 }
 
-constexpr uint8_t kVideoId = 0xE0, kAudioId = 0xC0, kPrivateId = 0xBD, kPrivate2Id = 0xBF;
+constexpr uint8_t kVideoId = 0xE0, kAudioId = 0xC0;
 
 uint8_t StreamIdOf(PsMuxKind kind) {
-  return kind == PsMuxKind::kAudio ? kAudioId : kind == PsMuxKind::kPrivate ? kPrivateId : kVideoId;
+  return kind == PsMuxKind::kAudio ? kAudioId : kind == PsMuxKind::kPrivate ? kPrivateStream1 : kVideoId;
 }
 
 // Long private data comes as a packet of its own kind, whose 12-byte header is repeated in every PES packet with the
@@ -97,124 +105,122 @@ bool IsSegmented(const PsMuxFrame& frame) {
          frame.data[1] == 1;
 }
 
-}  // namespace
-
-ResultCode ProgramStreamPacker::SetParam(const PsMuxParam& param) {
-  constexpr uint32_t kSmallest = 128, kLargest = 65496;
-  if (param.largest_packet < kSmallest) return TQ_ERR_PARAM;
-  param_ = param;
-  packet_size_ = std::min(param.largest_packet, kLargest) / 4 * 4 - kSegmentHeader;
-  return TQ_OK;
+constexpr uint32_t kSmallestPacket = 128, kLargestPacket = 65496;
+// It leaves room for that header.
+uint32_t PacketSize(const PsMuxParam& param) {
+  return std::min(param.largest_packet, kLargestPacket) / 4 * 4 - kSegmentHeader;
 }
 
-void ProgramStreamPacker::PackFrame(const PsMuxFrame& frame, std::vector<uint8_t>* out) {
-  out->reserve(out->size() + frame.data.size() + frame.data.size() / packet_size_ * 32 + 256);
-  if (frame.first_piece) {
-    const bool video = frame.kind < PsMuxKind::kAudio;
-    const bool reference = frame.kind == PsMuxKind::kVideoKey || frame.kind == PsMuxKind::kVideoP;
-    if (frame.system_header || (video && frame.kind != PsMuxKind::kVideoB)) WritePackHeader(frame, out);
-    if (param_.pack_every_frame && !reference) WritePackHeader(frame, out);
-    if (frame.system_header) WriteStreamMap(frame, out);
-  }
-  WritePackets(frame, out);
-}
-
-void ProgramStreamPacker::WritePackHeader(const PsMuxFrame& frame, std::vector<uint8_t>* out) const {
+// With the system header, in front of a key frame.
+void WritePackHeader(const PsMuxParam& param, const PsMuxFrame& frame, std::vector<uint8_t>* out) {
   Writer w(out);
-  const uint64_t clock = uint64_t{frame.clock_45k} * 2;
-  const uint32_t rate = param_.mux_rate / 50 + 1;
-  w.U32(0x000001BA).Bits(2, 1);
-  w.Bits(3, clock >> 30).Bits(1, 1).Bits(15, clock >> 15).Bits(1, 1).Bits(15, clock).Bits(1, 1);
-  w.Bits(9, 0).Bits(1, 1).Bits(22, rate).Bits(2, 3);
-  w.U8(0xFE).Fill(2).U32(param_.frame_marks ? frame.frame_number : 0xFFFFFFFF);
+  const uint32_t rate = param.mux_rate / 50 + 1;
+  w.U32(0x000001BA).Bits(2, 1).Stamp(frame.clock_45k).Bits(9, 0).Bits(1, 1).Bits(22, rate).Bits(2, 3);
+  w.U8(0xFE).Fill(2).U32(param.frame_marks ? frame.frame_number : 0xFFFFFFFF);  // six bytes of stuffing
   if (!frame.system_header) return;
 
   w.U32(0x000001BB).U16(18).Bits(1, 1).Bits(22, rate).Bits(1, 1);
-  w.U8(0x04).U8(0xE1).U8(0x7F);
-  for (const uint8_t id : {kVideoId, kAudioId, kPrivateId, kPrivate2Id}) {
+  w.U8(0x04).U8(0xE1).U8(0x7F);  // one stream of sound and one of pictures, both locked to the clock
+  for (const uint8_t id : {kVideoId, kAudioId, kPrivateStream1, kPrivateStream2}) {
     w.U8(id).U16(id == kAudioId ? 0xC008 : 0xE080);  // buffers of 1 KiB and 128 KiB
   }
 }
 
-void ProgramStreamPacker::WriteStreamMap(const PsMuxFrame& frame, std::vector<uint8_t>* out) {
+void WriteStreamMap(PsMuxContext* context, const PsMuxFrame& frame, std::vector<uint8_t>* out) {
+  const PsMuxParam& param = context->param;
   const size_t start = out->size();
-  const auto writes = [this](PsMuxDescriptor descriptor) { return (param_.descriptors & descriptor) != 0; };
+  const auto writes = [&param](PsMuxDescriptor descriptor) { return (param.descriptors & descriptor) != 0; };
   Writer w(out);
   w.U32(0x000001BC);
   const size_t map = w.BeginLength();
-  w.U8(0xE0 | map_version_).U8(0xFF);
-  map_version_ = (map_version_ + 1) & 0x1F;
+  w.Bits(3, 7).Bits(5, context->map_version++).U8(0xFF);
 
   const size_t program = w.BeginLength();
-  if (writes(kWriteTime)) WriteTimeDescriptor(w, param_, frame);
-  if (writes(kWriteStreamId)) w.U8(0x41).U8(18).U8('Z').U8('O').Bytes(param_.stream_id);
+  if (writes(kWriteTime)) WriteTimeDescriptor(w, param, frame);
+  if (writes(kWriteStreamId)) w.U8(0x41).U8(18).U8('Z').U8('O').Bytes(param.stream_id);
   w.EndLength(program);
 
   const size_t streams = w.BeginLength();
-  if (param_.video_type) {
-    w.U8(param_.video_type).U8(kVideoId);
+  if (param.streams & kMuxVideo) {
+    w.U8(param.video_type).U8(kVideoId);
     const size_t video = w.BeginLength();
-    if (writes(kWriteVideo)) WriteVideoDescriptor(w, param_);
-    if (writes(kWriteRegion)) WriteRegionDescriptor(w, param_);
-    if (writes(kWriteTiming)) WriteTimingDescriptor(w, param_);
+    if (writes(kWriteVideo)) WriteVideoDescriptor(w, param);
+    if (writes(kWriteRegion)) WriteRegionDescriptor(w, param);
+    if (writes(kWriteTiming)) WriteTimingDescriptor(w, param);
     w.EndLength(video);
   }
-  if (param_.audio_type) {
-    w.U8(param_.audio_type).U8(kAudioId);
+  if (param.streams & kMuxAudio) {
+    w.U8(param.audio_type).U8(kAudioId);
     const size_t audio = w.BeginLength();
-    if (writes(kWriteAudio)) WriteAudioDescriptor(w, param_);
+    if (writes(kWriteAudio)) WriteAudioDescriptor(w, param);
     w.EndLength(audio);
   }
-  if (param_.private_type) w.U8(param_.private_type).U8(kPrivateId).U16(0);
+  if (param.streams & kMuxPrivate) w.U8(param.private_type).U8(kPrivateStream1).U16(0);
   w.EndLength(streams);
 
-  constexpr size_t kCrc = 4;
-  w.EndLength(map, kCrc);
+  constexpr size_t kCrcSize = 4;
+  w.EndLength(map, kCrcSize);
   w.U32(Crc32Mpeg(ByteSpan(*out).subspan(start)));
 }
 
-void ProgramStreamPacker::WritePackets(const PsMuxFrame& frame, std::vector<uint8_t>* out) const {
+void WritePackets(const PsMuxParam& param, const PsMuxFrame& frame, std::vector<uint8_t>* out) {
+  constexpr uint32_t kFixedHeader = 9, kStampSize = 5, kLeastStuffing = 2;
+  const uint32_t packet_size = PacketSize(param);
   const bool segmented = IsSegmented(frame);
   std::array<uint8_t, kSegmentHeader> segment{};
   if (segmented) std::copy_n(frame.data.begin(), kSegmentHeader, segment.begin());
 
   ByteSpan left = frame.data;
   for (bool first = true; !left.empty(); first = false) {
-    const uint32_t stamp_size = first && frame.first_piece ? 5 : 0;
-    // Every packet is a multiple of 4 long, by 2 to 5 bytes of stuffing; the last of them carries the frame marks.
-    const size_t whole = left.size() + stamp_size + 11;
-    const uint32_t stuffing = whole % 4 ? 6 - whole % 4 : 2;
-    size_t payload = whole > packet_size_ ? packet_size_ - 9 - stamp_size - stuffing : left.size();
+    const uint32_t stamp_size = first && frame.first_piece ? kStampSize : 0;
+    // Every packet is a multiple of 4 long, by 2 to 5 bytes of stuffing; the last of them carries the marks.
+    const size_t whole = kFixedHeader + stamp_size + kLeastStuffing + left.size();
+    const uint32_t stuffing = kLeastStuffing + (4 - whole % 4) % 4;
+    size_t payload = whole > packet_size ? packet_size - kFixedHeader - stamp_size - stuffing : left.size();
     if (segmented) payload = std::max<size_t>(payload / 4 * 4, std::min<size_t>(payload, 4));
     const bool last = payload == left.size();
-    const size_t repeated = segmented && !first ? kSegmentHeader : 0;
-
-    uint8_t marks = 0xFF;
-    if (first && frame.first_piece) marks &= 0xFD;
-    if (last && frame.last_piece) marks &= 0xFA;
+    const uint32_t marks =
+        (first ? kMarkFrameStart : 0) | (last ? kMarkFrameEnd : 0) | (last && frame.last_piece ? kMarkLastPiece : 0);
 
     Writer w(out);
     w.Bits(24, 1).U8(StreamIdOf(frame.kind));
-    w.U16(static_cast<uint32_t>(payload + repeated + stamp_size + stuffing + 3));
-    w.Bits(2, 2).Bits(2, frame.scrambling).Bits(1, frame.kind != PsMuxKind::kVideoB);
-    w.Bits(1, first && frame.first_piece).Bits(2, 0);
+    const size_t packet = w.BeginLength();
+    w.Bits(2, 2).Bits(2, frame.scrambling).Bits(1, frame.kind != PsMuxKind::kVideoB).Bits(1, first).Bits(2, 0);
     w.U8(stamp_size ? 0x80 : 0).U8(stamp_size + stuffing);
-    if (stamp_size) {
-      const uint64_t stamp = uint64_t{frame.stamp_45k} * 2;
-      w.Bits(4, 2).Bits(3, stamp >> 30).Bits(1, 1).Bits(15, stamp >> 15).Bits(1, 1).Bits(15, stamp).Bits(1, 1);
-    }
-    w.Fill(stuffing - 1).U8(param_.frame_marks ? marks : 0xFF);
+    if (stamp_size) w.Bits(4, 2).Stamp(frame.stamp_45k);
+    w.Fill(stuffing - 1).U8(param.frame_marks ? ~marks : 0xFF);
 
+    ByteSpan bytes = left.first(payload);
     if (segmented) {
-      StoreBe16(&segment[2], static_cast<uint32_t>(first ? (payload - 4) / 4 : (payload + 8) / 4));
-      segment[7] = static_cast<uint8_t>(frame.data.size() / packet_size_ + 1);
-      segment[8] = first ? 0 : segment[8] + 1;
-      w.Bytes(segment).Bytes(first ? left.subspan(kSegmentHeader, payload - kSegmentHeader) : left.first(payload));
-    } else {
-      w.Bytes(left.first(payload));
+      if (first) bytes = bytes.subspan(kSegmentHeader);
+      StoreBe16(&segment[2], static_cast<uint32_t>(kSegmentHeader + bytes.size()) / 4 - 1);  // words that follow
+      segment[7] = static_cast<uint8_t>(frame.data.size() / packet_size + 1);                // count
+      segment[8] = first ? 0 : segment[8] + 1;                                               // index
+      w.Bytes(segment);
     }
+    w.Bytes(bytes).EndLength(packet);
     left = left.subspan(payload);
   }
+}
+
+}  // namespace
+
+ResultCode PSMUX_SetParam(PsMuxContext* context, const PsMuxParam& param) {
+  if (param.largest_packet < kSmallestPacket) return TQ_ERR_PARAM;
+  context->param = param;
+  return TQ_OK;
+}
+
+void PSMUX_PackFrame(PsMuxContext* context, const PsMuxFrame& frame, std::vector<uint8_t>* out) {
+  const PsMuxParam& param = context->param;
+  if (frame.first_piece) {
+    const bool video = frame.kind < PsMuxKind::kAudio;
+    const bool reference = frame.kind == PsMuxKind::kVideoKey || frame.kind == PsMuxKind::kVideoP;
+    if (frame.system_header || (video && frame.kind != PsMuxKind::kVideoB)) WritePackHeader(param, frame, out);
+    if (param.pack_every_frame && !reference) WritePackHeader(param, frame, out);
+    if (frame.system_header) WriteStreamMap(context, frame, out);
+  }
+  WritePackets(param, frame, out);
 }
 
 }  // namespace tessel

@@ -21,10 +21,13 @@ enum PsMuxDescriptor : uint32_t {
   kWriteTiming = 0x20,    // 0x2A, the standard's own
 };
 
+enum PsMuxStream : uint32_t { kMuxVideo = 1, kMuxAudio = 2, kMuxPrivate = 4 };
+
 struct PsMuxParam {
-  uint32_t mux_rate = 0;           // bytes a second
-  uint32_t largest_packet = 5120;  // of one PES packet; 128 to 65496
-  // stream_type of each stream; 0: the program has none of the kind
+  uint32_t streams = kMuxVideo | kMuxAudio | kMuxPrivate;  // that the map lists
+  uint32_t mux_rate = 0;                                   // bytes a second
+  uint32_t largest_packet = 5120;                          // of one PES packet; 128 to 65496
+  // stream_type of each stream
   uint8_t video_type = 0;
   uint8_t audio_type = 0;
   uint8_t private_type = 0;
@@ -41,7 +44,8 @@ struct PsMuxParam {
     uint32_t height = 0;
     bool interlaced = false;
     uint32_t b_pictures = 0;  // behind each P picture; 2 bits
-    uint32_t flags = 0x02;    // the 5 bits behind them, as recorders write them
+    bool layered = false;
+    bool running_time = false;  // players count the time by frames, and play no sound
     uint32_t frame_period_90k = 3600;
   } video{};
   struct {
@@ -57,7 +61,7 @@ struct PsMuxParam {
 
 enum class PsMuxKind : uint8_t { kVideoB, kVideoP, kVideo, kVideoKey, kAudio, kPrivate };
 
-// One piece of a frame; the NAL units of a picture are a piece each.
+// One piece of a frame; the NAL units of a picture are a piece each. Its first and last packet are marked.
 struct PsMuxFrame {
   PsMuxKind kind = PsMuxKind::kVideo;
   bool first_piece = true;
@@ -74,23 +78,14 @@ struct PsMuxFrame {
   _TQ_SYSTEM_TIME_ time;
 };
 
-class ProgramStreamPacker {
- public:
-  ProgramStreamPacker() { SetParam({}); }
-
-  // TQ_ERR_PARAM when the packets would be too small for their headers.
-  ResultCode SetParam(const PsMuxParam& param);
-  // Appends the piece to `out`.
-  void PackFrame(const PsMuxFrame& frame, std::vector<uint8_t>* out);
-
- private:
-  void WritePackHeader(const PsMuxFrame& frame, std::vector<uint8_t>* out) const;
-  void WriteStreamMap(const PsMuxFrame& frame, std::vector<uint8_t>* out);
-  void WritePackets(const PsMuxFrame& frame, std::vector<uint8_t>* out) const;
-
-  PsMuxParam param_;
-  uint32_t packet_size_ = 0;
-  uint8_t map_version_ = 0;
+struct PsMuxContext {
+  PsMuxParam param;
+  uint8_t map_version = 0;
 };
+
+// TQ_ERR_PARAM when the packets would be too small for their headers.
+ResultCode PSMUX_SetParam(PsMuxContext* context, const PsMuxParam& param);
+// Appends the piece to `out`.
+void PSMUX_PackFrame(PsMuxContext* context, const PsMuxFrame& frame, std::vector<uint8_t>* out);
 
 }  // namespace tessel

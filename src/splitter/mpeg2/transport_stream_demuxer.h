@@ -5,18 +5,21 @@
 
 namespace tessel {
 
-class TransportStreamDemuxer : public Demuxer {
+class TransportStreamDemuxer final : public PsTsDemuxContext {
+ public:
+  bool ReadPacket(PsTsDemuxIo* io) override;
+
  private:
-  bool ReadPacket(ByteSpan bytes, TrackChoice choice, Step* step) override;
-  bool ReadPayload(const TsPacket& packet, ElementaryStream* stream, Step* step);
+  static constexpr size_t kLargestMap = 1024;
+
+  void ReadPayload(const TsPacket& packet, PsTsStreamRecord* stream, PsTsDemuxIo* io);
   void ReadPrograms(const TsPacket& packet);
   void ReadMap(const TsPacket& packet, TrackChoice choice);
-  bool Resynchronise(ByteSpan bytes, Step* step);
 
   ProgramTable programs_;
-  uint16_t program_ = 0;  // the one that is played; 0: none yet
+  uint16_t played_ = 0;  // program number; 0: none yet
 
-  std::array<uint8_t, 1024 + kTsPacketSize> section_;  // the largest map and what stands behind it in its last packet
+  std::array<uint8_t, kLargestMap + kTsPacketSize> section_;  // with what stands behind it in its last packet
   size_t section_size_ = 0;
   uint16_t section_pid_ = 0;
 };

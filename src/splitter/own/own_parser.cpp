@@ -8,10 +8,11 @@
 namespace tessel {
 namespace {
 
-constexpr uint32_t kStartWord = 1;
-// Versions of old encoders.
-constexpr uint32_t kSizeInHeader = 0x20020302;  // their groups tell no picture size
-constexpr uint32_t kFlickers = 0x20040309;
+constexpr size_t kStartWordSize = 4;
+constexpr uint32_t kMostBlocks = 6;
+constexpr uint32_t kLongestPrivateBlock = 4096;
+
+bool BeginsWithStartWord(ByteSpan bytes) { return ByteReader(bytes).L32() == ZorGroupHeader::kStartWord; }
 
 bool IsPrivateBlock(uint32_t type) { return type == 0x2001 || type == 0x2002 || (type >= 0x3001 && type <= 0x3003); }
 
@@ -19,148 +20,127 @@ bool IsGroup(const ZorGroupHeader& group) {
   const bool known_kind = group.kind == ZorGroupHeader::kVideo || group.kind == ZorGroupHeader::kOther;
   const bool known_type =
       (group.type >= 0x1001 && group.type <= 0x1007) || group.type == 0x2001 || group.type == 0x3001;
-  return group.start_word == kStartWord && known_kind && known_type && group.blocks <= 6;
+  return group.start_word == ZorGroupHeader::kStartWord && known_kind && known_type && group.blocks <= kMostBlocks;
 }
 
-// Where the next group may begin; the last three bytes may be the first ones of its start word.
-size_t FindStartWord(ByteSpan bytes, size_t from) {
-  while (from + 4 <= bytes.size() && LoadLe32(&bytes[from]) != kStartWord) ++from;
-  return from;
+bool IsBlock(const ZorBlockHeader& block, const ZorParseContext& context) {
+  uint64_t longest = 0;
+  if (IsVideoBlock(block.type)) {
+    longest = uint64_t{context.size.width} * context.size.height * 3 / 2;
+  } else if (IsAudioBlock(block.type)) {
+    longest = uint64_t{context.header.sample_rate} * context.header.bits_per_sample / 80;  // 100 ms of plain samples
+  } else if (IsPrivateBlock(block.type)) {
+    longest = kLongestPrivateBlock;
+  } else {
+    return false;
+  }
+  const bool told = longest != 0;
+  return block.payload_size <= FrameBuffer::kMaxPayload && (!told || block.payload_size <= longest);
 }
 
 // Bytes that were lost make a block reach into the groups behind it.
 bool ReachesIntoGroup(ByteSpan bytes, size_t block_size) {
-  const ByteSpan behind = bytes.subspan(block_size);
-  if (behind.size() >= 4 && LoadLe32(behind.data()) == kStartWord) return false;
-  for (size_t at = ZorBlockHeader::kSize; (at = FindStartWord(bytes, at)) < block_size; ++at) {
+  if (BeginsWithStartWord(bytes.subspan(block_size))) return false;
+  const ByteSpan searched = bytes.first(std::min(bytes.size(), block_size + kStartWordSize - 1));
+  for (size_t at = ZorBlockHeader::kSize; (at = FindGroup(searched, at)) < block_size; ++at) {
     ByteReader reader(bytes.subspan(at));
     if (IsGroup(ReadGroupHeader(&reader)) && reader.Ok()) return true;
   }
   return false;
 }
 
+// The full-size pictures of one old encoder do.
+bool Flickers(const MediaHeader& header, ZorPictureSize size) {
+  constexpr uint32_t kFlickeringEncoder = 0x20040309;
+  return header.encoder_version == kFlickeringEncoder && size.width == 704 &&
+         (size.height == 576 || size.height == 480);
+}
+
 uint32_t ToMs(uint64_t stamp_64) { return static_cast<uint32_t>(stamp_64 * 1000 / 64); }
 
-}  // namespace
-
-bool ZorParser::ParseHeader(ByteSpan bytes) {
-  MediaHeader header;
-  if (!ReadMediaHeader(bytes, &header) || header.system_format != kFormatOwn) return false;
-  if (std::memcmp(bytes.data(), "4MOZ", 4) == 0) return false;  // such files are recognised, but not their groups
-  header_ = header;
-  encoder_version_ = header.older ? LoadLe32(&bytes[8]) : 0;
-  lines_625_ = header.older && LoadLe16(&bytes[18]) == 0x1001;
-  deflicker_ = false;
-  return true;
-}
-
-ZorParser::Step ZorParser::Parse(ByteSpan bytes) {
-  Step step;
-  size_t taken = 0;
-  do {
-    const ByteSpan left = bytes.subspan(step.consumed);
-    // A group may begin before all blocks of the last one have come.
-    const bool at_group = next_block_ == group_.blocks || (left.size() >= 4 && LoadLe32(left.data()) == kStartWord);
-    taken = at_group ? TakeGroup(left) : TakeBlock(left, &step.payload);
-    step.consumed += taken;
-  } while (taken > 0 && !step.payload);
-  return step;
-}
-
-size_t ZorParser::TakeGroup(ByteSpan bytes) {
-  if (ParseHeader(bytes)) {
-    DropGroup();
-    return kMediaHeaderSize;
+void DescribePicture(ZorParseContext* context, ZorPayload* payload) {
+  // Devices that went over to standard H.264 kept the old header.
+  if (context->header.video_codec == kCodecOwnH264 && ByteReader(payload->data()).U32() == 1) {
+    context->header.video_codec = kCodecH264;
   }
+  const ZorGroupHeader& group = context->group;
+  payload->codec = static_cast<CodecId>(context->header.video_codec);
+  payload->stamp_ms = ToMs(group.stamp_64) + context->next_block * 1000 / group.frame_rate;
+  payload->frame_number = group.frame_number + context->next_block;
+  payload->frame_rate = group.frame_rate;
+  payload->further_pictures = group.blocks - 1;
+  payload->size = context->size;
+  payload->deflicker = context->deflicker;
+  payload->time = DateOf(group.packed_time);
+  payload->after_gap = context->damaged && payload->frame_number != context->next_number;
+  context->damaged = false;
+  context->next_number = payload->frame_number + 1;
+}
+
+// Each of these takes what begins the bytes and tells its size; 0 when it is not all there.
+
+size_t TakeDamage(ByteSpan bytes, ZorParseContext* context) {
+  context->damaged = true;
+  context->DropGroup();
+  return std::min(FindGroup(bytes, 1), bytes.size() - (kStartWordSize - 1));  // the last bytes may begin a start word
+}
+
+size_t TakeGroup(ByteSpan bytes, ZorParseContext* context) {
+  if (ZORPARSE_ParseHeader(bytes, context)) return kMediaHeaderSize;
   ByteReader reader(bytes);
   const ZorGroupHeader group = ReadGroupHeader(&reader);
   if (!reader.Ok()) return 0;
-  if (!IsGroup(group)) return PassDamage(bytes);
-  group_ = group;
-  group_.frame_rate = std::max(group.frame_rate, 1u);
-  next_block_ = 0;
-  ResolveSize();
+  if (!IsGroup(group)) return TakeDamage(bytes, context);
+  context->group = group;
+  context->group.frame_rate = std::max(group.frame_rate, 1u);
+  context->next_block = 0;
+  context->size = GroupPictureSize(group, context->header);
+  context->deflicker = context->deflicker || Flickers(context->header, context->size);
   return ZorGroupHeader::kSize;
 }
 
-void ZorParser::ResolveSize() {
-  constexpr uint32_t k625Lines = 0x1001, k525Lines = 0x1002;
-  const uint32_t word = group_.size_word;
-  uint32_t width = 0, height = 0;
-  if (encoder_version_ != kSizeInHeader &&
-      !ResolvePictureSize(word, lines_625_ ? k625Lines : k525Lines, &width, &height) &&
-      !ResolvePictureSize(word, k525Lines, &width, &height)) {
-    width = word & 0xFFFF;  // newer cameras have larger pictures
-    height = word >> 16;
-  }
-  const bool told = width != 0 && height != 0;
-  width_ = told ? width : header_.width;
-  height_ = told ? height : header_.height;
-  deflicker_ = deflicker_ || (encoder_version_ == kFlickers && width_ == 704 && (height_ == 576 || height_ == 480));
-}
-
-size_t ZorParser::TakeBlock(ByteSpan bytes, std::optional<ZorPayload>* payload) {
+size_t TakeBlock(ByteSpan bytes, ZorParseContext* context, std::optional<ZorPayload>* found) {
   ByteReader reader(bytes);
   const ZorBlockHeader block = ReadBlockHeader(&reader);
   if (!reader.Ok()) return 0;
-  if (!IsBlock(block)) return PassDamage(bytes);
+  if (!IsBlock(block, *context)) return TakeDamage(bytes, context);
+  if (!reader.Fits(block.payload_size)) return 0;
   const size_t size = ZorBlockHeader::kSize + size_t{block.payload_size};
-  if (size > bytes.size()) return 0;
-  if (ReachesIntoGroup(bytes, size)) return PassDamage(bytes);
-  Describe(block.type, bytes.first(size), &payload->emplace());
-  ++next_block_;
+  if (ReachesIntoGroup(bytes, size)) return TakeDamage(bytes, context);
+
+  ZorPayload& payload = found->emplace();
+  payload.block = bytes.first(size);
+  if (IsVideoBlock(block.type)) {
+    DescribePicture(context, &payload);
+  } else if (IsAudioBlock(block.type)) {
+    payload.codec = static_cast<CodecId>(context->header.audio_codec);
+    payload.stamp_ms = ToMs(context->group.stamp_64 + uint64_t{2} * context->next_block);
+  }
+  ++context->next_block;
   return size;
 }
 
-size_t ZorParser::PassDamage(ByteSpan bytes) {
-  damaged_ = true;
-  DropGroup();
-  return FindStartWord(bytes, 1);
+}  // namespace
+
+bool ZORPARSE_ParseHeader(ByteSpan bytes, ZorParseContext* context) {
+  MediaHeader header;
+  if (!ReadMediaHeader(bytes, &header) || header.system_format != kFormatOwn) return false;
+  if (std::memcmp(bytes.data(), "4MOZ", 4) == 0) return false;  // such files are recognised, but not their groups
+  context->header = header;
+  context->deflicker = false;
+  context->DropGroup();
+  return true;
 }
 
-bool ZorParser::IsBlock(const ZorBlockHeader& block) const {
-  uint64_t longest = 0;
-  if (IsVideoBlock(block.type)) {
-    longest = uint64_t{width_} * height_ * 3 / 2;
-  } else if (IsAudioBlock(block.type)) {
-    longest = uint64_t{header_.sample_rate} * header_.bits_per_sample / 80;  // 100 ms of plain samples
-  } else if (IsPrivateBlock(block.type)) {
-    longest = 4096;
-  } else {
-    return false;
-  }
-  const bool told = longest != 0;
-  return block.payload_size <=
-         (told ? std::min<uint64_t>(longest, FrameBuffer::kMaxPayload) : FrameBuffer::kMaxPayload);
-}
-
-void ZorParser::Describe(uint32_t block_type, ByteSpan block, ZorPayload* payload) {
-  payload->block = block;
-  if (IsAudioBlock(block_type)) {
-    payload->codec = static_cast<CodecId>(header_.audio_codec);
-    payload->stamp_ms = ToMs(group_.stamp_64 + uint64_t{2} * next_block_);
-    return;
-  }
-  if (!IsVideoBlock(block_type)) return;
-  // Devices that went over to standard H.264 kept the old header.
-  const ByteSpan data = payload->data();
-  if (header_.video_codec == kCodecOwnH264 && data.size() >= 4 && LoadBe32(data.data()) == 1) {
-    header_.video_codec = kCodecH264;
-  }
-  payload->codec = static_cast<CodecId>(header_.video_codec);
-  payload->stamp_ms = ToMs(group_.stamp_64) + next_block_ * 1000 / group_.frame_rate;
-  payload->frame_number = group_.frame_number + next_block_;
-  payload->frame_rate = group_.frame_rate;
-  payload->further_pictures = group_.blocks - 1;
-  payload->width = width_;
-  payload->height = height_;
-  constexpr uint32_t kInterlaced = 0x20;
-  payload->interlaced = (LoadLe32(&block[8]) & kInterlaced) != 0;
-  payload->deflicker = deflicker_;
-  payload->time = DateOf(group_.packed_time);
-  payload->after_gap = damaged_ && payload->frame_number != next_number_;
-  damaged_ = false;
-  next_number_ = payload->frame_number + 1;
+void ZORPARSE_Parse(ZorParseIo* io, ZorParseContext* context) {
+  io->payload.reset();
+  size_t taken = 0;
+  do {
+    // A group may begin before all blocks of the last one have come.
+    const bool at_group = context->next_block == context->group.blocks || BeginsWithStartWord(io->data);
+    taken = at_group ? TakeGroup(io->data, context) : TakeBlock(io->data, context, &io->payload);
+    io->data = io->data.subspan(taken);
+  } while (taken > 0 && !io->payload);
 }
 
 }  // namespace tessel

@@ -3,9 +3,8 @@
 
 #include <optional>
 
-#include "core/media/frame_info.h"
 #include "core/media/media_header.h"
-#include "source/own_groups.h"
+#include "core/media/own_groups.h"
 
 namespace tessel {
 
@@ -19,9 +18,7 @@ struct ZorPayload {
   uint32_t frame_number = 0;
   uint32_t frame_rate = 0;
   uint32_t further_pictures = 0;  // in the group, besides this one
-  uint32_t width = 0;             // 0 when the stream does not tell
-  uint32_t height = 0;
-  bool interlaced = false;
+  ZorPictureSize size;
   bool deflicker = false;
   bool after_gap = false;  // damage has cost pictures in front of this one
   _TQ_SYSTEM_TIME_ time;
@@ -29,45 +26,30 @@ struct ZorPayload {
   ByteSpan data() const { return block.subspan(ZorBlockHeader::kSize); }
 };
 
-class ZorParser {
- public:
-  struct Step {
-    size_t consumed = 0;
-    std::optional<ZorPayload> payload;  // none: more bytes are needed
-  };
-  // Goes on to the next whole block. The bytes begin where the last step ended.
-  Step Parse(ByteSpan bytes);
-
-  // A stream begins with its media header. Where another one stands between two groups, recordings were joined, or a
-  // live stream repeats it.
-  bool ParseHeader(ByteSpan bytes);
-  const MediaHeader& header() const { return header_; }
-  bool HasHeader() const { return header_.system_format == kFormatOwn; }
-
-  void DropGroup() { next_block_ = group_.blocks = 0; }  // a group is expected next
-
- private:
-  // Each takes what begins the bytes and tells its size; 0 when it is not all there.
-  size_t TakeGroup(ByteSpan bytes);
-  size_t TakeBlock(ByteSpan bytes, std::optional<ZorPayload>* payload);
-  size_t PassDamage(ByteSpan bytes);
-
-  void ResolveSize();
-  bool IsBlock(const ZorBlockHeader& block) const;
-  void Describe(uint32_t block_type, ByteSpan block, ZorPayload* payload);
-
-  MediaHeader header_;
-  uint32_t encoder_version_ = 0;  // older headers only
-  bool lines_625_ = false;
-
-  ZorGroupHeader group_;
-  uint32_t next_block_ = 0;  // of the group; its blocks are used up when this reaches their number
-  uint32_t width_ = 0;       // of the group's pictures
-  uint32_t height_ = 0;
-  bool deflicker_ = false;
-
-  uint32_t next_number_ = 0;  // of the picture behind the last one
-  bool damaged_ = false;      // since that one
+struct ZorParseIo {
+  ByteSpan data;                      // what was not consumed is left here
+  std::optional<ZorPayload> payload;  // written; none: more bytes are needed
 };
+
+struct ZorParseContext {
+  bool HasHeader() const { return header.system_format == kFormatOwn; }
+  void DropGroup() { next_block = group.blocks = 0; }  // a group is expected next
+
+  MediaHeader header;
+  ZorGroupHeader group;
+  uint32_t next_block = 0;  // of the group; its blocks are used up when this reaches their number
+  ZorPictureSize size;      // of the group's pictures
+  bool deflicker = false;
+
+  uint32_t next_number = 0;  // of the picture behind the last one
+  bool damaged = false;      // since that one
+};
+
+// A stream begins with its media header. False, and nothing changes, when the bytes begin with none of this format.
+bool ZORPARSE_ParseHeader(ByteSpan bytes, ZorParseContext* context);
+
+// Goes on to the next whole block. Damage is passed over, and so is a media header between two groups: recordings were
+// joined there, or a live stream repeats it.
+void ZORPARSE_Parse(ZorParseIo* io, ZorParseContext* context);
 
 }  // namespace tessel

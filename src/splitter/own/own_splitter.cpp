@@ -1,40 +1,16 @@
 #include "splitter/own/own_splitter.h"
 
-#include "core/media/frame_probe.h"
-
 namespace tessel {
-
-ResultCode CZorSplitter::InputData(const uint8_t* data, uint32_t length, SourceChunk* chunk) {
-  if (!data) return TQ_ERR_PARAM;
-  DropReady();
-  ByteSpan bytes(data, length);
-  const ResultCode result = Parse(&bytes, false);
-  chunk->left = static_cast<uint32_t>(bytes.size());
-  return result;
-}
-
-ResultCode CZorSplitter::ParseFrame(ParseRequest* request, ParsedFrame* frame) {
-  if (!request || !frame) return TQ_ERR_PARAM;
-  if (request->flush) return TQ_ERR_NEED_DATA;  // blocks are whole or not there
-  if (!request->data || request->length == 0) return TQ_ERR_PARAM;
-  DropReady();
-  ByteSpan bytes(request->data, request->length);
-  const ResultCode result = Parse(&bytes, true);
-  request->consumed = request->length - static_cast<uint32_t>(bytes.size());
-  if (result != TQ_OK) return result;
-  TakeReady(frame);
-  return TQ_OK;
-}
 
 ResultCode CZorSplitter::ResetParser() {
   parser_.DropGroup();
   merger_.Reset();
-  return SplitterBase::ResetParser();
+  return ByteSplitter::ResetParser();
 }
 
 ResultCode CZorSplitter::Close() {
   parser_ = {};
-  return SplitterBase::Close();
+  return ByteSplitter::Close();
 }
 
 ResultCode CZorSplitter::GetStreamValues(uint32_t* first_stamp_ms, uint32_t* first_frame_number) {
@@ -45,45 +21,52 @@ ResultCode CZorSplitter::GetStreamValues(uint32_t* first_stamp_ms, uint32_t* fir
 
 ResultCode CZorSplitter::ClearStreamValues() {
   first_stamp_ms_ = first_frame_number_ = kNoneYet;
-  return SplitterBase::ClearStreamValues();
+  return ByteSplitter::ClearStreamValues();
 }
 
-// Reads on until a unit is ready. An error has cost one unit; the bytes behind it are still there.
-ResultCode CZorSplitter::Parse(ByteSpan* bytes, bool pulling) {
+ResultCode CZorSplitter::Parse(ByteSpan* bytes) {
   if (!parser_.HasHeader()) {
     if (bytes->size() < kMediaHeaderSize) return TQ_ERR_NEED_DATA;
-    if (!parser_.ParseHeader(*bytes)) {
+    if (!ZORPARSE_ParseHeader(*bytes, &parser_)) {
       *bytes = {};  // nothing can be made of such a stream
       return TQ_ERR_NOT_SUPPORTED;
     }
   }
-  while (true) {
-    const ZorParser::Step step = parser_.Parse(*bytes);
-    *bytes = bytes->subspan(step.consumed);
-    if (!step.payload) return TQ_ERR_NEED_DATA;
-    ResultCode result = TQ_OK;
-    switch (step.payload->codec) {
-      case kCodecOwnH264:
-      case kCodecMpeg2:
-      case kCodecMpeg4:
-      case kCodecMjpeg:
-      case kCodecH264:
-        result = TakeVideo(*step.payload);
-        break;
-      case kCodecG7221Old1:
-      case kCodecG7221Old2:
-      case kCodecG7221Old3:
-      case kCodecMpegAudio:
-      case kCodecG711Mu:
-      case kCodecG711A:
-      case kCodecG7221:
-        if (!pulling) result = TakeAudio(*step.payload);
-        break;
-      default:
-        break;  // nothing else is played from this format
-    }
-    if (result != TQ_OK || HasReady()) return result;
+  ZorParseIo io{*bytes, {}};
+  ResultCode result;
+  do {
+    ZORPARSE_Parse(&io, &parser_);
+    result = io.payload ? Take(*io.payload) : TQ_ERR_NEED_DATA;
+  } while (result == TQ_OK && !HasReady());
+  *bytes = io.data;
+  return result;
+}
+
+ResultCode CZorSplitter::Take(const ZorPayload& payload) {
+  switch (payload.codec) {
+    case kCodecOwnH264:
+    case kCodecMpeg2:
+    case kCodecMpeg4:
+    case kCodecMjpeg:
+    case kCodecH264:
+      return TakeVideo(payload);
+    case kCodecG7221Old1:
+    case kCodecG7221Old2:
+    case kCodecG7221Old3:
+    case kCodecMpegAudio:
+    case kCodecG711Mu:
+    case kCodecG711A:
+    case kCodecG7221:
+      return TakeAudio(payload);
+    default:
+      return TQ_OK;  // nothing else is played from this format
   }
+}
+
+// The source's bytes are gone when the unit is delivered.
+bool CZorSplitter::Keep(ByteSpan bytes) {
+  frame_.Clear();
+  return frame_.Append(bytes);
 }
 
 ResultCode CZorSplitter::TakeVideo(const ZorPayload& payload) {
@@ -94,52 +77,54 @@ ResultCode CZorSplitter::TakeVideo(const ZorPayload& payload) {
   if (Skips(kSkipVideo)) return TQ_OK;
   if (payload.data().empty()) return TQ_ERR_PARAM;
   const bool own_codec = payload.codec == kCodecOwnH264;
-  frame_.Clear();
-  if (!frame_.Append(own_codec ? payload.block : payload.data())) return TQ_ERR_ALLOC;
+  const ByteSpan picture = own_codec ? payload.block : payload.data();
 
   FrameProbeInfo probe;
-  if (const ResultCode result = GetFrameInfo(payload.codec, frame_.bytes(), &probe); result != TQ_OK) return result;
+  if (const ResultCode result = GetFrameInfo(payload.codec, picture, &probe); result != TQ_OK) return result;
   const auto type = static_cast<FrameType>(probe.frame_type);
   if (!AcceptVideo(type, payload.stamp_ms, payload.frame_number)) return TQ_OK;
-  first_stamp_ms_ = FirstStampMs().value_or(kNoneYet);
-  first_frame_number_ = FirstFrameNumber().value_or(kNoneYet);
+  first_stamp_ms_ = timeline_.first_stamp_ms().value_or(kNoneYet);
+  first_frame_number_ = timeline_.first_number().value_or(kNoneYet);
+  Describe(payload, probe);
 
-  const bool sized = payload.width != 0 && payload.height != 0;
-  if (sized || probe.width != 0) {
-    video_.width = sized ? payload.width : probe.width;
-    video_.height = sized ? payload.height : probe.height;
+  const uint32_t pictures = own_codec ? merger_.Add(type, payload.further_pictures, picture) : 1;
+  if (pictures == 0) {
+    if (type == kFrameP) merged_ = video_;
+  } else if (pictures > 1) {
+    video_ = merged_;  // the unit counts from its first picture
+    video_.frame_type = PictureMerger::TypeOf(pictures);
+    SetVideoReady(payload.codec, merger_.unit());
+  } else {
+    if (!Keep(picture)) return TQ_ERR_ALLOC;
+    SetVideoReady(payload.codec, own_codec ? frame_.bytes() : frame_.unit());
+  }
+  return TQ_OK;
+}
+
+void CZorSplitter::Describe(const ZorPayload& payload, const FrameProbeInfo& probe) {
+  const bool told = payload.size.width != 0;
+  if (told || probe.width != 0) {
+    video_.width = told ? payload.size.width : probe.width;
+    video_.height = told ? payload.size.height : probe.height;
   }
   const auto rate = static_cast<float>(payload.frame_rate);
   video_.frame_rate = FrameRateOrDefault(rate);
   video_.frame_interval_ms = FrameIntervalMs(rate);
-  video_.interlaced = payload.interlaced;
+  video_.interlaced = IsInterlacedPicture(payload.block);
   video_.post_flags = payload.deflicker;
-  if (type == kFrameI) video_.time = payload.time;
-  if (!own_codec) {
-    SetVideoReady(payload.codec, frame_.unit(), frame_.unit_size());
-    return TQ_OK;
-  }
-
-  const uint32_t pictures = merger_.Add(type, payload.further_pictures, frame_.payload(), frame_.size());
-  if (type == kFrameP) merged_ = video_;
-  if (pictures == 0) return TQ_OK;
-  if (pictures > 1) video_ = merged_;  // the unit counts from its first picture
-  video_.frame_type = PictureMerger::TypeOf(pictures, type);
-  SetVideoReady(kCodecOwnH264, merger_.unit(), merger_.length());
-  return TQ_OK;
+  if (video_.frame_type == kFrameI) video_.time = payload.time;
 }
 
 ResultCode CZorSplitter::TakeAudio(const ZorPayload& payload) {
-  const MediaHeader& header = parser_.header();
-  if (header.video_codec == kCodecNone) StartWithoutVideo();
-  if (payload.data().empty() || !AcceptAudio(payload.stamp_ms)) return TQ_OK;
-  frame_.Clear();
-  if (!frame_.Append(payload.data())) return TQ_ERR_ALLOC;
+  const MediaHeader& header = parser_.header;
+  if (pulling() || payload.data().empty()) return TQ_OK;
+  if (!AcceptAudio(payload.stamp_ms, header.video_codec == kCodecNone)) return TQ_OK;
+  if (!Keep(payload.data())) return TQ_ERR_ALLOC;
   audio_.channels = header.channels;
   audio_.bits_per_sample = header.bits_per_sample;
   audio_.sample_rate = header.sample_rate;
   audio_.bit_rate = header.bit_rate;
-  SetAudioReady(payload.codec, frame_.payload(), frame_.size());
+  SetAudioReady(payload.codec, frame_.bytes());
   return TQ_OK;
 }
 

@@ -3,18 +3,16 @@
 
 #include <atomic>
 
+#include "core/media/frame_probe.h"
+#include "splitter/byte_splitter.h"
 #include "splitter/own/own_parser.h"
 #include "splitter/picture_merger.h"
-#include "splitter/splitter_base.h"
 
 namespace tessel {
 
-class CZorSplitter : public SplitterBase {
+class CZorSplitter final : public ByteSplitter {
  public:
-  CZorSplitter(IStageOwner& owner, uint32_t channel) : SplitterBase(owner, channel, kFormatOwn) {}
-
-  ResultCode InputData(const uint8_t* data, uint32_t length, SourceChunk* chunk) override;
-  ResultCode ParseFrame(ParseRequest* request, ParsedFrame* frame) override;
+  CZorSplitter(IStageOwner& owner, uint32_t channel) : ByteSplitter(owner, channel, kFormatOwn) {}
 
   ResultCode ResetParser() override;
   ResultCode Close() override;
@@ -24,13 +22,16 @@ class CZorSplitter : public SplitterBase {
   ResultCode ClearStreamValues() override;
 
  private:
-  ResultCode Parse(ByteSpan* bytes, bool pulling);
+  ResultCode Parse(ByteSpan* bytes) override;
+  ResultCode Take(const ZorPayload& payload);
   ResultCode TakeVideo(const ZorPayload& payload);
   ResultCode TakeAudio(const ZorPayload& payload);
+  void Describe(const ZorPayload& payload, const FrameProbeInfo& probe);
+  bool Keep(ByteSpan bytes);
 
   static constexpr uint32_t kNoneYet = UINT32_MAX;
 
-  ZorParser parser_;
+  ZorParseContext parser_;
   FrameBuffer frame_;
   PictureMerger merger_;
   ParsedFrameInfo merged_;  // of the first picture that the merger holds

@@ -19,9 +19,8 @@ class PacketOrder {
     kLost,   // what is missing won't come: call SkipLost, and look at the kept packets before this one again
   };
 
-  // `longest_wait` for what is missing, in ticks of the stamps.
-  Place PlaceOf(const RtpPacket& packet, uint32_t longest_wait);
-  void Advance();
+  Place PlaceOf(const RtpPacket& packet, uint32_t ticks_per_ms);
+  void Advance(const RtpPacket& taken);
   void Keep(const RtpPacket& packet, ByteSpan bytes);
   void SkipLost(uint16_t sequence);
 
@@ -38,6 +37,7 @@ class PacketOrder {
 
   bool begun_ = false;
   uint16_t next_ = 0;
+  uint32_t last_stamp_ = 0;  // of the packet before that one
 
   std::array<std::vector<uint8_t>, kMostKept> kept_;  // by sequence number; empty: not here
   uint32_t kept_count_ = 0;

@@ -1,5 +1,7 @@
 #include "splitter/rtp/private_pieces.h"
 
+#include <algorithm>
+
 #include "splitter/private_data.h"
 
 namespace tessel {
@@ -7,12 +9,23 @@ namespace {
 
 constexpr uint8_t kPayloadType = 112;
 constexpr uint32_t kDescriptors = 1;  // nothing else; watermarks may have some in front of them
+constexpr size_t kLongestPiece = 2u << 20;
+
+// Vehicle data, for one, doesn't travel this way.
+bool IsData(uint32_t kind) {
+  constexpr PrivateType kKinds[] = {kPrivateWatermark, kPrivateAnalysis3,   kPrivateAnalysis4, kPrivateAnalysis5,
+                                    kPrivateOemText,   kPrivateBitmap,      kPrivateAddition9, kPrivateRecord11,
+                                    kPrivateBlock12,   kPrivateRecord13,    kPrivateBlock14,   kPrivateSegments,
+                                    kPrivateBlock258,  kPrivateAddition259, kPrivateBlock260,  kPrivateBlock2049};
+  return std::ranges::find(kKinds, kind) != std::end(kKinds);
+}
 
 // Reads the descriptors and gives what follows them.
 ByteSpan ReadDescriptors(ByteSpan elements, DescriptorGlobalInfo* program, DescriptorTrackInfo* video,
                          DescriptorTrackInfo* audio) {
+  constexpr uint8_t kFirstTag = 0x40, kLastTag = 0x45;
   ByteReader list(elements);
-  while (list.Left() >= 2 && list.Rest()[0] >= 0x40 && list.Rest()[0] <= 0x45) {
+  while (list.Left() >= 2 && list.Rest()[0] >= kFirstTag && list.Rest()[0] <= kLastTag) {
     const uint8_t tag = list.U8();
     const ByteSpan body = list.Take(list.U8());
     if (list.Ok()) ReadMakerDescriptor(tag, body, program, video, audio);
@@ -32,16 +45,17 @@ PrivatePiece PrivatePieces::Take(const RtpPacket& packet, DescriptorGlobalInfo* 
   if (packet.extension_kind == kDescriptors || packet.extension_kind == kPrivateWatermark) {
     data = ReadDescriptors(data, program, video, audio);
     constexpr size_t kShortest = 12;  // less only fills the last word
-    if (packet.extension_kind == kDescriptors || data.size() < kShortest) data = {};
+    if (data.size() < kShortest) data = {};
   }
-  const PrivatePiece piece = data.empty() ? PrivatePiece() : Gather(packet, data);
-  next_ = packet.sequence + 1;
+  const PrivatePiece piece = IsData(packet.extension_kind) && !data.empty() ? Gather(packet, data) : PrivatePiece();
+  last_sequence_ = packet.sequence;
   return piece;
 }
 
 PrivatePiece PrivatePieces::Gather(const RtpPacket& packet, ByteSpan data) {
   Gathered& gathered = gathered_[packet.extension_kind == kPrivateRecord13];
-  if (gathered.open && packet.sequence != next_) {
+  const bool lost = static_cast<uint16_t>(packet.sequence - last_sequence_) > 1;
+  if (gathered.open && lost) {
     gathered.damaged = true;
     gathered.open = packet.stamp == gathered.stamp;  // or the lost packet was its last one
   }
@@ -49,15 +63,16 @@ PrivatePiece PrivatePieces::Gather(const RtpPacket& packet, ByteSpan data) {
     gathered.bytes.Clear();
     gathered.sub_type = packet.extension_kind;
     gathered.damaged = false;
-  } else {
+  } else if (gathered.sub_type != kPrivateWatermark) {
     constexpr size_t kRepeatedHeader = 8;
+    if (data.size() < kRepeatedHeader) gathered.damaged = true;
     data = data.subspan(std::min(kRepeatedHeader, data.size()));
   }
   gathered.open = !packet.marker;
   gathered.stamp = packet.stamp;
-  if (!gathered.bytes.Append(data)) gathered.damaged = true;
+  if (gathered.bytes.size() + data.size() > kLongestPiece || !gathered.bytes.Append(data)) gathered.damaged = true;
   if (gathered.open || gathered.damaged) return {};
-  return {gathered.sub_type, gathered.bytes.bytes()};
+  return {gathered.sub_type, &gathered.bytes};
 }
 
 void PrivatePieces::Reset() {

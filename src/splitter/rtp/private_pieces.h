@@ -4,7 +4,6 @@
 
 #include <array>
 #include <cstdint>
-#include <span>
 
 #include "core/media/ts_tables.h"
 #include "splitter/frame_buffer.h"
@@ -13,8 +12,8 @@
 namespace tessel {
 
 struct PrivatePiece {
-  uint32_t sub_type = 0;     // a PrivateType
-  std::span<uint8_t> bytes;  // empty: nothing is complete; they stay until the next packet is taken
+  uint32_t sub_type = 0;         // a PrivateType
+  FrameBuffer* bytes = nullptr;  // null: nothing is complete; they stay until the next packet is taken
 };
 
 class PrivatePieces {
@@ -38,7 +37,7 @@ class PrivatePieces {
   PrivatePiece Gather(const RtpPacket& packet, ByteSpan data);
 
   std::array<Gathered, 2> gathered_;  // one type of data comes in the middle of the others
-  uint16_t next_ = 0;                 // sequence number
+  uint16_t last_sequence_ = 0;
 };
 
 }  // namespace tessel

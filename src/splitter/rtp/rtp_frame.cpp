@@ -1,9 +1,9 @@
 #include "splitter/rtp/rtp_frame.h"
 
 #include <algorithm>
-#include <array>
 
 #include "core/bytes/annex_b.h"
+#include "splitter/adts_header.h"
 #include "splitter/rtp/jpeg_payload.h"
 
 namespace tessel {
@@ -11,6 +11,8 @@ namespace {
 
 constexpr uint8_t kStartCode[] = {0, 0, 0, 1};
 constexpr uint8_t kFirstFragment = 0x80, kLastFragment = 0x40;
+constexpr uint32_t kStapA = 24, kStapB = 25, kFuA = 28,
+                   kFuB = 29;  // kinds of H.264 payloads, behind those of NAL units
 
 bool AppendUnit(ByteSpan header, ByteSpan rest, bool is_slice, RtpFrame* frame) {
   frame->has_picture |= is_slice;
@@ -43,7 +45,6 @@ bool AppendUnits(ByteReader units, bool (*is_slice)(uint8_t header), RtpFrame* f
 
 // RFC 6184. Encryption covers the unit's header too: the clear one in the packet only says what it is.
 bool AppendH264(ByteSpan payload, bool encrypted, RtpFrame* frame) {
-  constexpr uint32_t kStapA = 24, kStapB = 25, kFuA = 28, kFuB = 29;
   const auto is_slice = [](uint8_t header) { return AvcNalType(header) >= 1 && AvcNalType(header) <= 5; };
   if (payload.empty()) return false;
   const uint32_t type = AvcNalType(payload[0]);
@@ -51,6 +52,7 @@ bool AppendH264(ByteSpan payload, bool encrypted, RtpFrame* frame) {
   if (type == kStapA || type == kStapB) {
     ByteReader units(payload);
     units.Skip(type == kStapA ? 1 : 3);
+    frame->has_picture |= encrypted;  // nothing tells what these are
     return units.Ok() && AppendUnits(units, is_slice, frame);
   }
   if (type != kFuA && type != kFuB) return true;
@@ -80,14 +82,14 @@ bool AppendH265(ByteSpan payload, RtpFrame* frame) {
 // As H.264, without aggregation. A sequence header looks like a fragment there and comes in front of its picture.
 bool AppendSvac(ByteSpan payload, bool encrypted, RtpFrame* frame) {
   constexpr uint8_t kSequenceHeader = 0x5C;
-  constexpr uint32_t kFragment = 28;
+  constexpr size_t kLongestSequenceHeader = 19;
   if (payload.empty()) return false;
-  if (payload[0] == kSequenceHeader && payload.size() < 20 && frame->bytes.empty()) {
+  if (payload[0] == kSequenceHeader && payload.size() <= kLongestSequenceHeader && frame->bytes.empty()) {
     return AppendUnit({}, payload, false, frame);
   }
   const uint32_t type = AvcNalType(payload[0]);
-  if (type < 24) return AppendUnit({}, payload.subspan(encrypted), true, frame);
-  if (type != kFragment) return true;
+  if (type < kStapA) return AppendUnit({}, payload.subspan(encrypted), true, frame);
+  if (type != kFuA) return true;
   if (payload.size() < 2) return false;
   const uint8_t header[] = {static_cast<uint8_t>((payload[0] & 0xE0) | (payload[1] & 0x1F))};
   return AppendFragment(payload[1], encrypted ? ByteSpan() : header, payload.subspan(2), true, frame);
@@ -99,27 +101,7 @@ bool AppendMpeg2(ByteSpan payload, RtpFrame* frame) {
   ByteReader bytes(payload);
   if (bytes.U32() & kExtended) bytes.Skip(4);
   frame->has_picture = true;
-  return bytes.Ok() && frame->bytes.Append(bytes.Rest());
-}
-
-bool AppendAdtsHeader(uint32_t frame_size, const DescriptorTrackInfo& info, RtpFrame* frame) {
-  static constexpr uint32_t kRates[] = {96000, 88200, 64000, 48000, 44100, 32000, 24000,
-                                        22050, 16000, 12000, 11025, 8000,  7350};
-  constexpr uint32_t kLongest = 0x1FFF, kUnknownRate = 8;
-  const auto* const found = std::find(std::begin(kRates), std::end(kRates), info.sample_rate);
-  const uint32_t rate = found == std::end(kRates) ? kUnknownRate : static_cast<uint32_t>(found - kRates);
-  const uint32_t channels = info.channels & 7;
-  std::array<uint8_t, 7> header;
-  const uint32_t length = frame_size + static_cast<uint32_t>(header.size());
-  if (length > kLongest) return false;
-  header[0] = 0xFF;
-  header[1] = 0xF9;
-  header[2] = static_cast<uint8_t>(0x40 | rate << 2 | channels >> 2);
-  header[3] = static_cast<uint8_t>(channels << 6 | length >> 11);
-  header[4] = static_cast<uint8_t>(length >> 3);
-  header[5] = static_cast<uint8_t>(length << 5 | 0x1F);
-  header[6] = 0xFC;
-  return frame->bytes.Append(header);
+  return frame->bytes.Append(bytes.Rest());
 }
 
 // RFC 3640 with 16-bit headers (13 bits of size). Several frames travel in a packet, or one in several.
@@ -133,7 +115,7 @@ bool AppendAac(ByteSpan payload, const DescriptorTrackInfo& info, RtpFrame* fram
     const uint32_t size = headers.U16() >> 3;
     const ByteSpan data = bytes.Take(std::min<size_t>(size, bytes.Left()));
     if (frame->missing == 0) {
-      if (!AppendAdtsHeader(size, info, frame)) return false;
+      if (!AppendAdtsHeader(info.sample_rate, info.channels, size, &frame->bytes)) return false;
       frame->missing = size;
     }
     if (data.size() > frame->missing || !frame->bytes.Append(data)) return false;
@@ -151,7 +133,7 @@ bool AppendWhole(ByteSpan payload, RtpFrame* frame) {
 
 bool AppendPayload(CodecId codec, const RtpPacket& packet, const DescriptorTrackInfo& info, RtpFrame* frame) {
   const ByteSpan payload = packet.payload;
-  const bool encrypted = packet.encryption != 0;
+  const bool encrypted = packet.encryption != kNotEncrypted;
   switch (codec) {
     case kCodecH264:
       return AppendH264(payload, encrypted, frame);

@@ -12,7 +12,7 @@ namespace tessel {
 struct RtpFrame {
   FrameBuffer bytes;
   uint32_t stamp = 0;
-  uint32_t encryption = 0;
+  EncryptionType encryption = kNotEncrypted;
   bool has_picture = false;  // or sound; parameter sets alone wait for the picture that they belong to
   bool damaged = false;      // some of it did not come
   bool in_unit = false;      // the next packet brings more of the last NAL unit

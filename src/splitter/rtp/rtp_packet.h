@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "core/bytes/byte_reader.h"
+#include "splitter/payload_decryption.h"
 
 namespace tessel {
 
@@ -14,7 +15,7 @@ struct RtpPacket {
   uint32_t stamp = 0;
   uint16_t extension_kind = 0;  // "defined by profile"; 0 without an extension
   ByteSpan extension;
-  uint32_t encryption = 0;  // of the payload; cameras say it in an extension
+  EncryptionType encryption = kNotEncrypted;  // of the payload; cameras say it in an extension
   ByteSpan payload;
 };
 

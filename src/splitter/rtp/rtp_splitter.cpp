@@ -1,125 +1,126 @@
 #include "splitter/rtp/rtp_splitter.h"
 
+#include "core/media/media_header.h"
+#include "core/media/stream_types.h"
+
 namespace tessel {
+namespace {
 
-CRTPSplitter::CRTPSplitter(IStageOwner& owner, uint32_t channel) : CameraSplitter(owner, channel, kFormatRtp) {}
+// The payload types that cameras and applications agree on; a session's own numbers do not get here.
+constexpr struct {
+  CodecId header_codec;
+  RtpTrackSpec spec;
+} kTracks[] = {
+    {kCodecOwnH264, {kCodecH264, 96, 90000}},
+    {kCodecH264, {kCodecH264, 96, 90000}},
+    {kCodecH265, {kCodecH265, 96, 90000}},
+    {kCodecMpeg4, {kCodecMpeg4, 96, 90000}},
+    {kCodecSvac, {kCodecSvac, 99, 90000}},
+    {kCodecMpeg2, {kCodecMpeg2, 32, 90000}},
+    {kCodecMjpeg, {kCodecMjpeg, 26, 90000}},
+    {kCodecMpegAudio, {kCodecMpegAudio, 14, 90000}},
+    {kCodecAac, {kCodecAac, 104, 0}},
+    {kCodecPcm, {kCodecPcm2, 11, 0}},
+    {kCodecPcm2, {kCodecPcm2, 11, 0}},
+    {kCodecG711Mu, {kCodecG711Mu, 0, 8000}},
+    {kCodecG711A, {kCodecG711A, 8, 8000}},
+    {kCodecG7221, {kCodecG7221, 98, 16000}},
+    {kCodecG7221Old1, {kCodecG7221, 98, 16000}},
+    {kCodecG7221Old2, {kCodecG7221, 98, 16000}},
+    {kCodecG7221Old3, {kCodecG7221, 98, 16000}},
+    {kCodecG726, {kCodecG726, 102, 8000}},
+    {kCodecG726b, {kCodecG726, 102, 8000}},
+    {kCodecG726At16k, {kCodecG726At16k, 102, 8000}},
+};
 
-ResultCode CRTPSplitter::InputData(const uint8_t* data, uint32_t length, SourceChunk* chunk) {
-  if (!data) return TQ_ERR_PARAM;
-  DropReady();
-  ByteSpan bytes(data, length);
-  const ResultCode result = Parse(&bytes);
-  chunk->left = static_cast<uint32_t>(bytes.size());
-  return result;
-}
-
-// Reads on until a unit is ready. An error has cost one unit; the bytes behind it are still there.
-ResultCode CRTPSplitter::Parse(ByteSpan* bytes) {
-  for (;;) {
-    ResultCode result = TQ_OK;
-    if (!video_track_.TakeKept() && !audio_track_.TakeKept()) {
-      ByteReader input(*bytes);
-      const ByteSpan packet = input.Take(input.L32());
-      if (!input.Ok()) return TQ_ERR_NEED_DATA;
-      if (TakePacket(packet, &result)) *bytes = input.Rest();
-    }
-    if (result == TQ_OK) result = TakeFrames();
-    if (result != TQ_OK || HasReady()) return result;
+// A header may name sound in the place of the pictures, or the other way round: that is no track.
+RtpTrackSpec SpecOf(uint32_t header_codec, bool video) {
+  for (const auto& track : kTracks) {
+    if (track.header_codec == header_codec && IsVideo(track.spec.codec) == video) return track.spec;
   }
+  return {};
 }
 
-ResultCode CRTPSplitter::EndOfData() {
-  DropReady();
-  // The decoders take all that is left, whatever they answer; the pump waits for sound.
-  ResultCode result = TQ_OK;
-  while (video_track_.Flush() || audio_track_.Flush()) {
-    TakeFrames();
-    const ResultCode answer = DeliverFrame();
-    if (result != TQ_ERR_AUDIO_OUT_FULL) result = answer;
-  }
-  return result;
-}
+}  // namespace
 
 ResultCode CRTPSplitter::ResetParser() {
-  video_track_.Reset();
-  audio_track_.Reset();
-  private_pieces_.Reset();
+  if (unpacker_) unpacker_->Reset();
   return CameraSplitter::ResetParser();
 }
 
 ResultCode CRTPSplitter::Close() {
-  has_header_ = false;
-  program_ = {};
-  clock_ = StampClock(90);
+  unpacker_.reset();
+  clock_ = StampClock(kTicksPerMs);
   sound_clock_ = {};
   return CameraSplitter::Close();
 }
 
-bool CRTPSplitter::ReadHeader(ByteSpan packet) {
+ResultCode CRTPSplitter::Parse(ByteSpan* bytes) {
+  if (!unpacker_) {
+    if (const ResultCode result = ReadHeader(bytes); result != TQ_OK) return result;
+  }
+  RtpUnpackIo io;
+  io.data = *bytes;
+  const ResultCode result = Unpack(&io);
+  *bytes = io.data;
+  return result;
+}
+
+ResultCode CRTPSplitter::Flush() {
+  RtpUnpackIo io;
+  io.flush = true;
+  return unpacker_ ? Unpack(&io) : TQ_ERR_NEED_DATA;
+}
+
+// A block that is no header is dropped.
+ResultCode CRTPSplitter::ReadHeader(ByteSpan* bytes) {
+  ByteReader input(*bytes);
+  const ByteSpan block = input.Take(input.L32());
+  if (!input.Ok()) return TQ_ERR_NEED_DATA;
+  *bytes = input.Rest();
   MediaHeader header;
-  if (!ReadMediaHeader(packet, &header) || header.older || (header.video_codec == 0 && header.audio_codec == 0)) {
-    return false;
+  if (!ReadMediaHeader(block, &header) || header.older || (header.video_codec == 0 && header.audio_codec == 0)) {
+    return TQ_ERR_PARAM;
   }
-  video_track_.Open(header);
-  audio_track_.Open(header);
-  return true;
-}
-
-bool CRTPSplitter::TakePacket(ByteSpan bytes, ResultCode* result) {
-  if (!has_header_) {
-    has_header_ = ReadHeader(bytes);
-    if (!has_header_) *result = TQ_ERR_PARAM;
-    return true;
-  }
-  RtpPacket packet;
-  if (!ParseRtpPacket(bytes, &packet)) return true;  // the header comes twice
-  if (PrivatePieces::Takes(packet)) {
-    const PrivatePiece piece = private_pieces_.Take(packet, &program_, &video_track_.info, &audio_track_.info);
-    if (piece.bytes.empty()) return true;
-    // A copy of the clock: what private data is stamped with must not move that of the pictures.
-    const uint32_t stamp_ms = StampClock(clock_).ToMs(packet.stamp);
-    *result = TakePrivate({piece.sub_type, piece.bytes, stamp_ms - FirstStampMs().value_or(stamp_ms)});
-    return true;
-  }
-  if (video_track_.Takes(packet.payload_type)) return video_track_.Take(packet, bytes);
-  if (audio_track_.Takes(packet.payload_type)) return audio_track_.Take(packet, bytes);
-  return true;  // reports of the sender, or a stream that nobody asked for
-}
-
-// What the last packet completed.
-ResultCode CRTPSplitter::TakeFrames() {
-  if (video_track_.TakeLoss()) LoseTrack();
-  if (RtpFrame* frame = video_track_.TakeFrame()) return TakePicture(frame);
-  if (RtpFrame* frame = audio_track_.TakeFrame()) return TakeSound(frame);
+  RtpUnpackParam param{SpecOf(header.video_codec, true), SpecOf(header.audio_codec, false), {}};
+  param.sound.channels = header.channels;
+  param.sound.bits_per_sample = header.bits_per_sample;
+  param.sound.sample_rate = header.sample_rate;
+  param.sound.bit_rate = header.bit_rate;
+  unpacker_ = RTPUNPACK_Create(param);
   return TQ_OK;
 }
 
-ResultCode CRTPSplitter::TakePicture(RtpFrame* frame) {
-  if (frame->damaged && Skips(kSkipDamaged)) return TQ_OK;
-  Payload payload;
-  payload.codec = video_track_.codec();
-  payload.stamp_ms = clock_.ToMs(frame->stamp);
-  payload.encryption = frame->encryption;
-  if (program_.maker) {
-    payload.program = &program_;
-    payload.track = &video_track_.info;
-  }
-  return TakeVideo(payload, &frame->bytes);
+ResultCode CRTPSplitter::Unpack(RtpUnpackIo* io) {
+  ResultCode result;
+  do {
+    RTPUNPACK_Input(io, &*unpacker_);
+    if (io->lost) LoseTrack();
+    result = io->record ? Take(*io->record) : TQ_ERR_NEED_DATA;
+  } while (result == TQ_OK && !HasReady());
+  return result;
 }
 
-ResultCode CRTPSplitter::TakeSound(RtpFrame* frame) {
-  if (frame->damaged && Skips(kSkipDamaged)) return TQ_OK;
-  if (video_track_.codec() == kCodecNone) StartWithoutVideo();
-  const DescriptorTrackInfo& info = audio_track_.info;
-  audio_.channels = info.channels;
-  audio_.bits_per_sample = info.bits_per_sample;
-  audio_.sample_rate = info.sample_rate;
-  audio_.bit_rate = info.bit_rate;
+ResultCode CRTPSplitter::Take(const RtpUnitRecord& record) {
+  if (record.damaged && Skips(kSkipDamaged)) return TQ_OK;
+  if (record.codec == kCodecPrivate) {
+    return TakePrivate(
+        {record.private_type, record.bytes->bytes(), timeline_.PlacePrivate(clock_.PeekMs(record.stamp))});
+  }
   Payload payload;
-  payload.codec = audio_track_.codec();
-  payload.stamp_ms = sound_clock_.ToMs(frame->stamp, audio_track_.TicksPerSecond(), video_.absolute_stamp_ms);
-  payload.encryption = frame->encryption;
-  return TakeAudio(payload, &frame->bytes);
+  payload.codec = record.codec;
+  payload.frame = record.bytes;
+  payload.encryption = record.encryption;
+  if (IsVideo(record.codec)) {
+    payload.stamp_ms = clock_.ToMs(record.stamp);
+    payload.program = unpacker_->program.maker ? &unpacker_->program : nullptr;
+    payload.track = &unpacker_->video.info;
+    return TakeVideo(payload);
+  }
+  payload.stamp_ms = sound_clock_.ToMs(record.stamp, unpacker_->audio.TicksPerSecond(), video_.absolute_stamp_ms);
+  payload.track = &unpacker_->audio.info;
+  TakeAudio(payload, unpacker_->video.codec() == kCodecNone);
+  return TQ_OK;
 }
 
 }  // namespace tessel

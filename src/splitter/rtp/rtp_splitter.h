@@ -2,42 +2,35 @@
 // the media header.
 #pragma once
 
-#include "core/media/media_header.h"
+#include <optional>
+
 #include "splitter/camera_splitter.h"
-#include "splitter/rtp/private_pieces.h"
-#include "splitter/rtp/rtp_track.h"
+#include "splitter/rtp/rtp_unpacker.h"
 #include "splitter/rtp/sound_clock.h"
 
 namespace tessel {
 
 class CRTPSplitter final : public CameraSplitter {
  public:
-  CRTPSplitter(IStageOwner& owner, uint32_t channel);
+  CRTPSplitter(IStageOwner& owner, uint32_t channel) : CameraSplitter(owner, channel, kFormatRtp) {}
 
-  ResultCode InputData(const uint8_t* data, uint32_t length, SourceChunk* chunk) override;
   // Live input is never searched.
   ResultCode ParseFrame(ParseRequest*, ParsedFrame*) override { return TQ_ERR_NOT_SUPPORTED; }
-  ResultCode EndOfData() override;
 
   ResultCode ResetParser() override;
   ResultCode Close() override;
 
  private:
-  ResultCode Parse(ByteSpan* bytes);
-  bool ReadHeader(ByteSpan packet);
-  // False: a frame that was complete before it comes first, then the same packet again.
-  bool TakePacket(ByteSpan bytes, ResultCode* result);
-  ResultCode TakeFrames();
-  ResultCode TakePicture(RtpFrame* frame);
-  ResultCode TakeSound(RtpFrame* frame);
+  static constexpr uint32_t kTicksPerMs = 90;
 
-  bool has_header_ = false;
-  RtpTrack video_track_{RtpTrack::kPictures};
-  RtpTrack audio_track_{RtpTrack::kSound};
-  PrivatePieces private_pieces_;
-  DescriptorGlobalInfo program_;
+  ResultCode Parse(ByteSpan* bytes) override;
+  ResultCode Flush() override;
+  ResultCode ReadHeader(ByteSpan* bytes);
+  ResultCode Unpack(RtpUnpackIo* io);
+  ResultCode Take(const RtpUnitRecord& record);
 
-  StampClock clock_{90};  // of pictures and private data
+  std::optional<RtpUnpackContext> unpacker_;  // from the media header on
+  StampClock clock_{kTicksPerMs};             // of pictures and private data
   SoundClock sound_clock_;
 };
 

@@ -3,22 +3,25 @@
 
 #include <cstdint>
 
-#include "core/media/media_header.h"
+#include "core/media/ids.h"
 #include "splitter/rtp/packet_order.h"
 #include "splitter/rtp/rtp_frame.h"
 
 namespace tessel {
 
-class RtpTrack {
- public:
-  enum Kind { kPictures, kSound };
-  explicit RtpTrack(Kind kind) : kind_(kind) {}
+struct RtpTrackSpec {
+  CodecId codec = kCodecNone;  // none: the track takes no packets
+  uint8_t payload_type = 0;
+  uint32_t ticks_per_second = 0;  // 0: the sample rate
+};
 
-  // What the media header says of it; a track without a codec takes no packets.
-  void Open(const MediaHeader& header);
+class RtpTrackState {
+ public:
+  explicit RtpTrackState(const RtpTrackSpec& spec = {}) : spec_(spec) {}
+
   void Reset();  // other packets follow than those expected
 
-  CodecId codec() const { return codec_; }
+  CodecId codec() const { return spec_.codec; }
   bool Takes(uint8_t payload_type) const;
   uint32_t TicksPerSecond() const;
 
@@ -47,11 +50,7 @@ class RtpTrack {
   void Release();
   void SkipLost(uint16_t sequence);
 
-  const Kind kind_;
-  CodecId codec_ = kCodecNone;
-  uint8_t payload_type_ = 0;
-  uint32_t ticks_per_second_ = 0;  // 0: the sample rate
-
+  RtpTrackSpec spec_;
   PacketOrder order_;
   RtpFrame frame_;
   State state_ = kGathering;

@@ -1,254 +1,212 @@
 #include "codec/avc/avc_harness.h"
 
+#include <unistd.h>
+
 #include <algorithm>
-#include <condition_variable>
-#include <cstdio>
 #include <cstring>
-#include <memory>
-#include <mutex>
+#include <stdexcept>
+#include <utility>
 
 #include "codec/avc/core/avc_slice_header.h"
 #include "support/media_files.h"
 
-namespace tessel::test {
+namespace tessel::test::avc {
 namespace {
 
-// The first SPS of a stream.
-bool FindSps(const std::vector<std::vector<uint8_t>>& units, AvcSpsInfo& info) {
-  for (const std::vector<uint8_t>& unit : units) {
-    for (size_t at = 0; at < unit.size();) {
-      const AvcNalUnit nal = AVCDEC_FindStartCode(unit.data(), unit.size(), at);
-      if (nal.nal_unit_type == 7) return AVCDEC_GetSpsInfo(unit.data() + nal.offset, nal.size, &info) == CODEC_OK;
+constexpr std::align_val_t kBlockAlignment{64};
+
+// The rows of the two fields in turn.
+Bytes Weave(const Bytes& fields, size_t width, size_t height) {
+  Bytes frame;
+  for (const size_t scale : {1, 2, 2}) {
+    const uint8_t* const plane = &fields[frame.size()];
+    for (size_t rows = height / scale, row = 0; row < rows; ++row) {
+      const uint8_t* const from = plane + (row % 2 * rows / 2 + row / 2) * (width / scale);
+      frame.insert(frame.end(), from, from + width / scale);
     }
   }
-  return false;
+  return frame;
 }
 
-struct AlignedDelete {
-  void operator()(uint8_t* block) const { ::operator delete[](block, std::align_val_t{64}); }
-};
-
-// A decoder with its memory and the units that it has in work.
-class Player {
- public:
-  Player(const AvcSpsInfo& info, const AvcRunOptions& options, AvcRun& run) : run_(run) {
-    params_.width = info.width;
-    params_.height = info.height;
-    params_.ref_count = static_cast<int32_t>(info.max_num_ref_frames);
-    params_.threads = options.threads;
-    params_.tolerate_errors = options.tolerate_errors;
-    run.create_result = AVCDEC_GetMemSize(&params_);
-    for (int i = 0; i < kAvcMemBlocks && params_.mem_sizes[i] != 0; ++i) {
-      blocks_[i].reset(new (std::align_val_t{64}) uint8_t[params_.mem_sizes[i]]);
-      std::memset(blocks_[i].get(), 0xC9, params_.mem_sizes[i]);
-      params_.mem_blocks[i] = blocks_[i].get();
-    }
-    if (run.create_result == CODEC_OK) run.create_result = AVCDEC_Create(&params_, &decoder_);
-    if (decoder_ == nullptr) return;
-    AVCDEC_SetOutputCallback(decoder_, &Player::Deliver, this);
-    AVCDEC_SetBSliceDeblocking(decoder_, options.bslice_deblocking);
-    jobs_.resize(2 * options.threads);
+void SortForDisplay(std::vector<Picture>& pictures) {
+  for (auto begin = pictures.begin(); begin != pictures.end();) {
+    const auto end = std::find_if(begin + 1, pictures.end(), [](const Picture& p) { return p.report.order_restart; });
+    std::ranges::stable_sort(begin, end, {}, &Picture::order);
+    begin = end;
   }
-  ~Player() {
-    if (decoder_ != nullptr) AVCDEC_Destroy(decoder_);
+}
+
+// All frames in display order, at their coded size.
+std::string DecodeWithFfmpeg(const Units& units) {
+  const std::filesystem::path file = StreamFolder() / ("compared-" + std::to_string(getpid()) + ".264");
+  WriteAll(file, Join(units));
+  const std::string frames = Output("ffmpeg -v quiet -threads 1 -apply_cropping 0 -f h264 -i '" + file.string() +
+                                    "' -vsync passthrough -f rawvideo -");
+  std::filesystem::remove(file);
+  return frames;
+}
+
+std::string Differences(std::vector<Picture> pictures, const std::string& reference, const AvcSpsInfo& info) {
+  std::erase_if(pictures, [](const Picture& p) { return p.result == kAvcNoPicture; });
+  if (pictures.empty()) return "no picture";
+  if (pictures.back().result != CODEC_OK) return "stopped at picture " + std::to_string(pictures.size() - 1);
+  const size_t size = pictures[0].samples.size();
+  if (pictures.size() * size != reference.size()) {
+    return std::to_string(pictures.size()) + " frames, ffmpeg has " + std::to_string(reference.size() / size);
   }
-
-  // False: the decoder has stopped.
-  bool Decode(const std::vector<uint8_t>& unit) {
-    if (decoder_ == nullptr) return false;
-    Job* job = nullptr;
-    {
-      std::unique_lock guard(lock_);
-      returned_.wait(guard, [&] {
-        for (Job& each : jobs_) {
-          if (!each.busy) job = &each;
-        }
-        return job != nullptr || stopped_;
-      });
-      if (stopped_) return false;
-      job->busy = true;
-    }
-    job->input = std::vector<uint8_t>(unit);  // of exactly its size: a sanitizer sees every byte read behind it
-    job->samples.resize(size_t(params_.width) * params_.height * 3 / 2);
-    uint8_t* const y = job->samples.data();
-    const size_t luma = size_t(params_.width) * params_.height;
-    job->io = {};
-    job->io.planes[0] = {y, y + luma, y + luma * 5 / 4};
-    job->io.input = job->input.data();
-    job->io.input_length = static_cast<uint32_t>(job->input.size());
-    job->io.frame_record = &job->report;
-    while (AVCDEC_Decode(decoder_, &job->io) != CODEC_OK) {  // the decoder counts a job until its callback has returned
-      const std::lock_guard guard(lock_);
-      if (stopped_) return false;
-    }
-    return true;
+  SortForDisplay(pictures);
+  for (size_t i = 0; i < pictures.size(); ++i) {
+    Bytes& samples = pictures[i].samples;
+    if (pictures[i].report.field_picture) samples = Weave(samples, info.width, info.height);
+    const auto* const expected = reinterpret_cast<const uint8_t*>(&reference[i * size]);
+    if (std::memcmp(samples.data(), expected, size) == 0) continue;
+    const auto at = std::mismatch(samples.begin(), samples.end(), expected).first - samples.begin();
+    return "shown frame " + std::to_string(i) + " differs from x " + std::to_string(at % info.width) + ", y " +
+           std::to_string(at / info.width);
   }
-
-  void Flush() {
-    if (decoder_ != nullptr) AVCDEC_Flush(decoder_);
-  }
-
- private:
-  struct Job {
-    VideoDecIo io;
-    AvcPictureReport report;
-    std::vector<uint8_t> input;
-    std::vector<uint8_t> samples;
-    bool busy = false;
-  };
-
-  static void Deliver(CodecResult result, VideoDecIo* io, AvcDecoder*, int32_t, void* user) {
-    Player& player = *static_cast<Player*>(user);
-    const std::lock_guard guard(player.lock_);
-    Job& job = *std::find_if(player.jobs_.begin(), player.jobs_.end(), [io](Job& each) { return &each.io == io; });
-    if (result == CODEC_OK || result == CODEC_ERR_BITSTREAM) {
-      AvcFrame frame{std::move(job.samples), io->picture_order, job.report.order_restart, result};
-      if (job.report.field_picture) player.Weave(frame.samples);
-      player.run_.frames.push_back(std::move(frame));
-    } else if (result == kAvcNoPicture) {
-      ++player.run_.no_picture;
-    } else {
-      player.stopped_ = player.run_.stopped = true;
-    }
-    job.busy = false;
-    player.returned_.notify_all();
-  }
-
-  void Weave(std::vector<uint8_t>& samples) const {
-    std::vector<uint8_t> woven(samples.size());
-    size_t plane = 0;
-    for (int i = 0; i < 3; ++i) {
-      const size_t width = params_.width / (i == 0 ? 1 : 2);
-      const size_t rows = params_.height / (i == 0 ? 1 : 2);
-      for (size_t row = 0; row < rows; ++row) {
-        std::memcpy(&woven[plane + row * width], &samples[plane + (row % 2 * (rows / 2) + row / 2) * width], width);
-      }
-      plane += width * rows;
-    }
-    samples = std::move(woven);
-  }
-
-  AvcRun& run_;
-  AvcDecParams params_;
-  std::unique_ptr<uint8_t[], AlignedDelete> blocks_[kAvcMemBlocks];
-  AvcDecoder* decoder_ = nullptr;
-  std::mutex lock_;
-  std::condition_variable returned_;
-  std::vector<Job> jobs_;
-  bool stopped_ = false;
-};
-
-bool IsKey(const std::vector<uint8_t>& unit) {
-  AvcFrameType type;
-  return AVCDEC_GetFrameType(unit.data(), unit.size(), &type) == CODEC_OK && type == AvcFrameType::kI;
+  return "";
 }
 
 }  // namespace
 
-std::vector<std::vector<uint8_t>> CutAvcUnits(ByteSpan stream) {
-  std::vector<std::vector<uint8_t>> units;
-  const auto sets = std::make_unique<AvcParamSets>();
-  AvcSliceHeader last;
-  bool has_slice = false;
-  int fields = 0;
-  size_t begin = 0;
-  size_t pending = 0;  // where the units that stand before the next slice begin
-  for (size_t at = 0; at < stream.size();) {
-    const AvcNalUnit nal = AVCDEC_FindStartCode(stream.data(), stream.size(), at);
-    if (nal.size == 0) break;
-    const size_t start = nal.offset - 3;
-    std::vector<uint8_t> copy(stream.begin() + nal.offset, stream.begin() + nal.offset + nal.size);
-    AvcBitReader bits(copy.data() + 1, AVCDEC_RemoveEmulationBytes(copy.data(), copy.size()) - 1);
-    if (nal.nal_unit_type == 7) AVCDEC_update_handle_sps(bits, *sets);
-    if (nal.nal_unit_type == 8) AVCDEC_update_handle_pps(bits, *sets);
-    if (nal.nal_unit_type != 1 && nal.nal_unit_type != 5) {
-      if (pending == 0) pending = start;
-      continue;
-    }
-    AvcSliceHeader header;
-    const bool readable =
-        AVCDEC_read_slice_header(bits, *sets, nal.nal_unit_type == 5, nal.nal_ref_idc, header) == CODEC_OK;
-    if (!readable) header.frame_num = 0;
-    const bool new_picture =
-        has_slice && (header.first_mb_in_slice == 0 || header.frame_num != last.frame_num ||
-                      header.bottom_field != last.bottom_field || header.pic_order_cnt_lsb != last.pic_order_cnt_lsb);
-    const bool second_field = new_picture && header.field_picture && last.field_picture && fields == 1 &&
-                              header.bottom_field != last.bottom_field && header.frame_num == last.frame_num;
-    if (new_picture && !second_field && header.redundant_pic_cnt == 0) {
-      const size_t end = pending != 0 ? pending : start;
-      units.emplace_back(stream.begin() + begin, stream.begin() + end);
-      begin = end;
-      fields = 0;
-    }
-    if (second_field || fields == 0) ++fields;
-    has_slice = true;
-    pending = 0;
-    last = header;
+Memory::Memory(const AvcDecParams& wanted) : params(wanted) {
+  if (AVCDEC_GetMemSize(&params) != CODEC_OK) throw std::runtime_error("AVCDEC_GetMemSize failed");
+  for (int i = 0; i < kAvcMemBlocks && params.mem_sizes[i] != 0; ++i) {
+    params.mem_blocks[i] = static_cast<uint8_t*>(::operator new(params.mem_sizes[i], kBlockAlignment));
+    std::memset(params.mem_blocks[i], 0xC9, params.mem_sizes[i]);
   }
-  units.emplace_back(stream.begin() + begin, stream.end());
+}
+
+Memory::~Memory() {
+  for (uint8_t* const block : params.mem_blocks) ::operator delete(block, kBlockAlignment);
+}
+
+Decoder::Decoder(int width, int height, int ref_count, const Options& options)
+    : options_(options), memory_({width, height, ref_count, options.threads, options.tolerate_errors}) {
+  if (AVCDEC_Create(&memory_.params, &decoder_) != CODEC_OK) throw std::runtime_error("AVCDEC_Create failed");
+  AVCDEC_SetOutputCallback(decoder_, Deliver, this);
+  AVCDEC_SetBSliceDeblocking(decoder_, options.bslice_deblocking);
+  AVCDEC_EnableWatermark(decoder_, options.watermark);
+}
+
+bool Decoder::Decode(const Bytes& unit) {
+  std::unique_lock guard(lock_);
+  returned_.wait(guard, [this] { return std::ssize(jobs_) < 2 * options_.threads || stopped_; });
+  if (stopped_) return false;
+  if (unit.empty()) return true;
+  Job& job = jobs_.emplace_back();
+  job.input = unit;  // of exactly its size: a sanitizer sees every byte read behind it
+  const size_t luma = static_cast<size_t>(memory_.params.width) * memory_.params.height;
+  job.picture.samples.resize(luma * 3 / 2);
+  uint8_t* const y = job.picture.samples.data();
+  job.io = {.planes = {{y, y + luma, y + luma * 5 / 4}},
+            .input = job.input.data(),
+            .input_length = static_cast<uint32_t>(unit.size()),
+            .frame_record = &job.picture.report,
+            .output_format = options_.interleaved};
+  return AVCDEC_Decode(decoder_, &job.io) == CODEC_OK;
+}
+
+std::vector<Picture> Decoder::Flush() {
+  AVCDEC_Flush(decoder_);
+  const std::lock_guard guard(lock_);
+  return std::exchange(pictures_, {});
+}
+
+void Decoder::Deliver(CodecResult result, VideoDecIo* io, AvcDecoder* decoder, int32_t context_index, void* user) {
+  Decoder& self = *static_cast<Decoder*>(user);
+  const std::lock_guard guard(self.lock_);
+  if (self.stopped_ || io != &self.jobs_.front().io) throw std::logic_error("a callback out of turn");
+  Picture& picture = self.pictures_.emplace_back(std::move(self.jobs_.front().picture));
+  picture.result = result;
+  picture.order = io->picture_order;
+  const uint8_t* block = nullptr;
+  const uint32_t size = AVCDEC_GetWatermark(decoder, context_index, &block);
+  picture.watermark.assign(block, block + size);
+  self.stopped_ = result == kAvcStopped;
+  self.jobs_.pop_front();
+  self.returned_.notify_all();
+}
+
+Units CutUnits(ByteSpan stream) {
+  Units units(1);
+  const auto sets = std::make_unique<AvcParamSets>();
+  int fields = 0;  // that the last unit has begun
+  size_t taken = 0;
+  for (size_t at = 0; at < stream.size();) {
+    const AvcNalUnit nal = AVCDEC_FindStartCode(stream, at);
+    const ByteSpan payload = stream.subspan(nal.offset, nal.size);
+    if (nal.nal_unit_type == kNalSps) AVCDEC_update_handle_sps(payload, *sets);
+    if (nal.nal_unit_type == kNalPps) AVCDEC_update_handle_pps(payload, *sets);
+    if (!nal.IsSlice()) continue;
+    Bytes rbsp(payload.begin(), payload.end());
+    AvcBitReader bits({rbsp.data(), AVCDEC_RemoveEmulationBytes(rbsp.data(), rbsp.size())});
+    AvcSliceHeader header;
+    AVCDEC_read_slice_header(bits, nal, *sets, header);
+    if (header.first_mb_in_slice == 0 && header.redundant_pic_cnt == 0) {
+      if (fields & header.structure) {
+        units.emplace_back();
+        fields = 0;
+      }
+      fields |= header.structure;
+    }
+    units.back().insert(units.back().end(), stream.begin() + std::exchange(taken, at), stream.begin() + at);
+  }
   return units;
 }
 
-AvcRun DecodeAvc(const std::vector<std::vector<uint8_t>>& units, const AvcRunOptions& options) {
-  AvcRun run;
-  AvcSpsInfo info;
-  if (!FindSps(units, info)) return run;
-  auto player = std::make_unique<Player>(info, options, run);
-  for (const std::vector<uint8_t>& unit : units) {
-    if (player == nullptr) {
-      if (!IsKey(unit)) continue;
-      player = std::make_unique<Player>(info, options, run);
-    }
-    if (player->Decode(unit)) continue;
-    player.reset();
-    if (!options.restart) return run;
-  }
-  if (player != nullptr) player->Flush();
-  return run;
+Bytes Join(const Units& units) {
+  Bytes stream;
+  for (const Bytes& unit : units) stream.insert(stream.end(), unit.begin(), unit.end());
+  return stream;
 }
 
-std::vector<AvcFrame> InDisplayOrder(std::vector<AvcFrame> frames) {
-  for (auto begin = frames.begin(); begin != frames.end();) {
-    const auto end = std::find_if(begin + 1, frames.end(), [](const AvcFrame& frame) { return frame.order_restart; });
-    std::stable_sort(begin, end, [](const AvcFrame& a, const AvcFrame& b) { return a.order < b.order; });
-    begin = end;
-  }
-  return frames;
+bool IsKeyFrame(const Bytes& unit) {
+  AvcFrameType type;
+  return AVCDEC_GetFrameType(unit.data(), unit.size(), &type) == CODEC_OK && type == AvcFrameType::kI;
 }
 
-std::vector<std::vector<uint8_t>> ReferenceFrames(const std::filesystem::path& file, size_t frame_size) {
-  const auto close = [](FILE* pipe) { pclose(pipe); };
-  const std::string command = "ffmpeg -v quiet -threads 1 -apply_cropping 0 -i '" + file.string() +
-                              "' -vsync passthrough -pix_fmt yuv420p -f rawvideo -";
-  const std::unique_ptr<FILE, decltype(close)> pipe(popen(command.c_str(), "r"), close);
-  std::vector<std::vector<uint8_t>> frames;
-  for (;;) {
-    std::vector<uint8_t> frame(frame_size);
-    if (fread(frame.data(), 1, frame_size, pipe.get()) != frame_size) return frames;
-    frames.push_back(std::move(frame));
-  }
+Units X264Stream(const std::string& options, const std::string& size) {
+  return CutUnits(
+      ReadAll(MakeFile("ffmpeg -v error -y -f lavfi -i testsrc2=s=352x288 -frames 30 -vf 'rotate=t/3,scale=" + size +
+                           ",noise=c0s=6:c0f=t,fade=in:0:10' -pix_fmt yuv420p -c:v libx264 -x264-params "
+                           "threads=1:keyint=12:scenecut=0:" +
+                           options + " -f h264 {out}",
+                       "264")));
 }
 
-std::string CompareWithReference(const std::filesystem::path& file, const AvcRunOptions& options) {
-  const AvcRun run = DecodeAvc(CutAvcUnits(ReadAll(file)), options);
-  if (run.stopped) return "stopped after " + std::to_string(run.frames.size()) + " frames";
-  if (run.frames.empty()) return "no frames";
-  const std::vector<AvcFrame> frames = InDisplayOrder(run.frames);
-  const auto reference = ReferenceFrames(file, frames[0].samples.size());
-  if (frames.size() != reference.size()) {
-    return std::to_string(frames.size()) + " frames, the reference has " + std::to_string(reference.size());
-  }
-  int differing = 0;
-  std::string first;
-  for (size_t i = 0; i < frames.size(); ++i) {
-    const auto& samples = frames[i].samples;
-    const auto at = std::mismatch(samples.begin(), samples.end(), reference[i].begin()).first;
-    if (at == samples.end()) continue;
-    if (differing++ == 0) {
-      first = "frame " + std::to_string(i) + " differs from byte " + std::to_string(at - samples.begin());
+AvcSpsInfo StreamInfo(const Units& units) {
+  AvcSpsInfo first;
+  for (const Bytes& unit : units) {
+    for (size_t at = 0; at < unit.size();) {
+      const AvcNalUnit nal = AVCDEC_FindStartCode(unit, at);
+      AvcSpsInfo info;
+      if (nal.nal_unit_type != kNalSps || AVCDEC_GetSpsInfo(&unit[nal.offset - 1], nal.size + 1, &info) != CODEC_OK)
+        continue;
+      if (first.width == 0) first = info;
+      first.max_num_ref_frames = std::max(first.max_num_ref_frames, info.max_num_ref_frames);
     }
   }
-  return differing == 0 ? "" : first + ", " + std::to_string(differing) + " of " + std::to_string(frames.size()) + " differ";
+  return first;
 }
 
-}  // namespace tessel::test
+std::vector<Picture> Decode(const Units& units, const Options& options) {
+  const AvcSpsInfo info = StreamInfo(units);
+  if (info.width == 0) return {};
+  Decoder decoder(info.width, info.height, static_cast<int>(info.max_num_ref_frames), options);
+  for (const Bytes& unit : units) {
+    if (!decoder.Decode(unit)) break;
+  }
+  return decoder.Flush();
+}
+
+std::string CompareWithFfmpeg(const Units& units, const std::vector<int>& thread_counts) {
+  const std::string reference = DecodeWithFfmpeg(units);
+  for (const int threads : thread_counts) {
+    const std::string differences = Differences(Decode(units, {.threads = threads}), reference, StreamInfo(units));
+    if (!differences.empty()) return std::to_string(threads) + " threads: " + differences;
+  }
+  return "";
+}
+
+}  // namespace tessel::test::avc

@@ -1,48 +1,91 @@
 // Decodes whole H.264 streams with the decoder under test, and with ffmpeg to compare.
 #pragma once
 
+#include <condition_variable>
+#include <deque>
 #include <filesystem>
+#include <memory>
+#include <mutex>
 #include <string>
 #include <vector>
 
 #include "codec/avc/avcdec.h"
+#include "codec/avc/writer/headers.h"
 #include "core/bytes/byte_reader.h"
 
-namespace tessel::test {
+namespace tessel::test::avc {
 
-struct AvcFrame {
-  std::vector<uint8_t> samples;  // Y, Cb, Cr at their coded size, fields woven
-  int32_t order = 0;
-  bool order_restart = false;
+using Units = std::vector<Bytes>;
+
+// What one callback brought.
+struct Picture {
   CodecResult result = 0;
+  Bytes samples;  // Y, Cb, Cr at their coded size, as the decoder wrote them
+  int32_t order = 0;
+  AvcPictureReport report;
+  Bytes watermark;
 };
 
-struct AvcRun {
-  CodecResult create_result = 0;
-  bool stopped = false;          // a picture failed and the decoder gave up
-  int32_t no_picture = 0;        // units without one
-  std::vector<AvcFrame> frames;  // as they came back, damaged ones included
-};
-
-struct AvcRunOptions {
+struct Options {
   int threads = 1;
   bool tolerate_errors = false;
   bool bslice_deblocking = true;
-  bool restart = false;  // after a stop go on with a new decoder at the next key frame, as a player does
+  bool watermark = true;
+  bool interleaved = false;
+};
+
+// The caller's memory for a decoder: blocks of exactly their sizes, full of rubbish.
+struct Memory {
+  explicit Memory(const AvcDecParams& wanted);
+  ~Memory();
+  Memory(const Memory&) = delete;
+
+  AvcDecParams params;
+};
+
+class Decoder {
+ public:
+  Decoder(int width, int height, int ref_count, const Options& options = {});
+  ~Decoder() { AVCDEC_Destroy(decoder_); }
+
+  // Waits for room. False: the decoder has stopped.
+  bool Decode(const Bytes& unit);
+  // One for each callback since the last call.
+  std::vector<Picture> Flush();
+
+ private:
+  struct Job {
+    VideoDecIo io;
+    Bytes input;
+    Picture picture;
+  };
+  static void Deliver(CodecResult result, VideoDecIo* io, AvcDecoder* decoder, int32_t context_index, void* user);
+
+  Options options_;
+  Memory memory_;
+  AvcDecoder* decoder_ = nullptr;
+  std::mutex lock_;  // guards all below
+  std::condition_variable returned_;
+  std::deque<Job> jobs_;
+  std::vector<Picture> pictures_;
+  bool stopped_ = false;
 };
 
 // Access units of a byte stream, the two fields of a frame together.
-std::vector<std::vector<uint8_t>> CutAvcUnits(ByteSpan stream);
+Units CutUnits(ByteSpan stream);
+Bytes Join(const Units& units);
+bool IsKeyFrame(const Bytes& unit);
 
-AvcRun DecodeAvc(const std::vector<std::vector<uint8_t>>& units, const AvcRunOptions& options = {});
+// 30 frames that move, turn and fade in, with noise and a key frame every 12. `options` as for -x264-params.
+Units X264Stream(const std::string& options, const std::string& size = "176x144");
 
-// The frames in the order in which they are shown.
-std::vector<AvcFrame> InDisplayOrder(std::vector<AvcFrame> frames);
+// Of the first SPS, with the most references of any. The width is 0 when the decoder refuses it.
+AvcSpsInfo StreamInfo(const Units& units);
 
-// What ffmpeg makes of a file, frames of `frame_size` bytes in display order.
-std::vector<std::vector<uint8_t>> ReferenceFrames(const std::filesystem::path& file, size_t frame_size);
+// With one decoder, until it stops.
+std::vector<Picture> Decode(const Units& units, const Options& options = {});
 
-// Empty when the decoder gives what ffmpeg gives; else what differs.
-std::string CompareWithReference(const std::filesystem::path& file, const AvcRunOptions& options = {});
+// Empty when the decoder gives what ffmpeg gives, with each of these numbers of threads; else what differs.
+std::string CompareWithFfmpeg(const Units& units, const std::vector<int>& thread_counts = {1, 2, 4, 8});
 
-}  // namespace tessel::test
+}  // namespace tessel::test::avc

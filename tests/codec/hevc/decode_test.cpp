@@ -154,6 +154,7 @@ TEST_P(HevcThreadsTest, SaysInItsPlaceThatAUnitGaveNoPicture) {
       {"parameter sets only", Without(key, [](uint32_t type, int) { return IsHevcSlice(type); })},
       {"forbidden bit", forbidden},
       {"a slice lost", Without(stream.units[6], [](uint32_t, int index) { return index == 2; })},
+      {"the unit before it lost", stream.units[8]},
       {"a larger picture", larger.units[0]},
       {"other samples", ten_bits.units[0]},
   };
@@ -188,7 +189,7 @@ TEST_P(HevcThreadsTest, RepeatsThePictureForLeadingOnesThatCannotBeDecoded) {
     const size_t first = session.Count();
     for (size_t i = 0; i < kPeriod; ++i) {
       Bytes unit = stream.units[entry + i];
-      if (seek && i == 0) unit.insert(unit.begin(), std::begin(kHevcEndOfSequence), std::end(kHevcEndOfSequence));
+      if (seek && i == 0) unit.insert(unit.begin(), {0, 0, 0, 1, kNalEndOfSequence << 1, 1});
       session.Decode(unit);
     }
     HEVCDEC_Flush(session.Handle());
@@ -199,6 +200,7 @@ TEST_P(HevcThreadsTest, RepeatsThePictureForLeadingOnesThatCannotBeDecoded) {
       const Bytes& unit = stream.units[entry + i];
       const bool lost = !FindUnit(unit, kNalRaslN).empty() || !FindUnit(unit, kNalRaslR).empty();
       leading += lost;
+      EXPECT_EQ(outcomes[first + i].repeated, lost);
       EXPECT_EQ(outcomes[first + i].result, CODEC_OK);
       EXPECT_TRUE(outcomes[first + i].picture == stream.pictures[lost ? entry : entry + i]) << i;
     }

@@ -5,9 +5,9 @@
 #include <array>
 #include <atomic>
 #include <chrono>
+#include <condition_variable>
 #include <deque>
 #include <mutex>
-#include <thread>
 #include <vector>
 
 #include "codec/hevc/hevc_streams.h"
@@ -32,6 +32,7 @@ class HevcSession {
   struct Outcome {
     size_t unit = 0;
     CodecResult result = 0;
+    bool repeated = false;
     Bytes picture;
   };
 
@@ -50,7 +51,7 @@ class HevcSession {
       pointers_[i] = blocks_.back().data();
     }
     slots_.resize(static_cast<size_t>(threads) + 2);
-    for (Slot& slot : slots_) slot.planes.resize(PictureBytes() + 64);
+    for (Slot& slot : slots_) slot.memory.resize(PictureBytes() + 64);
     if (HEVCDEC_Create(&param_, &handle_) != CODEC_OK) return;
     HEVCDEC_SetOutputCallback(handle_, OnPicture, this);
   }
@@ -65,18 +66,18 @@ class HevcSession {
   void Decode(const Bytes& unit) {
     Slot& slot = slots_[offered_ % slots_.size()];
     slot.number = offered_++;
-    slot.input = unit;
+    slot.unit = unit;
     const size_t luma = PictureBytes() * 2 / 3;
-    uint8_t* y = Align(slot.planes.data());
-    slot.io.planes[0] = {y, Align(y + luma), Align(Align(y + luma) + luma / 4)};
-    slot.io.input = slot.input.data();
-    slot.io.input_length = static_cast<uint32_t>(slot.input.size());
-    slot.io.frame_record = &slot;
-    slot.io.output_format = output_format;
-    while (HEVCDEC_Decode(handle_, &slot.io) == CODEC_BUSY && !stopped && Count() <= slot.number) {
-      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    uint8_t* y = Align(slot.memory.data());
+    slot.planes[0] = {y, Align(y + luma), Align(Align(y + luma) + luma / 4)};
+    slot.input = slot.unit.data();
+    slot.input_length = static_cast<uint32_t>(slot.unit.size());
+    slot.frame_record = &slot.report;
+    slot.output_format = output_format;
+    for (size_t seen = Count(); HEVCDEC_Decode(handle_, &slot) == CODEC_BUSY && !stopped && Count() <= slot.number;) {
+      WaitForCount(++seen);
     }
-    slot.input.assign(slot.input.size(), 0xEE);  // the bytes are the caller's again
+    slot.unit.assign(slot.unit.size(), 0xEE);  // the bytes are the caller's again
   }
 
   std::vector<Outcome> Outcomes() {
@@ -89,8 +90,9 @@ class HevcSession {
   }
   // Without HEVCDEC_Flush, as at the end of a file.
   bool WaitForCount(size_t count) {
-    for (int ms = 0; ms < 5000 && Count() < count; ++ms) std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    return Count() == count;
+    std::unique_lock lock(mutex_);
+    answered_.wait_for(lock, std::chrono::minutes(1), [&] { return outcomes_.size() >= count || stopped; });
+    return outcomes_.size() == count;
   }
 
   bool keep_pictures = true;
@@ -99,17 +101,18 @@ class HevcSession {
   std::atomic<bool> stopped = false;
 
  private:
-  struct Slot {
-    VideoDecIo io;
-    Bytes input;
-    Bytes planes;
+  struct Slot : VideoDecIo {
+    HevcPictureReport report;
+    Bytes unit;
+    Bytes memory;
     size_t number = 0;
   };
   static uint8_t* Align(uint8_t* at) { return at + (-reinterpret_cast<uintptr_t>(at) & 15); }
 
   static void OnPicture(CodecResult result, VideoDecIo* io, HevcDecHandle* handle, int32_t, void* user) {
     HevcSession& self = *static_cast<HevcSession*>(user);
-    Outcome outcome{static_cast<Slot*>(io->frame_record)->number, result, {}};
+    const Slot& slot = *static_cast<Slot*>(io);
+    Outcome outcome{slot.number, result, slot.report.repeated, {}};
     if (result == CODEC_OK && self.keep_pictures) {
       const size_t luma = size_t{1} * io->out_width * io->out_height;
       const auto add = [&](const uint8_t* plane, size_t size) {
@@ -119,12 +122,13 @@ class HevcSession {
       add(io->planes[0].cb, io->output_format ? luma / 2 : luma / 4);
       if (!io->output_format) add(io->planes[0].cr, luma / 4);
     }
+    const std::lock_guard lock(self.mutex_);
     if (outcome.unit == self.stop_at) {
       HEVCDEC_Reset(handle);
       self.stopped = true;
     }
-    const std::lock_guard lock(self.mutex_);
     self.outcomes_.push_back(std::move(outcome));
+    self.answered_.notify_all();
   }
 
   HevcStreamInfo stream_info_;
@@ -136,6 +140,7 @@ class HevcSession {
   std::vector<Slot> slots_;  // taken in turns
   size_t offered_ = 0;
   std::mutex mutex_;
+  std::condition_variable answered_;
   std::vector<Outcome> outcomes_;
 };
 

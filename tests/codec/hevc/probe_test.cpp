@@ -7,6 +7,7 @@
 #include "codec/hevc/bit_writer.h"
 #include "codec/hevc/hevc_session.h"
 #include "codec/hevc/hevcdec.h"
+#include "codec/hevc/picture_tracker.h"
 #include "support/damage.h"
 
 namespace tessel {
@@ -320,6 +321,51 @@ TEST(HevcProbeTest, ReadsTheSliceTypeOfTheFirstPicture) {
     const int32_t length = static_cast<int32_t>(bytes.size());
     EXPECT_EQ(HEVCDEC_GetFrameType(session.Handle(), bytes.data(), length, &found), result);
     EXPECT_EQ(found, slice_type);
+  }
+}
+
+// Cameras name their references by a set of the SPS, which x265 never does.
+TEST(HevcProbeTest, MissesOnlyAReferenceThatIsUsed) {
+  PictureTracker tracker(1920, 1088);
+  const auto behind_header = [](const Bytes& unit) {
+    return BitReader(ByteSpan(unit).subspan(kNalHeaderBytes), BitReader::kSkipEmulation);
+  };
+  // The sets: the picture before; the two before; the three before, of which only the oldest is used.
+  const Bytes sps = Sps{.sets = {1, 2, Sps::kPredicted}}.Unit(), pps = Pps{.id = 0, .sps_id = 0}.Unit();
+  BitReader sps_bits = behind_header(sps), pps_bits = behind_header(pps);
+  ASSERT_TRUE(tracker.TakeSps(sps_bits));
+  tracker.TakePps(pps_bits);
+
+  constexpr uint32_t kTrail = 1, kP = 1;
+  constexpr auto kShown = TrackedPicture::kShown, kLost = TrackedPicture::kLost;
+  const struct {
+    uint32_t nal_type, slice_type;
+    int32_t order;  // 8 bits of it are sent
+    uint32_t set;
+    TrackedPicture::Fate fate;
+  } pictures[] = {
+      {kNalCra, kSliceTypeI, 252, 0, kShown},
+      {kTrail, kP, 253, 0, kShown},
+      {kTrail, kP, 254, 1, kShown},
+      {kTrail, kP, 255, 2, kShown},
+      {kTrail, kP, 257, 2, kShown},
+      {kTrail, kP, 258, 0, kShown},
+      {kTrail, kP, 259, 2, kLost},
+      {kTrail, kP, 260, 0, kLost},
+      {kTrail, kSliceTypeI, 261, 0, kShown},
+      {kTrail, kP, 262, 0, kShown},
+  };
+  for (const auto& [nal_type, slice_type, order, set, fate] : pictures) {
+    SCOPED_TRACE(order);
+    BitWriter slice;
+    slice.Bits(1, 1);
+    if (IsRandomAccess(nal_type)) slice.Bits(0, 1);
+    slice.Ue(0), slice.Ue(slice_type), slice.Bits(order, 8), slice.Bits(1, 1), slice.Bits(set, 2), slice.StopBit();
+    BitReader bits(slice.Bytes());
+    const std::optional<TrackedPicture> picture = tracker.TakeSlice({.type = nal_type, .temporal_id_plus1 = 1}, bits);
+    ASSERT_TRUE(picture);
+    EXPECT_EQ(picture->order, order);
+    EXPECT_EQ(picture->fate, fate);
   }
 }
 

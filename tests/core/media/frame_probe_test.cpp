@@ -118,6 +118,11 @@ TEST(FrameProbeRules, FramesByHand) {
       {"MPEG-4 sprite", kCodecMpeg4, {0, 0, 1, 0xB6, 0xC0}, TQ_ERR_NOT_SUPPORTED, 0},
       {"H.264 parameter sets alone", kCodecH264, {0, 0, 1, 0x68, 0xCE}, TQ_ERR_NOT_SUPPORTED, 0},
       {"H.264 switching slice", kCodecH264, {0, 0, 1, 0x41, 0b1001'0000}, TQ_ERR_NOT_SUPPORTED, 0},
+      {"H.264 with a scale of 2^31 - 1",
+       kCodecH264,
+       {0, 0, 1, 0x67, 100, 0, 30, 0xAD, 0x80, 0, 0, 0, 0xFF, 0xFF, 0xFF, 0xFE},
+       TQ_ERR_NOT_SUPPORTED,
+       0},
       {"H.264 without start code", kCodecH264, {7, 0, 0, 1, 0x65, 0x88}, TQ_ERR_PARAM, 0},
       {"H.265 with a short start code", kCodecH265, {0, 0, 1, 0x26, 1, 0xAF}, TQ_ERR_PARAM, 0},
       {"H.265 parameter sets alone", kCodecH265, {0, 0, 0, 1, 0x44, 1, 0xC0}, TQ_OK, 0},
@@ -135,7 +140,7 @@ TEST(FrameProbeRules, FramesByHand) {
   }
 }
 
-TEST(FrameProbeRules, HeadersByHand) {
+TEST(FrameProbeRules, HeadersByHandAndDamaged) {
   test::BitWriter layer;  // MPEG-4 with a fixed rate of 30000/1001
   layer.Bits(0, 1).Bits(1, 8).Bits(0, 1).Bits(1, 4).Bits(0, 1).Bits(0, 2).Bits(1, 1).Bits(30000, 16).Bits(1, 1);
   layer.Bits(1, 1).Bits(1001, 15).Bits(1, 1).Bits(640, 13).Bits(1, 1).Bits(480, 13).Bits(1, 1);
@@ -155,6 +160,9 @@ TEST(FrameProbeRules, HeadersByHand) {
   EXPECT_EQ(576u, info.height);
   EXPECT_TRUE(info.interlaced);
   EXPECT_EQ(25, info.frame_rate);
+
+  const auto probe = [&info](ByteSpan damaged) { GetFrameInfo(kCodecSvac, damaged, &info); };
+  EXPECT_EQ("", test::TryDamaged(svac, probe, {.seconds = 0.2}));
 }
 
 }  // namespace

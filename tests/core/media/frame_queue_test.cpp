@@ -42,6 +42,22 @@ TEST(FrameQueue, HoldsAsManyFramesAsAskedFor) {
   }
 }
 
+TEST(FrameQueue, SharesAPictureThatBringsItsStorageAndLetsGoOfIt) {
+  CDataQueue queue(2);
+  DecodedFrameRecord record;
+  record.storage.reset(new uint8_t[4]());
+  const uint8_t* const picture = record.storage.get();
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(TQ_OK, queue.PutFrame(picture, 4, record));
+  EXPECT_EQ(picture, queue.GetReadNode()->data());
+  TakeAll(queue);
+  EXPECT_EQ(2, record.storage.use_count());  // the held node's
+
+  FrameNode* const held = queue.GetHeldNode();
+  EXPECT_NE(picture, held->Reserve(4));  // who writes gets other memory
+  EXPECT_TRUE(held->SetRecord(record));
+  EXPECT_EQ(1, record.storage.use_count());
+}
+
 TEST(FrameQueue, TheFrameTakenOutLastIsHeld) {
   CDataQueue queue(2);
   EXPECT_EQ(nullptr, queue.GetHeldNode());

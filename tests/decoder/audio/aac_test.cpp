@@ -85,11 +85,13 @@ TEST(Aac, SamplesEqualTheReference) {
     uint32_t rate, channels;
   } cases[] = {
       {"mono, 8 kHz", Encode(8000, 1, "-aac_pns 0 -b:a 16k"), 8000, 1},
+      {"stereo, 8 kHz", Encode(8000, 2, "-aac_pns 0 -b:a 24k"), 8000, 2},
       {"mono, 16 kHz", Encode(16000, 1, "-aac_pns 0 -b:a 32k"), 16000, 1},
       {"stereo, 22 kHz", Encode(22050, 2, "-aac_pns 0 -b:a 48k"), 22050, 2},
       {"stereo, 32 kHz", Encode(32000, 2, "-aac_pns 0 -b:a 48k"), 32000, 2},
       {"stereo, 44 kHz", Encode(44100, 2, "-aac_pns 0 -b:a 192k"), 44100, 2},
       {"mono, 48 kHz", Encode(48000, 1, "-aac_pns 0 -b:a 64k"), 48000, 1},
+      {"stereo, 48 kHz", Encode(48000, 2, "-aac_pns 0 -b:a 96k"), 48000, 2},
       // Valid blocks of random values, written by a program: all codebooks and windows, pulses, noise shaping, joint
       // and intensity stereo.
       {"every tool", std::filesystem::path(TESSEL_TEST_DATA) / "aac_every_tool.aac", 12000, 2},
@@ -182,6 +184,7 @@ TEST_F(AacForms, WhatIsNotDecodedIsRefused) {
       {"unknown rate", 2, 0x7C, AACDEC_ERR_ADTS},  //
       {"layer 3", 1, 0xF3, AACDEC_ERR_ADTS},       //
       {"coupling", 7, 0x40, AACDEC_ERR_DATA},      //
+      {"a pair, said to be mono", 3, 0x40, AACDEC_ERR_DATA},
       {"nothing inside", 7, 0xE0, AACDEC_ERR_NO_CHANNELS},
   };
   for (const auto& c : cases) {

@@ -73,9 +73,9 @@ TEST_P(IndexLikeFfprobe, TellsTimesNumbersAndKeyFrames) {
 
   const test::Index index = test::IndexOf(file);
   ASSERT_EQ(index.result, TQ_OK);
-  EXPECT_EQ(index.info.width, 352u);
-  EXPECT_EQ(index.info.height, 288u);
-  const VideoTrackInfo& video = index.info.video[0];
+  EXPECT_EQ(index.opened.width, 352u);
+  EXPECT_EQ(index.opened.height, 288u);
+  const VideoTrackInfo& video = index.video;
   EXPECT_EQ(video.last_frame - video.first_frame + 1, packets.size());
   // Where the file tells its length, the last picture's duration counts too.
   const auto length = static_cast<double>(video.last_time_ms - video.first_time_ms);

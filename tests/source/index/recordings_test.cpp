@@ -1,9 +1,10 @@
 // Recordings in the forms that devices write, which ffmpeg doesn't know.
 #include <gtest/gtest.h>
 
+#include "core/bytes/annex_b.h"
+#include "core/media/own_groups.h"
 #include "core/media/ts_packets.h"
 #include "source/index/index_of.h"
-#include "source/own_groups.h"
 #include "support/access_units.h"
 #include "support/own_stream.h"
 #include "support/program_stream.h"
@@ -55,7 +56,7 @@ Recording Own() {
 }
 
 void ExpectKeyFrames(const test::Index& index, const std::vector<size_t>& places) {
-  const VideoTrackInfo& video = index.info.video[0];
+  const VideoTrackInfo& video = index.video;
   EXPECT_EQ(video.last_frame - video.first_frame + 1, 60u);
   EXPECT_NEAR(static_cast<double>(video.last_time_ms - video.first_time_ms), 59 * 40, 16);
   ASSERT_EQ(index.key_frames.size(), 3u);
@@ -78,56 +79,159 @@ TEST(IndexOfRecordings, FindsTheKeyFramesOfEveryForm) {
 
   for (const test::Index& index : {numbered, test::IndexOf(own.bytes)}) {
     const _TQ_SYSTEM_TIME_ start{2024, 5, 0, 17, 10, 20, 30, 0};
-    EXPECT_EQ(index.info.video[0].first_time, start);
-    EXPECT_EQ(index.info.video[0].last_time.second, 32);
+    EXPECT_EQ(index.video.first_time, start);
+    EXPECT_EQ(index.video.last_time.second, 32);
     EXPECT_EQ(index.key_frames[2].time.second, 31);
+  }
+}
+
+// Calls `change` for every video packet of a program stream.
+template <class Change>
+void ChangePackets(Bytes* bytes, Change change) {
+  for (size_t at = 0; (at += FindPsStartCode(ByteSpan(*bytes).subspan(at), kVideo)) < bytes->size();) {
+    PesHeader header;
+    ASSERT_EQ(ReadPesHeader(ByteSpan(*bytes).subspan(at), &header), TQ_OK);
+    change(std::span(*bytes).subspan(at, header.packet_size), header);
+    at += header.packet_size;
+  }
+}
+
+// Sets bits in the flags of the video descriptor.
+void Announce(uint8_t flags, Bytes* bytes) {
+  const uint8_t descriptor[] = {0x42, 14, 'Z', 'O'};
+  for (auto at = bytes->begin();
+       (at = std::search(at, bytes->end(), descriptor, std::end(descriptor))) != bytes->end();) {
+    at[10] |= flags;
+    ++at;
   }
 }
 
 // Nobody here has the key: the place in the stream tells.
 TEST(IndexOfRecordings, FindsTheKeyFramesOfEncryptedOnes) {
   Recording recording = Program({.maker = true});
-  Bytes& bytes = recording.bytes;
-  for (size_t at = 0; (at += FindPsStartCode(ByteSpan(bytes).subspan(at), kVideo)) < bytes.size();) {
-    PesHeader header;
-    ASSERT_EQ(ReadPesHeader(ByteSpan(bytes).subspan(at), &header), TQ_OK);
-    bytes[at + 6] |= 0x10;
-    for (size_t i = at + header.header_size; i < at + header.packet_size; ++i) bytes[i] ^= 0xA5;
-    at += header.packet_size;
-  }
-  ExpectKeyFrames(test::IndexOf(bytes), recording.packs);
+  ChangePackets(&recording.bytes, [](std::span<uint8_t> packet, const PesHeader& header) {
+    for (uint8_t& byte : packet.subspan(header.header_size)) byte ^= 0xA5;
+  });
+  ExpectKeyFrames(test::IndexOf(recording.bytes), recording.packs);
 }
 
-// Some recorders let each picture refer to the last key frame alone, and say so: 0x08 in descriptor 0x42.
+// Some cameras mark no key frame but the first.
+TEST(IndexOfRecordings, TakesUnmarkedIntraPicturesWhereThatIsSafeOrNeeded) {
+  struct Case {
+    const char* references;
+    uint64_t interval_90k;
+    std::vector<uint32_t> key_frames;
+  };
+  const Case cases[] = {{"1", 3600, {1, 21, 41}}, {"3", 3600, {1}}, {"3", 90000, {1, 41}}};
+  for (const Case& c : cases) {
+    const Bytes pictures =
+        test::ElementaryStream({.frames = 60, .key_distance = 20, .more = std::string("-bf 0 -refs ") + c.references});
+    test::ProgramStream stream({});
+    uint64_t number = 0;
+    for (const test::AccessUnit& unit : test::CutAccessUnits(pictures, kCodecH264)) {
+      Bytes bytes(unit.bytes.begin(), unit.bytes.end());
+      for (size_t nal = FindNal(bytes); number > 0 && nal < bytes.size(); nal = FindNal(bytes, nal)) {
+        if (bytes[nal] == 0x65) bytes[nal] = 0x61;
+      }
+      stream.Video(bytes, unit.key, c.interval_90k * number++);
+    }
+    std::vector<uint32_t> found;
+    for (const KeyFrameEntry& entry : test::IndexOf(stream.bytes()).key_frames) found.push_back(entry.frame_number);
+    EXPECT_EQ(found, c.key_frames) << c.references << " references, " << c.interval_90k;
+  }
+}
+
+TEST(IndexOfRecordings, CountsBPicturesThatComeUnderTheNumberOfTheirPPicture) {
+  constexpr uint8_t kTwoBPictures = 0x40;
+  test::ProgramStream stream({.video_type = 0x10, .maker = true});
+  std::vector<size_t> packs;
+  for (const uint64_t place : {0, 3, 1, 2, 6, 4, 5}) {
+    packs.push_back(stream.bytes().size());
+    stream.Video(Bytes(500, 0x55), place == 0, 3600 * place, place % 3 != 0);
+  }
+  Bytes bytes = stream.bytes();
+  Announce(kTwoBPictures, &bytes);
+  for (uint32_t i = 1; i < packs.size(); ++i) StoreBe32(&bytes[packs[i] + 16], i - (i - 1) % 3);
+  const test::Index index = test::IndexOf(bytes);
+  EXPECT_EQ(index.opened.video[0].last_frame, 6u);
+  EXPECT_EQ(index.opened.video[0].last_time_ms, 240u);
+  EXPECT_EQ(index.revised, 0);
+}
+
+// Some recorders let each picture refer to the last key frame alone, and say so.
 TEST(IndexOfRecordings, AlsoEntersAtPicturesThatNeedOnlyTheKeyFrame) {
   Recording recording = Program({.maker = true});
-  const uint8_t descriptor[] = {0x42, 14, 'Z', 'O'};
-  for (auto at = recording.bytes.begin();;) {
-    at = std::search(at, recording.bytes.end(), std::begin(descriptor), std::end(descriptor));
-    if (at == recording.bytes.end()) break;
-    at[10] |= 0x08;
-    ++at;
-  }
+  Announce(0x08, &recording.bytes);
   const test::Index index = test::IndexOf(recording.bytes);
   ASSERT_EQ(index.key_frames.size(), 60u);
-  EXPECT_EQ(index.key_frames[20].reference_size, 0u);
+  EXPECT_EQ(index.key_frames[20].reference.size, 0u);
   const KeyFrameEntry& entry = index.key_frames[23];
   EXPECT_EQ(entry.offset, recording.packs[23]);
-  EXPECT_EQ(entry.reference_distance, recording.packs[23] - recording.packs[20]);
-  EXPECT_EQ(entry.reference_size, recording.packs[21] - recording.packs[20]);
+  EXPECT_EQ(entry.reference.distance, recording.packs[23] - recording.packs[20]);
+  EXPECT_EQ(entry.reference.size, recording.packs[21] - recording.packs[20]);
+  EXPECT_EQ(entry.reference.frame_number, 20u);
+  EXPECT_EQ(entry.time, (_TQ_SYSTEM_TIME_{2024, 5, 0, 17, 10, 20, 30, 920}));
 }
 
-TEST(IndexOfRecordings, PassesDamage) {
-  // The key frame of the second group is gone. What was under assembly and what needs it doesn't count: the splitter
-  // drops it too.
-  Recording plain = Program({});
-  std::fill_n(plain.bytes.begin() + static_cast<ptrdiff_t>(plain.packs[20]), 1000, uint8_t{7});
-  const test::Index program = test::IndexOf(plain.bytes);
-  ASSERT_EQ(program.key_frames.size(), 2u);
-  EXPECT_EQ(program.key_frames[1].offset, plain.packets[40]);
-  EXPECT_EQ(program.key_frames[1].frame_number, 1u + 19u);
+// The map of a recorder's transport stream has the date of the picture behind it: a jump must not pass it by.
+TEST(IndexOfRecordings, DatesTheKeyFramesOfTransportStreams) {
+  constexpr uint16_t kMapPid = 0x1000, kVideoPid = 0x100;
+  Bytes bytes = test::ReadAll(test::MakeFile(test::VideoCommand({}) + "-pat_period 100 -f mpegts {out}", "ts"));
+  std::vector<size_t> maps;
+  for (size_t at = 0; at < bytes.size(); at += kTsPacketSize) {
+    if ((LoadBe16(&bytes[at + 1]) & 0x1FFF) != kMapPid) continue;
+    test::BitWriter date;
+    date.Bits(24, 8).Bits(5, 4).Bits(17, 5).Bits(10, 5).Bits(20, 6).Bits(maps.size(), 6).Bits(1, 1).Bits(0, 13);
+    test::ByteWriter map;
+    map.U8(0).U8(2).U16(0xB000 | 34).U16(1).U8(0xC1).U16(0).U16(0xE000 | kVideoPid).U16(0xF000 | 16);
+    map.U8(0x40).U8(14).Text("ZO").U16(0x100).Add(date.bytes).Fill(4, 0);
+    map.U8(0x1B).U16(0xE000 | kVideoPid).U16(0xF000).U32(0);
+    std::ranges::copy(map.bytes, &bytes[at + 4]);
+    maps.push_back(at);
+  }
+  const test::Index index = test::IndexOf(bytes);
+  ASSERT_EQ(maps.size(), 2u);
+  ASSERT_EQ(index.key_frames.size(), 2u);
+  for (uint16_t i = 0; i < 2; ++i) {
+    EXPECT_EQ(index.key_frames[i].time, (_TQ_SYSTEM_TIME_{2024, 5, 0, 17, 10, 20, i, 0}));
+    EXPECT_EQ(index.key_frames[i].offset - index.key_frames[i].map_distance, maps[i]);
+  }
+}
 
-  // A length that reaches behind the end of the file.
+TEST(IndexOfRecordings, DescribesTheSoundThatIsThere) {
+  const AudioTrackInfo sound = test::IndexOf(Program({.audio_type = 0x90, .maker = true}).bytes).opened.audio[0];
+  EXPECT_EQ(sound.codec, kCodecG711A);
+  EXPECT_EQ(sound.sample_rate, 8000u);
+  EXPECT_EQ(test::IndexOf(Own().bytes).opened.audio[0].codec, kCodecG711Mu);
+
+  test::ProgramStream program({.audio_type = 0x90});
+  test::OwnStream own({});
+  program.Video(Pictures()[0].bytes, true, 0);
+  own.Video(Pictures()[0].bytes, kFrameI);
+  for (const Bytes& silent : {program.bytes(), own.bytes()}) {
+    const test::Index index = test::IndexOf(silent);
+    EXPECT_EQ(index.key_frames.size(), 1u);
+    EXPECT_EQ(index.opened.audio[0].codec, kCodecNone);
+  }
+}
+
+// Only the end of a long file is read when it is opened. There may be no key frame in it.
+TEST(IndexOfRecordings, KnowsTheLengthAtOnce) {
+  constexpr uint32_t kFrames = 100, kHours = 20;  // more than half of what the stamps can count
+  Bytes large(Pictures()[1].bytes.begin(), Pictures()[1].bytes.end());
+  large.resize(100000, 0x55);
+  for (const bool maker : {false, true}) {
+    test::ProgramStream stream({.maker = maker});
+    stream.Video(Pictures()[0].bytes, true, 0);
+    for (uint64_t i = 1; i <= kFrames; ++i) stream.Video(large, false, i * kHours * 3600 * 90000 / kFrames);
+    const test::Index index = test::IndexOf(stream.bytes());
+    EXPECT_EQ(index.opened.video[0].last_time_ms, kHours * 3600000);
+    EXPECT_EQ(index.video.last_time_ms, kHours * 3600000);
+    EXPECT_EQ(index.video.last_frame - index.video.first_frame, kFrames);
+  }
+}
+
+TEST(IndexOfRecordings, PassesALengthThatReachesBehindTheEnd) {
   Recording own = Own();
   StoreLe32(&own.bytes[own.packs[20] + ZorGroupHeader::kSize + 16], 352 * 288 * 3 / 2);
   own.bytes.resize(own.packs[41]);
@@ -148,12 +252,29 @@ TEST(IndexOfRecordings, RefusesWhatItCannotKnow) {
   const Recording recording = Program({});
   EXPECT_EQ(test::IndexOf(Bytes(recording.bytes.begin(), recording.bytes.begin() + 1000)).result, TQ_ERR_NOT_SUPPORTED);
   // Transport streams of 4 GB.
-  const auto ts = test::MakeFile(test::VideoCommand({}) + "-f mpegts {out}", "ts");
-  const auto large = test::StreamFolder() / "index_large";
-  std::filesystem::copy_file(ts, large, std::filesystem::copy_options::overwrite_existing);
-  std::filesystem::resize_file(large, uint64_t{1} << 32);
-  EXPECT_EQ(test::IndexOf(large).result, TQ_ERR_NOT_SUPPORTED);
-  std::filesystem::remove(large);
+  const test::ScratchFile large(test::ReadAll(test::MakeFile(test::VideoCommand({}) + "-f mpegts {out}", "ts")));
+  std::filesystem::resize_file(large.path(), uint64_t{1} << 32);
+  EXPECT_EQ(test::IndexOf(large.path()).result, TQ_ERR_NOT_SUPPORTED);
+}
+
+TEST(IndexOfRecordings, IsNeverDoneWhenItWasStopped) {
+  const test::ScratchFile file(Own().bytes);
+  std::filesystem::resize_file(file.path(), uint64_t{1} << 40);  // a hole that no machine reads in a test's time
+  CFileManager manager;
+  FileDescription description;
+  ASSERT_EQ(manager.Open(file.path().c_str(), &description), TQ_OK);
+  ASSERT_TRUE(manager.SetCallback([](std::string_view text) { ADD_FAILURE() << text; }));
+  manager.Release();
+}
+
+TEST(IndexOfRecordings, EndsWhereAnMp4WasCutOff) {
+  Bytes bytes =
+      test::ReadAll(test::MakeFile(test::VideoCommand({.more = "-bf 0"}) + "-f mp4 -movflags faststart {out}", "mp4"));
+  bytes.resize(test::IndexOf(bytes).key_frames.at(1).offset + 1);
+  const test::Index index = test::IndexOf(bytes);
+  EXPECT_EQ(index.key_frames.size(), 1u);
+  EXPECT_EQ(index.video.last_frame, 25u);
+  EXPECT_EQ(index.video.last_time_ms, 960u);
 }
 
 // A file of headers alone must not fill the memory.
@@ -169,7 +290,7 @@ TEST(IndexOfRecordings, KeepsItsListShort) {
     StoreLe32(group + 4, 0x1000 + i);
   }
   const test::Index index = test::IndexOf(bytes);
-  EXPECT_EQ(index.info.video[0].last_frame, kGroups - 1);
+  EXPECT_EQ(index.video.last_frame, kGroups - 1);
   EXPECT_LE(index.key_frames.size(), 1u << 20);
   EXPECT_EQ(index.key_frames.front().frame_number, 0u);
   EXPECT_GE(index.key_frames.back().frame_number, kGroups - 2);

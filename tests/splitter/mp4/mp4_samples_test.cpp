@@ -24,7 +24,9 @@ struct Sample {
   bool outside = false;  // lies behind the end of the file
 };
 
-const Bytes kSequence = {0x67, 1, 2}, kPicture = {0x68, 1}, kPicture2 = {0x68, 2}, kChanged = {0x68, 3};
+// Parameter sets with the ids 0, 0 and 1; the last takes the place of the second.
+const Bytes kSequence = {0x67, 66, 0, 30, 0x80}, kPicture = {0x68, 0xCE}, kPicture2 = {0x68, 0x53},
+            kChanged = {0x68, 0xCF};
 const Bytes kKey = {0x65, 0x88, 5, 5}, kInter = {0x41, 0x98, 6, 6, 6}, kNote = {0x06, 7};  // slice types 7 and 5
 
 // An H.264 file whose NAL units have lengths of two bytes.
@@ -44,7 +46,7 @@ Bytes MakeMovie(const std::vector<Sample>& samples) {
     if (sample.key) keys.U32(number), ++key_count;
   }
   ByteWriter config;
-  config.U8(1).U24(0).U8(0xFD).U8(0xE1).U16(3).Add(kSequence).U8(2).U16(2).Add(kPicture).U16(2).Add(kPicture2);
+  config.U8(1).U24(0).U8(0xFD).U8(0xE1).U16(5).Add(kSequence).U8(2).U16(2).Add(kPicture).U16(2).Add(kPicture2);
   const Bytes entry = Box("avc1", ByteWriter().Fill(24, 0).U16(352).U16(288).Fill(50, 0).Add(Box("avcC", config)));
   ByteWriter table;
   table.Add(Box("stsd", ByteWriter().U32(0).U32(1).Add(entry))).Add(Box("stsz", sizes)).Add(Box("stts", durations));
@@ -91,6 +93,7 @@ Bytes Frame(std::initializer_list<Bytes> nals) {
 }
 
 const Bytes kKeyFrame = Frame({kSequence, kPicture, kPicture2, kKey}), kInterFrame = Frame({kInter});
+const Bytes kChangedKeyFrame = Frame({kSequence, kChanged, kPicture2, kKey});
 
 struct Case {
   const char* name;
@@ -100,7 +103,10 @@ struct Case {
 const Case kCases[] = {
     {"EverySetOfTheFile", {{{kKey}, true}, {{kInter}}}, {kKeyFrame, kInterFrame}},
     {"KnownSetsInTheSample", {{{kSequence, kPicture, kKey}, true}}, {kKeyFrame}},
-    {"NewSetsInTheSample", {{{kChanged, kKey}, true}}, {Frame({kSequence, kPicture, kPicture2, kChanged, kKey})}},
+    {"NewSetsInTheSample", {{{kChanged, kKey}, true}}, {kChangedKeyFrame}},
+    {"NewSetsStay",
+     {{{kKey}, true}, {{kChanged, kInter}}, {{kKey}, true}},
+     {kKeyFrame, Frame({kChanged, kInter}), kChangedKeyFrame}},
     {"SampleWithoutTime",  // belongs to the picture behind it
      {{{kNote}, true, 0}, {{kKey}, true}, {{kInter}}},
      {Frame({kSequence, kPicture, kPicture2, kNote, kSequence, kPicture, kPicture2, kKey}), kInterFrame}},
@@ -112,6 +118,13 @@ const Case kCases[] = {
 
 TEST(Mp4Samples, BecomeFrames) {
   for (const Case& c : kCases) EXPECT_EQ(Payloads(c.samples), c.frames) << c.name;
+}
+
+TEST(Mp4Samples, HaveLengthsOfFourBytesWhenTheFormatSaysNothing) {
+  const Mp4Format format{.codec = kCodecH264, .config = {}};
+  FrameBuffer frame;
+  ASSERT_TRUE(ElementaryForm(format).Append(ByteWriter().U32(5).Add(kSequence).U32(4).Add(kKey).bytes, true, &frame));
+  EXPECT_TRUE(std::ranges::equal(frame.bytes(), Frame({kSequence, kKey})));
 }
 
 TEST(Mp4Samples, DamageIsSurvived) {

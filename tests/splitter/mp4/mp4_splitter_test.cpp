@@ -35,6 +35,8 @@ const Case kCases[] = {
     {"H264WithDelimitersAndSetsInside", "libx264 -x264-params aud=1:repeat-headers=1", "aac", kCodecH264, kCodecAac,
      "h264"},
     {"Mpeg4", "mpeg4 -b:v 330k", "aac", kCodecMpeg4, kCodecAac, "m4v"},
+    {"Mpeg4WithBFrames", "mpeg4 -bf 2", "aac -b:a 67k", kCodecMpeg4, kCodecAac, "m4v"},
+    {"Mpeg4AllIntra", "mpeg4 -g 1", "aac", kCodecMpeg4, kCodecAac, "m4v"},
     {"Mpeg2", "mpeg2video -bf 2", "mp2", kCodecMpeg2, kCodecMpegAudio, "mpegvideo"},
     {"QuickTimeWithG711", "mjpeg -q 5", "pcm_alaw -ar 8000 -f mov", kCodecMjpeg, kCodecG711A, "mjpeg"},
 };
@@ -114,9 +116,9 @@ TEST(Mp4Splitter, GoesOnFromAnyPlace) {
   Play(&whole_splitter, file);
   const auto frames = whole.Of(kPinVideo), sounds = whole.Of(kPinAudio);
 
-  ASSERT_EQ(Push(&splitter, file), TQ_OK);
+  const std::string path = file;
   for (uint32_t i = 50; i < 60; ++i) {
-    ParseRequest request;
+    ParseRequest request{reinterpret_cast<const uint8_t*>(path.data()), static_cast<uint32_t>(path.size())};
     request.frame_number = 51;
     request.reposition = i == 50;
     ParsedFrame frame;
@@ -124,6 +126,7 @@ TEST(Mp4Splitter, GoesOnFromAnyPlace) {
     const auto* info = InfoAs<ParsedFrameInfo>(frame.info);
     ASSERT_TRUE(info);
     EXPECT_EQ(info->frame_number, i);
+    EXPECT_TRUE(info->reordered);
     EXPECT_EQ(info->stamp_ms, frames[i].video.stamp_ms);
     EXPECT_TRUE(std::ranges::equal(ByteSpan(frame.data, frame.length), frames[i].bytes));
   }
@@ -145,6 +148,26 @@ TEST(Mp4Splitter, GoesOnFromAnyPlace) {
   std::vector<uint32_t> numbers;
   for (const DeliveredUnit& unit : owner.units) numbers.push_back(unit.video.frame_number);
   EXPECT_EQ(numbers, (std::vector<uint32_t>{25, 26, 27, 0, 1}));
+
+  // Stamps may begin anew; numbers are the file's.
+  splitter.ClearStreamValues();
+  ASSERT_EQ(Push(&splitter, file, 51), TQ_OK);
+  splitter.DeliverFrame();
+  EXPECT_EQ(owner.units.back().video.stamp_ms, 0u);
+  EXPECT_EQ(owner.units.back().video.frame_number, 50u);
+}
+
+// 32 bits of such units last seven minutes.
+TEST(Mp4Splitter, CountsFineUnitsForHours) {
+  UnitCollector owner;
+  CMPEG4Splitter splitter(owner, 0);
+  Play(&splitter, MakeFile("ffmpeg -nostdin -y -v error -f lavfi -i color=size=64x48:rate=1/100 -frames:v 80 -c:v "
+                           "libx264 -bf 0 -video_track_timescale 10000000 {out}",
+                           "mp4"));
+  ASSERT_EQ(owner.units.size(), 80u);
+  EXPECT_EQ(owner.units.back().video.stamp_ms, 7900000u);
+  EXPECT_EQ(owner.units.back().video.absolute_stamp_ms, 8000000u);  // the file's own time counts the picture as over
+  EXPECT_FALSE(owner.units.back().video.reordered);
 }
 
 TEST(Mp4Splitter, EndsWhatItCannotPlay) {
@@ -155,6 +178,8 @@ TEST(Mp4Splitter, EndsWhatItCannotPlay) {
   ParseRequest request;
   ParsedFrame frame;
   EXPECT_EQ(splitter.ParseFrame(&request, &frame), TQ_ERR_ORDER);
+  EXPECT_EQ(Push(&splitter, MakeFile(VideoCommand({.codec = "libx265", .frames = 2}) + "{out}", "mp4")),
+            TQ_ERR_END_OF_DATA);
   // A file of sound alone plays.
   Play(&splitter, MakeFile("ffmpeg -nostdin -y -v error -f lavfi -i sine -t 1 -c:a aac {out}", "mp4"));
   EXPECT_GT(owner.Of(kPinAudio).size(), 40u);

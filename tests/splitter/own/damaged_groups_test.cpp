@@ -83,13 +83,7 @@ TEST(OwnStreamDamage, IsSurvived) {
     CZorSplitter splitter(owner, 0);
     Feed(&splitter, bytes, bytes.size());
     splitter.ResetParser();
-    for (ParseRequest request{bytes.data(), static_cast<uint32_t>(bytes.size())}; request.length > 0;) {
-      ParsedFrame frame;
-      const ResultCode result = splitter.ParseFrame(&request, &frame);
-      if (result != TQ_OK && request.consumed == 0) break;
-      request.data += request.consumed;
-      request.length -= request.consumed;
-    }
+    Pull(&splitter, bytes);
   };
   std::vector<uint8_t> stream = MakeStream().bytes;
   stream.resize(std::min<size_t>(stream.size(), 30000));

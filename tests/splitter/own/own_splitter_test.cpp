@@ -248,7 +248,7 @@ TEST_F(OwnGroupTest, PullsPicturesOnly) {
     request.data += request.consumed;
     request.length -= request.consumed;
   }
-  EXPECT_EQ(splitter_.ParseFrame(&request, &frame), TQ_ERR_PARAM);  // all is read
+  EXPECT_EQ(splitter_.ParseFrame(&request, &frame), TQ_ERR_NEED_DATA);  // all is read
   uint32_t stamp_ms = 0, number = 0;
   EXPECT_EQ(splitter_.GetStreamValues(&stamp_ms, &number), TQ_OK);
   EXPECT_EQ(stamp_ms, 4 * 64 / 25 * 1000 / 64u);

@@ -75,6 +75,7 @@ TEST_F(RtpCameraTest, GathersPrivateData) {
   Private(3, piece(1), 1040, false);
   Private(13, {7, 7, 7, 7}, 1040);
   Private(3, piece(2), 1040, false);
+  Private(6, piece(9), 1040);  // no kind of these streams
   Private(3, piece(3), 1040);
   Private(8, {16, 0, 0, 0}, 1080);
   Private(10, piece(9), 1080);  // unknown
@@ -109,6 +110,25 @@ TEST_F(RtpCameraTest, GathersPrivateData) {
   }
   EXPECT_EQ(units[1].private_data.qualifier, 5u);
   EXPECT_EQ(units[1].private_data.value, 0x12345678u);
+}
+
+// Also in a stream without descriptors.
+TEST_F(RtpCameraTest, ChecksWatermarks) {
+  int checked = 0;
+  owner_.Callbacks().watermark.Set(
+      [](PlayerHandle, const _TQ_FRAME_INFO_*, void* user, int32_t) { ++*static_cast<int*>(user); }, &checked);
+  const Bytes slice = ByteWriter().U16(0x6588).Fill(24, 0x84).bytes;  // too short for two halves of the sum
+  ByteWriter sum, key, watermark;
+  sum.Add(slice).Fill(6, 0).Add(slice).Fill(6, 0);
+  key.Text("TesselWmKey1").L32(MpegCrc(sum.bytes));
+  watermark.Text("NWMI").L16(10).Text("camera 17.");
+  Picture(ByteWriter().U32(1).Add(slice).bytes, 1000);
+  const Bytes piece = ByteWriter().U16(2).Fill(6, 0xFF).Add(EncryptAes(watermark.bytes, key.bytes)).bytes;
+  Private(2, piece, 1001);
+  Private(2, piece, 1000);
+  Play();
+  EXPECT_EQ(checked, 1);
+  EXPECT_EQ(owner_.units.back().bytes, ByteWriter().Text("camera 17.").bytes);
 }
 
 // Each unit is encrypted with its header; the packet says in clear what it is, and an extension how it is encrypted.

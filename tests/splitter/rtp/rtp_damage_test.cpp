@@ -72,9 +72,7 @@ TEST_P(RtpDamageTest, SurvivesAnything) {
   const std::vector<uint8_t> key(16, 1);
   const auto parse = [&](ByteSpan bytes) {
     UnitCollector owner;
-    owner.Callbacks().watermark.Set([](PlayerHandle, const _TQ_FRAME_INFO_*, void*, int32_t) {}, nullptr);
-    owner.Callbacks().addition_data.Set([](PlayerHandle, const TQ_ADDITION_DATA*, void*, int32_t) {}, nullptr);
-    owner.Callbacks().addition_data_type = kPrivateSegments;
+    WantPrivateData(&owner, kPrivateSegments);
     CRTPSplitter splitter(owner, 0);
     splitter.SetSkipType(kSkipDamaged, bytes.size() % 2 == 0);
     if (bytes.size() % 3 == 0) splitter.SetDecryptKey(1, 128, key.data());

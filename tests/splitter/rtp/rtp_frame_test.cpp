@@ -28,7 +28,7 @@ TEST(RtpPayloads, BecomeElementaryData) {
       {"end of sequence", kCodecH265, {{0x48, 1}}, {0, 0, 0, 1, 0x48, 1}},
       {"sequence header", kCodecSvac, {{0x5C, 1, 2}, {0x7C, 0x84, 5}}, {0, 0, 0, 1, 0x5C, 1, 2, 0, 0, 0, 1, 0x64, 5}},
       {"longer header", kCodecMpeg2, {{0x04, 0, 0, 0, 9, 9, 9, 9, 1, 2}}, {1, 2}},
-      {"four bytes missing", kCodecMpeg2, {{0x04, 0, 0, 0, 9}}, {}, false},
+      {"shorter than its header", kCodecMpeg2, {{0x04, 0, 0, 0, 9}}, {}},
       {"other header sizes", kCodecAac, {{0, 12, 0, 0, 1}}, {}, false},
   };
   for (const auto& c : cases) {
@@ -38,7 +38,7 @@ TEST(RtpPayloads, BecomeElementaryData) {
     for (const Bytes& payload : c.payloads) {
       RtpPacket packet;
       packet.payload = payload;
-      packet.encryption = c.encrypted;
+      packet.encryption = c.encrypted ? kAesTenRounds : kNotEncrypted;
       taken = AppendPayload(c.codec, packet, {}, &frame);
     }
     EXPECT_EQ(taken, c.taken);

@@ -112,6 +112,14 @@ TEST_F(RtpPacketsTest, TakesASenderThatBeginsAnew) {
   EXPECT_EQ(Play(packets), Frames(0, 30));
 }
 
+// Its numbers then look like those of late packets.
+TEST_F(RtpPacketsTest, TakesASenderThatBeginsAnewAtOnce) {
+  ASSERT_LT(begins_[20], 100u);
+  Packets packets(packets_.begin(), packets_.begin() + static_cast<ptrdiff_t>(begins_[20]));
+  packets.insert(packets.end(), packets_.begin(), packets_.end());
+  EXPECT_EQ(Play(packets), Frames(0, 20) + Frames(0, 30));
+}
+
 TEST_F(RtpPacketsTest, PassesOverOtherPackets) {
   Packets packets;
   RtpTrack other(kCodecH264, 107);
@@ -180,6 +188,18 @@ TEST(RtpSmallFrames, AreNotMistakenForParameterSets) {
     for (const DeliveredUnit& unit : owner.units) received.emplace_back(unit.Payload().begin(), unit.Payload().end());
     EXPECT_EQ(received, c.received);
   }
+}
+
+TEST(RtpSound, NeedsNoSequenceNumbers) {
+  Packets packets;
+  for (uint32_t i = 0; i < 5; ++i)
+    packets.push_back(RtpTrack(kCodecG726, 103).Packets(std::vector<uint8_t>(80), i * 160)[0]);
+  UnitCollector owner;
+  CRTPSplitter splitter(owner, 0);
+  Feed(&splitter, Blocks(0, kCodecG726b, packets), kRandomChunks);
+  ASSERT_EQ(owner.units.size(), 5u);
+  EXPECT_EQ(owner.units[4].codec, kCodecG726);
+  EXPECT_EQ(owner.units[4].audio.stamp_ms, 80u);
 }
 
 // A picture every 40 ms and two packets of sound with it, for ten minutes. The sound's clock runs one in a thousand

@@ -22,6 +22,8 @@ const VideoCase kVideoCases[] = {
     {"H264InSlices", "libx264 -slices 4 -g 1", kCodecH264, "-payload_type 96"},
     {"H264OneUnitAPacket", "libx264 -bf 0 -slice-max-size 1300", kCodecH264, "-payload_type 96 -rtpflags h264_mode0"},
     {"H265", "libx265 -x265-params log-level=1", kCodecH265, "-payload_type 96"},
+    {"H265AllIntra", "libx265 -x265-params log-level=1:keyint=1", kCodecH265, "-payload_type 96"},
+    {"H265WithoutBFrames", "libx265 -x265-params log-level=1:bframes=0", kCodecH265, "-payload_type 96"},
     {"Mpeg2", "mpeg2video -bf 2", kCodecMpeg2, "-payload_type 32"},
     {"Mpeg4", "mpeg4 -bf 0", kCodecMpeg4, "-payload_type 96"},
 };
@@ -119,7 +121,7 @@ TEST_P(RtpAudioTest, GivesWhatFfmpegReads) {
       MakeFile("ffmpeg -nostdin -y -v error -i '" + file.string() + "' -c copy -f " + c.format + " {out}", c.format));
   const std::vector<uint8_t> stream =
       Blocks(0, c.codec, FfmpegRtp(file, std::string("-c copy ") + c.sending), c.sample_rate);
-  for (const size_t chunk : {kRandomChunks, stream.size()}) {
+  for (const size_t chunk : {size_t{1}, kRandomChunks, stream.size()}) {
     UnitCollector owner;
     CRTPSplitter splitter(owner, 0);
     Feed(&splitter, stream, chunk);

@@ -1,32 +1,45 @@
-#include "codec/avc/cabac/avc_cabac.h"
-
+// The CABAC element source (clause 9.3) of the macroblock layer; avc_macroblock.h says what its members give.
 #include <algorithm>
+#include <cstdlib>
 
+#include "codec/avc/cabac/avc_cabac_engine.h"
 #include "codec/avc/core/avc_slice_data.h"
 
 namespace tessel {
 namespace {
 
-// The Exp-Golomb suffix of a long level or vector difference: order k, of bypass bins. -1 for more leading ones than a
-// value of 16 bits can have.
-int ReadSuffix(AvcCabacEngine& engine, int k) {
-  int value = 0;
-  for (int ones = 0; engine.Bypass() != 0; ++ones, ++k) {
-    if (ones == 16) return -1;
-    value += 1 << k;
-  }
-  while (k-- > 0) value += static_cast<int>(engine.Bypass()) << k;
-  return value;
-}
-
-// Where the contexts of each block kind begin, by field_pic_flag for the significance map.
-struct LevelContexts {
-  int16_t significant[2];
-  int16_t last[2];
-  int16_t abs;
-  int8_t count;  // coefficients
+// ctxIdxOffset of the syntax elements (Table 9-34).
+enum Context {
+  kCtxTypeI = 3,
+  kCtxSkipP = 11,
+  kCtxTypeP = 14,
+  kCtxIntraTypeP = 17,
+  kCtxSubTypeP = 21,
+  kCtxSkipB = 24,
+  kCtxTypeB = 27,
+  kCtxIntraTypeB = 32,
+  kCtxSubTypeB = 36,
+  kCtxMvdX = 40,
+  kCtxMvdY = 47,
+  kCtxRefIndex = 54,
+  kCtxQpDelta = 60,
+  kCtxChromaMode = 64,
+  kCtxPredictedMode = 68,
+  kCtxRemainingMode = 69,
+  kCtxCbpLuma = 73,
+  kCtxCbpChroma = 77,
+  kCtxCodedBlock = 85,
+  kCtxTransform8x8 = 399,
 };
-constexpr LevelContexts kLevelContexts[6] = {
+
+// Where the contexts of each AvcBlockKind begin (Tables 9-34, 9-40), by field_pic_flag for the significance map.
+struct BlockContexts {
+  int significant[2];
+  int last[2];
+  int abs;
+  int levels;  // how many the block has
+};
+constexpr BlockContexts kBlockContexts[] = {
     {{105, 277}, {166, 338}, 227, 16}, {{120, 292}, {181, 353}, 237, 15}, {{134, 306}, {195, 367}, 247, 16},
     {{149, 321}, {210, 382}, 257, 4},  {{152, 324}, {213, 385}, 266, 15}, {{402, 436}, {417, 451}, 426, 64},
 };
@@ -39,240 +52,296 @@ struct LevelCase {
 constexpr LevelCase kLevelCases[8] = {{1, 5, 1, 4}, {2, 5, 2, 4}, {3, 5, 3, 4}, {4, 5, 3, 4},
                                       {0, 6, 4, 5}, {0, 7, 5, 6}, {0, 8, 6, 7}, {0, 9, 7, 7}};
 
-constexpr uint8_t kChromaDcScan[4] = {0, 16, 32, 48};
+// From these magnitudes on an Exp-Golomb suffix follows.
+constexpr int kLevelEscape = 15, kMvdEscape = 9;
+constexpr int kMaxSuffixOnes = 16;  // no value of 16 bits has more
+constexpr int kMaxKeptMvd = 127;    // contexts tell apart sums up to 32, and two of these fit a byte
+
+// The places in the grid of the neighbours' blocks.
+constexpr uint64_t Bit(int place) { return uint64_t{1} << place; }
+constexpr uint64_t kLumaLeft = Bit(AvcLumaPlace(-1, 0)) * 0x01010101, kLumaTop = Bit(AvcLumaPlace(0, -1)) * 0xF;
+constexpr uint64_t kChromaLeft = (Bit(AvcChromaPlace(0, -1, 0)) | Bit(AvcChromaPlace(1, -1, 0))) * 0x0101;
+constexpr uint64_t kChromaTop = (Bit(AvcChromaPlace(0, 0, -1)) | Bit(AvcChromaPlace(1, 0, -1))) * 0x3;
+
+class CabacSource : public AvcElementSource {
+ public:
+  CabacSource(AvcDecContext& context, AvcBitReader bits) : c_(context), field_(context.slice.field_picture()) {
+    AVCDEC_AlignByte(bits);
+    input_.bytes = bits.Rest();
+  }
+
+  bool Start() {
+    AVCDEC_InitCabacStates(c_.slice.slice_type, c_.slice.qp, c_.slice.cabac_init_idc, states_);
+    return AVCDEC_CabacInit(engine_, input_);
+  }
+
+  bool ReadSkip() {
+    return Decision((c_.slice.slice_type == kSliceP ? kCtxSkipP : kCtxSkipB) + NeighboursWithout(kMbSkip));
+  }
+
+  uint32_t ReadMbType() {
+    if (c_.slice.slice_type == kSliceI) return AVCDEC_cabad_itype(kCtxTypeI);
+    if (c_.slice.slice_type == kSliceB) return AVCDEC_cabad_btype();
+    if (Decision(kCtxTypeP)) return kAvcInterTypesP + AVCDEC_cabad_itype(kCtxIntraTypeP);
+    return Decision(kCtxTypeP + 1) ? 2 - Decision(kCtxTypeP + 3) : 3 * Decision(kCtxTypeP + 2);
+  }
+
+  const uint8_t* ReadPcm() {
+    const ptrdiff_t left = engine_.BytesLeft();
+    if (left < kAvcMbSamples) return nullptr;
+    const ByteSpan rest = input_.bytes.last(left);
+    input_ = {rest.subspan(kAvcMbSamples)};
+    return AVCDEC_CabacInit(engine_, input_) ? rest.data() : nullptr;
+  }
+
+  bool ReadTransform8x8Flag() { return Decision(kCtxTransform8x8 + NeighboursWith(kMbTransform8x8)); }
+
+  int ReadIntraMode(int predicted) {
+    if (Decision(kCtxPredictedMode)) return predicted;
+    int mode = 0;
+    for (int i = 0; i < 3; ++i) mode |= static_cast<int>(Decision(kCtxRemainingMode)) << i;
+    return mode + (mode >= predicted);
+  }
+
+  uint32_t ReadChromaMode() {
+    if (!Decision(kCtxChromaMode + NeighboursWith(kMbChromaMode))) return 0;
+    return Decision(kCtxChromaMode + 3) ? 2 + Decision(kCtxChromaMode + 3) : 1;
+  }
+
+  // Table 9-38.
+  uint32_t ReadSubMbType() {
+    if (c_.slice.slice_type == kSliceP) {
+      if (Decision(kCtxSubTypeP)) return 0;
+      return Decision(kCtxSubTypeP + 1) ? 3 - Decision(kCtxSubTypeP + 2) : 1;
+    }
+    if (!Decision(kCtxSubTypeB)) return 0;
+    if (!Decision(kCtxSubTypeB + 1)) return 1 + Bins(kCtxSubTypeB + 3, 1);
+    if (!Decision(kCtxSubTypeB + 2)) return 3 + Bins(kCtxSubTypeB + 3, 2);
+    return Decision(kCtxSubTypeB + 3) ? 11 + Bins(kCtxSubTypeB + 3, 1) : 7 + Bins(kCtxSubTypeB + 3, 2);
+  }
+
+  [[gnu::always_inline]] uint32_t ReadRefIndex(int list, int x, int y) {
+    const auto beyond_first = [list](AvcBlock block) {
+      return (block.mb.ref[list][block.index8x8] > 0) & ~(block.mb.direct >> block.index8x8);
+    };
+    const int near = beyond_first(AvcBlockAt(c_, x - 1, y)) + 2 * beyond_first(AvcBlockAt(c_, x, y - 1));
+    return Unary(kCtxRefIndex + near, kCtxRefIndex + 4, kAvcMaxRefs);
+  }
+
+  template <int kWidth, int kHeight>
+  [[gnu::always_inline]] AvcMv ReadMvd(int list, int x, int y) {
+    const auto kept = [list](AvcBlock block) {
+      return block.mb.mvd[list][block.index] & -uint32_t{(block.mb.mb_type & kMbCodedMotion) != 0};
+    };
+    const AvcMv mvd = ReadMvdPair(kept(AvcBlockAt(c_, x - 1, y)) + kept(AvcBlockAt(c_, x, y - 1)));
+    const int magnitudes = std::min(std::abs(mvd.x), kMaxKeptMvd) | std::min(std::abs(mvd.y), kMaxKeptMvd) << 8;
+    AvcFillBlocks<kWidth, kHeight>(c_.mb->mvd[list], x, y, static_cast<uint16_t>(magnitudes));
+    return mvd;
+  }
+
+  template <int kWidth, int kHeight>
+  void SkipMvd(int list, int x, int y) {
+    AvcFillBlocks<kWidth, kHeight>(c_.mb->mvd[list], x, y, uint16_t{0});
+  }
+
+  uint32_t ReadCbp() {
+    const uint32_t left = c_.near[kNearLeft]->cbp, top = c_.near[kNearTop]->cbp;
+    AvcCabacEngine engine = engine_;
+    // Each bin looks at the 8x8 blocks left of and above its own.
+    const auto luma = [&](uint32_t a, uint32_t b) {
+      return engine.Decision(states_[kCtxCbpLuma + 3 - (a & 1) - 2 * (b & 1)]);
+    };
+    const uint32_t b0 = luma(left >> 1, top >> 2);
+    const uint32_t b1 = luma(b0, top >> 3);
+    const uint32_t b2 = luma(left >> 3, b0);
+    uint32_t cbp = b0 | b1 << 1 | b2 << 2 | luma(b2, b1) << 3;
+    const auto chroma = [&](int context, uint32_t bits) {
+      return engine.Decision(states_[context + ((left & bits) != 0) + 2 * ((top & bits) != 0)]);
+    };
+    if (chroma(kCtxCbpChroma, kCbpChroma)) cbp |= kCbpChromaDc << chroma(kCtxCbpChroma + 4, kCbpChromaAc);
+    engine_ = engine;
+    return cbp;
+  }
+
+  int ReadQpDelta() {
+    const int code = static_cast<int>(Unary(kCtxQpDelta + (c_.last_qp_delta != 0), kCtxQpDelta + 2, kAvcQpCount + 1));
+    return code & 1 ? (code + 1) / 2 : -code / 2;
+  }
+
+  // The neighbours' flags go to their places in the macroblock's own grid.
+  void StartResidual() {
+    const auto coded = [this](AvcNear near) { return c_.near[near]->coded | -uint64_t{CountsAsCoded(near)}; };
+    const uint64_t left = coded(kNearLeft), top = coded(kNearTop);
+    c_.mb->coded = (left >> 4 & kLumaLeft) | (left >> 2 & kChromaLeft) | (top >> 4 * kAvcGridStep & kLumaTop) |
+                   (top >> 2 * kAvcGridStep & kChromaTop);
+  }
+
+  template <AvcBlockKind kKind>
+  [[gnu::always_inline]] void ReadBlock(int place, int16_t* levels) {
+    AvcMbRecord& mb = *c_.mb;
+    const int context = kCtxCodedBlock + 4 * kKind;
+    if constexpr (kKind == kLuma8x8) {
+      mb.coded |= Bit(place) * 0x0303;  // it has no flag: coded_block_pattern has said so
+    } else if constexpr (kKind == kLumaDc || kKind == kChromaDc) {
+      const auto flag = static_cast<uint16_t>(kKind == kLumaDc ? kCbpLumaDcCoded : kCbpCbDcCoded << place);
+      const auto coded = [&](AvcNear near) { return ((c_.near[near]->cbp & flag) != 0) | CountsAsCoded(near); };
+      if (!Decision(context + coded(kNearLeft) + 2 * coded(kNearTop))) return;
+      mb.cbp |= flag;
+    } else {
+      const uint64_t above = mb.coded >> (place - kAvcGridStep);
+      if (!Decision(context + static_cast<int>((above >> (kAvcGridStep - 1) & 1) + 2 * (above & 1)))) return;
+      mb.coded |= Bit(place);
+    }
+    AVCDEC_cabad_block_residual<kKind>(levels);
+  }
+
+  bool EndOfSlice() { return AVCDEC_CabacTerminate(engine_); }
+  bool Overrun() const { return input_.next > input_.bytes.size() && 8 * engine_.BytesLeft() < -kOverrunBits; }
+
+ private:
+  [[gnu::always_inline]] uint32_t Decision(int context) { return engine_.Decision(states_[context]); }
+
+  // A number of `count` bins with one context, the highest first.
+  uint32_t Bins(int context, int count) {
+    uint32_t value = 0;
+    while (count-- > 0) value = 2 * value + Decision(context);
+    return value;
+  }
+
+  // Counts 1-bins, up to `limit`. The first has a context of its own, the second `next`, all others the one after it.
+  [[gnu::always_inline]] uint32_t Unary(int first, int next, uint32_t limit) {
+    if (!Decision(first)) return 0;
+    uint32_t value = 1;
+    while (value < limit && Decision(next + (value > 1))) ++value;
+    return value;
+  }
+
+  // ctxIdxInc of the elements that ask the left and the upper macroblock the same question.
+  int NeighboursWith(uint32_t bits) const {
+    return ((c_.near[kNearLeft]->mb_type & bits) != 0) + ((c_.near[kNearTop]->mb_type & bits) != 0);
+  }
+  int NeighboursWithout(uint32_t bits) const { return 2 - NeighboursWith(bits | kMbUnavailable); }
+
+  // For coded_block_flag: intra macroblocks take all blocks of a missing neighbour for coded.
+  bool CountsAsCoded(AvcNear near) const {
+    return ((c_.near[near]->mb_type & kMbUnavailable) != 0) & ((c_.mb->mb_type & kMbIntra) != 0);
+  }
+
+  // Table 9-36. `first` is the context of the first bin.
+  uint32_t AVCDEC_cabad_itype(int first) {
+    const bool i_slice = first == kCtxTypeI;
+    if (!Decision(first + (i_slice ? NeighboursWithout(kMbNxN) : 0))) return kAvcTypeNxN;
+    if (AVCDEC_CabacTerminate(engine_)) return kAvcTypePcm;
+    static constexpr uint8_t kIncrements[2][5] = {{1, 2, 2, 3, 3}, {3, 4, 5, 6, 7}};
+    const auto bin = [&](int index) { return Decision(first + kIncrements[i_slice][index]); };
+    uint32_t type = 1 + 12 * bin(0);     // luma pattern
+    if (bin(1)) type += 4 + 4 * bin(2);  // chroma pattern
+    type += 2 * bin(3);                  // prediction mode
+    return type + bin(4);
+  }
+
+  // Table 9-37.
+  uint32_t AVCDEC_cabad_btype() {
+    constexpr int kLater = kCtxTypeB + 5;
+    if (!Decision(kCtxTypeB + NeighboursWithout(kMbSkip | kMbDirect))) return 0;
+    if (!Decision(kCtxTypeB + 3)) return 1 + Decision(kLater);
+    const bool high = Decision(kCtxTypeB + 4);
+    const uint32_t code = Bins(kLater, 3);
+    if (!high) return 3 + code;
+    if (code < 5) return 12 + 2 * code + Decision(kLater);
+    return code == 5 ? kAvcInterTypesB + AVCDEC_cabad_itype(kCtxIntraTypeB) : code == 6 ? 11 : 22;
+  }
+
+  // An Exp-Golomb code of order k in bypass bins.
+  [[gnu::noinline]] int ReadSuffix(int k) {
+    int value = 0;
+    for (int ones = 0; engine_.Bypass() != 0; ++ones, ++k) {
+      if (ones == kMaxSuffixOnes) {
+        ReportDamage();
+        return 0;
+      }
+      value += 1 << k;
+    }
+    while (k-- > 0) value += static_cast<int>(engine_.Bypass()) << k;
+    return value;
+  }
+  [[gnu::always_inline]] int ReadSuffix(AvcCabacEngine& copy, int k) {
+    engine_ = copy;
+    const int value = ReadSuffix(k);
+    copy = engine_;
+    return value;
+  }
+
+  [[gnu::always_inline]] static int16_t ReadSign(AvcCabacEngine& engine, int magnitude) {
+    const int sign = -static_cast<int>(engine.Bypass());
+    return static_cast<int16_t>((magnitude ^ sign) - sign);
+  }
+
+  // `near` is the sum of the neighbours' magnitudes.
+  [[gnu::always_inline]] int16_t AVCDEC_cabad_mvd(AvcCabacEngine& engine, int context, uint32_t near) {
+    if (!engine.Decision(states_[context + (near > 2) + (near > 32)])) return 0;
+    int value = 1;
+    while (value < kMvdEscape && engine.Decision(states_[context + std::min(value + 2, 6)])) ++value;
+    if (value == kMvdEscape) value += ReadSuffix(engine, 3);
+    return ReadSign(engine, value);
+  }
+
+  [[gnu::noinline]] AvcMv ReadMvdPair(uint32_t near) {
+    AvcCabacEngine engine = engine_;
+    const AvcMv mvd = {AVCDEC_cabad_mvd(engine, kCtxMvdX, near & 0xFF), AVCDEC_cabad_mvd(engine, kCtxMvdY, near >> 8)};
+    engine_ = engine;
+    return mvd;
+  }
+
+  // The significance map and the levels of a block that has some.
+  template <AvcBlockKind kKind>
+  [[gnu::noinline]] void AVCDEC_cabad_block_residual(int16_t* levels) {
+    constexpr BlockContexts kContexts = kBlockContexts[kKind];
+    const uint8_t* const scan = kKind == kLuma8x8    ? kAvcScan[field_].scan8x8
+                                : kKind == kChromaDc ? kAvcChromaDcScan
+                                                     : kAvcScan[field_].scan4x4 + 16 - kContexts.levels;
+    AvcCabacState* const significant = states_ + kBlockContexts[kKind].significant[field_];
+    AvcCabacState* const last = states_ + kBlockContexts[kKind].last[field_];
+    const uint8_t* const significant8x8 = avc_cabac::kSignificant8x8[field_];
+    AvcCabacEngine engine = engine_;
+
+    uint64_t map = 0;
+    int i = 0;
+    for (; i < kContexts.levels - 1; ++i) {  // the last position is taken without a flag
+      if (!engine.Decision(significant[kKind == kLuma8x8 ? significant8x8[i] : i])) continue;
+      if (engine.Decision(last[kKind == kLuma8x8 ? avc_cabac::kLast8x8[i] : i])) break;
+      map |= Bit(i);
+    }
+
+    AvcCabacState* const abs = states_ + kContexts.abs;
+    for (const LevelCase* level_case = kLevelCases;; map ^= Bit(i)) {
+      int level = 1;
+      if (!engine.Decision(abs[level_case->first])) {
+        level_case = &kLevelCases[level_case->after_one];
+      } else {
+        AvcCabacState& more = abs[level_case->more];
+        for (level = 2; level < kLevelEscape && engine.Decision(more);) ++level;
+        if (level == kLevelEscape) level += ReadSuffix(engine, 0);
+        level_case = &kLevelCases[level_case->after_more];
+      }
+      levels[scan[i]] = ReadSign(engine, level);
+      if (map == 0) break;
+      i = 63 - std::countl_zero(map);
+    }
+    engine_ = engine;
+  }
+
+  AvcDecContext& c_;
+  AvcCabacEngine engine_;
+  AvcCabacInput input_;
+  bool field_;
+  AvcCabacState states_[avc_cabac::kContextCount];
+};
 
 }  // namespace
 
-[[gnu::noinline]] int64_t AvcCabacEngine::Load(const uint8_t* end, ptrdiff_t next) {
-  uint64_t bytes = 0;
-  if (next <= -8) [[likely]] {
-    std::memcpy(&bytes, end + next, 8);
-    return static_cast<int64_t>(__builtin_bswap64(bytes) >> (64 - 8 * kLoad));
-  }
-  for (int i = 0; i < kLoad; ++i, ++next) bytes = bytes << 8 | (next < 0 ? end[next] : 0);
-  return static_cast<int64_t>(bytes);
+CodecResult AVCDEC_DecodeCabacSlice(AvcDecContext& c, const AvcBitReader& bits) {
+  return AVCDEC_decode_MB_dec<CabacSource>(c, bits);
 }
-
-void AVCDEC_InitCabacStates(AvcSliceType type, int slice_qp, int cabac_init_idc, AvcCabacState* states) {
-  const auto& init = avc_cabac::kContextInit[type == kSliceI ? 0 : 1 + cabac_init_idc];
-  for (int i = 0; i < avc_cabac::kContextCount; ++i) {
-    const int state = std::clamp(((init[i][0] * slice_qp) >> 4) + init[i][1], 1, 126);
-    states[i] = static_cast<AvcCabacState>(state < 64 ? 2 * (63 - state) : 2 * (state - 64) + 1);
-  }
-}
-
-bool AvcCabacSource::Start() {
-  AVCDEC_InitCabacStates(c_.slice.type, c_.slice.qp, c_.slice.cabac_init_idc, states_);
-  c_.bits.AlignByte();
-  return engine_.Start(c_.bits.Bytes(), c_.bits.BytesLeft());
-}
-
-bool AvcCabacSource::ReadSkip() {
-  const int coded = CountNeighbours([](const AvcMbRecord& mb) { return !(mb.mb_type & kMbSkip); });
-  return Decide((c_.slice.type == kSliceP ? 11 : 24) + coded) != 0;
-}
-
-int AvcCabacSource::ReadMbType() {
-  if (c_.slice.type == kSliceI) return ReadIntraType(3);
-  if (c_.slice.type == kSliceP) {
-    if (Decide(14)) return 5 + ReadIntraType(17);
-    if (Decide(15)) return Decide(17) ? 1 : 2;
-    return Decide(16) ? 3 : 0;
-  }
-  if (!Decide(27 + CountNeighbours([](const AvcMbRecord& mb) { return !(mb.mb_type & (kMbSkip | kMbDirect)); }))) {
-    return 0;
-  }
-  if (!Decide(30)) return 1 + static_cast<int>(Decide(32));
-  const bool high = Decide(31);
-  int code = 0;
-  for (int i = 0; i < 3; ++i) code = 2 * code + static_cast<int>(Decide(32));
-  if (!high) return 3 + code;
-  switch (code) {
-    case 5:
-      return 23 + ReadIntraType(32);
-    case 6:
-      return 11;
-    case 7:
-      return 22;
-    default:
-      return 12 + 2 * code + static_cast<int>(Decide(32));
-  }
-}
-
-// 0 I_NxN, 1 to 24 Intra 16x16, 25 I_PCM. `prefix` is the context of the first bin.
-int AvcCabacSource::ReadIntraType(int prefix) {
-  const bool intra_slice = prefix == 3;
-  const int others = intra_slice ? CountNeighbours([](const AvcMbRecord& mb) { return !(mb.mb_type & kMbNxN); }) : 0;
-  if (!Decide(prefix + others)) return 0;
-  if (engine_.Terminate()) return 25;
-  static constexpr uint8_t kSteps[2][5] = {{1, 2, 2, 3, 3}, {3, 4, 5, 6, 7}};
-  const uint8_t* const step = kSteps[intra_slice];
-  int type = 1;
-  if (Decide(prefix + step[0])) type += 12;
-  if (Decide(prefix + step[1])) type += Decide(prefix + step[2]) ? 8 : 4;
-  if (Decide(prefix + step[3])) type += 2;
-  return type + static_cast<int>(Decide(prefix + step[4]));
-}
-
-const uint8_t* AvcCabacSource::ReadPcm() {
-  const ptrdiff_t left = engine_.BytesLeft();
-  if (left < 384) return nullptr;
-  const uint8_t* const samples = engine_.end() - left;
-  return engine_.Start(samples + 384, static_cast<size_t>(left - 384)) ? samples : nullptr;
-}
-
-bool AvcCabacSource::ReadTransform8x8Flag() {
-  return Decide(399 + CountNeighbours([](const AvcMbRecord& mb) { return (mb.mb_type & kMbTransform8x8) != 0; }));
-}
-
-int AvcCabacSource::ReadIntraMode(int predicted) {
-  if (Decide(68)) return predicted;
-  int mode = static_cast<int>(Decide(69));
-  mode += static_cast<int>(Decide(69)) * 2;
-  mode += static_cast<int>(Decide(69)) * 4;
-  return mode < predicted ? mode : mode + 1;
-}
-
-int AvcCabacSource::ReadChromaMode() {
-  if (!Decide(64 + CountNeighbours([](const AvcMbRecord& mb) { return (mb.mb_type & kMbChromaMode) != 0; }))) return 0;
-  if (!Decide(67)) return 1;
-  return Decide(67) ? 3 : 2;
-}
-
-int AvcCabacSource::ReadSubMbType() {
-  if (c_.slice.type == kSliceP) {
-    if (Decide(21)) return 0;
-    if (!Decide(22)) return 1;
-    return Decide(23) ? 2 : 3;
-  }
-  if (!Decide(36)) return 0;
-  if (!Decide(37)) return 1 + static_cast<int>(Decide(39));
-  int type = 3;
-  if (Decide(38)) {
-    if (Decide(39)) return 11 + static_cast<int>(Decide(39));
-    type = 7;
-  }
-  type += 2 * static_cast<int>(Decide(39));
-  return type + static_cast<int>(Decide(39));
-}
-
-int AvcCabacSource::ReadRefIndex(int list, int entry, int count) {
-  const int8_t* const ref = c_.cache.ref[list] + entry;
-  const uint8_t* const direct = c_.cache.direct + entry;
-  const auto other = [&](int at) { return ref[at] > 0 && !(c_.slice.type == kSliceB && direct[at]); };
-  int context = 54 + other(-1) + 2 * other(-kAvcCacheStep);
-  int value = 0;
-  while (value < count && Decide(context)) {
-    context = value == 0 ? 58 : 59;
-    ++value;
-  }
-  return value;
-}
-
-int AvcCabacSource::ReadMvdComponent(AvcCabacEngine& engine, int context, int neighbours) {
-  if (!engine.Decide(states_[context + (neighbours > 2) + (neighbours > 32)])) return 0;
-  int value = 1;
-  while (value < 9 && engine.Decide(states_[context + std::min(value + 2, 6)])) ++value;
-  if (value == 9) {
-    const int suffix = ReadSuffix(engine, 3);
-    damaged_ |= suffix < 0;
-    value += suffix;
-  }
-  return engine.Bypass() ? -value : value;
-}
-
-AvcMv AvcCabacSource::ReadMvd(int list, int entry) {
-  const uint8_t* const left = c_.cache.mvd[list][entry - 1];
-  const uint8_t* const top = c_.cache.mvd[list][entry - kAvcCacheStep];
-  AvcCabacEngine engine = engine_;  // a copy that can live in registers
-  const int x = ReadMvdComponent(engine, 40, left[0] + top[0]);
-  const int y = ReadMvdComponent(engine, 47, left[1] + top[1]);
-  engine_ = engine;
-  return {static_cast<int16_t>(x), static_cast<int16_t>(y)};
-}
-
-int AvcCabacSource::ReadCbp(bool) {
-  // What is missing counts as coded for luma and as not coded for chroma.
-  const uint32_t left = c_.avail & AVC_LEFT ? c_.mb[-1].cbp : uint32_t{kCbpLuma};
-  const uint32_t top = c_.avail & AVC_TOP ? c_.mb_above->cbp : uint32_t{kCbpLuma};
-  const auto bin = [this](uint32_t a, uint32_t b) { return Decide(static_cast<int>(73 + !a + 2 * !b)); };
-  uint32_t cbp = bin(left & 2, top & 4);
-  cbp |= bin(cbp & 1, top & 8) << 1;
-  cbp |= bin(left & 8, cbp & 1) << 2;
-  cbp |= bin(cbp & 4, cbp & 2) << 3;
-  const auto chroma = [&](int context, uint32_t bits) {
-    return Decide(context + ((left & bits) != 0) + 2 * ((top & bits) != 0));
-  };
-  if (chroma(77, kCbpChroma)) cbp |= chroma(81, 0x20) ? 0x20 : 0x10;
-  return static_cast<int>(cbp);
-}
-
-int AvcCabacSource::ReadQpDelta() {
-  int context = c_.last_qp_delta != 0 ? 61 : 60;
-  int code = 0;
-  while (code < 2 * 26 + 1 && Decide(context)) {
-    context = code == 0 ? 62 : 63;
-    ++code;
-  }
-  return code & 1 ? (code + 1) / 2 : -code / 2;
-}
-
-template <bool k8x8>
-int AvcCabacSource::ReadLevelsOf(AvcBlockKind kind, const uint8_t* scan, int16_t* levels) {
-  const LevelContexts& contexts = kLevelContexts[kind];
-  const bool field = c_.slice.field_picture;
-  AvcCabacState* const significant = states_ + contexts.significant[field];
-  AvcCabacState* const last = states_ + contexts.last[field];
-  AvcCabacState* const abs = states_ + contexts.abs;
-  AvcCabacEngine engine = engine_;  // a copy that can live in registers
-
-  uint8_t places[64];
-  int count = 0;
-  const int end = contexts.count - 1;
-  for (int i = 0;; ++i) {
-    if (i == end) {  // only the last place is left: it is taken without a flag
-      places[count++] = scan[i];
-      break;
-    }
-    if (!engine.Decide(significant[k8x8 ? avc_cabac::kSignificant8x8[field][i] : i])) continue;
-    places[count++] = scan[i];
-    if (engine.Decide(last[k8x8 ? avc_cabac::kLast8x8[i] : i])) break;
-  }
-
-  int at = 0;
-  for (int i = count; i-- > 0;) {
-    const LevelCase& level_case = kLevelCases[at];
-    int level = 1;
-    if (!engine.Decide(abs[level_case.first])) {
-      at = level_case.after_one;
-    } else {
-      AvcCabacState& more = abs[level_case.more];
-      for (level = 2; level < 15 && engine.Decide(more);) ++level;
-      if (level == 15) [[unlikely]] {
-        const int suffix = ReadSuffix(engine, 0);
-        damaged_ |= suffix < 0;
-        level += suffix;
-      }
-      at = level_case.after_more;
-    }
-    const int sign = -static_cast<int>(engine.Bypass());
-    levels[places[i]] = static_cast<int16_t>((level ^ sign) - sign);
-  }
-  engine_ = engine;
-  return count;
-}
-
-int AvcCabacSource::ReadLevels(AvcBlockKind kind, int16_t* levels) {
-  switch (kind) {
-    case kLuma8x8:
-      return ReadLevelsOf<true>(kind, scan_.scan8x8, levels);
-    case kChromaDc:
-      return ReadLevelsOf<false>(kind, kChromaDcScan, levels);
-    default:
-      return ReadLevelsOf<false>(kind, scan_.scan4x4 + (kind == kLumaAc || kind == kChromaAc), levels);
-  }
-}
-
-CodecResult AVCDEC_DecodeCabacSlice(AvcDecContext& context) { return AvcDecodeSliceData<AvcCabacSource>(context); }
 
 }  // namespace tessel

@@ -1,8 +1,4 @@
 // The arithmetic decoder (clause 9.3.3.2).
-//
-// offset_ is the standard's codIOffset with bits_ further bits of the stream below it, so a step of the decoder moves
-// no stream bits: it compares with range_ << bits_ and lowers bits_. Five bytes are loaded at a time. Past the end of
-// the data zero bits follow.
 #pragma once
 
 #include <array>
@@ -12,136 +8,134 @@
 #include <cstring>
 
 #include "codec/avc/cabac/avc_cabac_tables.h"
+#include "codec/avc/core/avc_slice_header.h"
 
 namespace tessel {
 
-// A context's state: 2 * pStateIdx + valMPS. Not a byte, whose stores could change anything for all the compiler knows.
-using AvcCabacState = uint16_t;
+// codIRange and codIOffset stand in the top 9 bits of their words.
+inline constexpr int kAvcCabacScale = 64 - 9;
 
-namespace avc_cabac {
-
-// All that a decision needs to know of a state.
-struct Step {
-  // By qCodIRangeIdx, 16 bits each: rangeLPS, above it the shift that brings it back to 256 or more.
-  uint64_t lps;
-  // The states after a most and, above it, after a least probable bin.
-  uint16_t next;
+// A context's state holds all that a decision needs to know of it, so no table stands between the state and the bin.
+struct AvcCabacState {
+  // From the top: a 0, rangeTabLPS for the four values of qCodIRangeIdx. From the bottom, a byte each: valMPS, and the
+  // numbers (2 * pStateIdx + valMPS) of the states after a most and after a least probable bin.
+  uint64_t word;
 };
 
-inline constexpr std::array<Step, 128> kSteps = [] {
-  std::array<Step, 128> steps{};
-  for (uint32_t state = 0; state < 128; ++state) {
-    const uint32_t index = state >> 1, mps = state & 1;
-    for (int q = 0; q < 4; ++q) {
-      const uint64_t range = kRangeLps[index][q];
-      steps[state].lps |= (range | static_cast<uint64_t>(std::countl_zero(range) - 55) << 8) << 16 * q;
-    }
+inline constexpr auto kAvcCabacStates = [] {
+  std::array<AvcCabacState, 128> states = {};
+  for (uint32_t number = 0; number < states.size(); ++number) {
+    const uint32_t index = number / 2, mps = number % 2;
     const uint32_t after_most = 2 * (index < 62 ? index + 1 : index) + mps;
-    const uint32_t after_least = 2 * kNextLps[index] + (index == 0 ? 1 - mps : mps);
-    steps[state].next = static_cast<uint16_t>(after_least << 8 | after_most);
+    const uint32_t after_least = 2 * avc_cabac::kNextLps[index] + (index == 0 ? 1 - mps : mps);
+    states[number].word = after_least << 16 | after_most << 8 | mps;
+    for (int q = 0; q < 4; ++q)
+      states[number].word |= uint64_t{avc_cabac::kRangeLps[index][q]} << (kAvcCabacScale - 8 * q);
   }
-  return steps;
+  return states;
 }();
 
-}  // namespace avc_cabac
+// Fills the states of all contexts for a slice (clause 9.3.1.1).
+void AVCDEC_InitCabacStates(AvcSliceType type, int slice_qp, int cabac_init_idc, AvcCabacState* states);
 
-// Loops work on a copy of their own, which can live in registers.
-class AvcCabacEngine {
- public:
-  AvcCabacEngine() = default;
-  // One member at a time: a wide load has to wait until narrow stores before it have reached the cache.
-  AvcCabacEngine(const AvcCabacEngine& other)
-      : offset_(Single(other.offset_)),
-        range_(Single(other.range_)),
-        bits_(Single(other.bits_)),
-        end_(Single(other.end_)),
-        next_(Single(other.next_)) {}
-  AvcCabacEngine& operator=(const AvcCabacEngine& other) {
-    Single(offset_) = other.offset_;
-    Single(range_) = other.range_;
-    Single(bits_) = other.bits_;
-    Single(end_) = other.end_;
-    Single(next_) = other.next_;
-    return *this;
-  }
+// The bytes of the arithmetic code. Past their end zero bits follow.
+struct AvcCabacInput {
+  ByteSpan bytes;
+  size_t next = 0;  // runs on past the end
+};
 
-  // False when the data cannot begin like this: codIOffset is 510 or 511.
-  bool Start(const uint8_t* data, size_t size) {
-    end_ = data + size;
-    next_ = -static_cast<ptrdiff_t>(size);
-    offset_ = 0;
-    range_ = 510;
-    bits_ = -9;
-    Refill();
-    return offset_ >> bits_ < 510;
-  }
+// Small, so that a loop can work on a copy in registers.
+struct AvcCabacEngine {
+  // codIOffset, then the next bits of the stream, then a 1 that marks their end. When that has left the lower half, 32
+  // more bits are loaded.
+  uint64_t i_low = 0;
+  AvcCabacInput* input = nullptr;
+  uint64_t i_range = 0;
 
-  uint32_t Decide(AvcCabacState& state) {
-    const avc_cabac::Step& step = avc_cabac::kSteps[state];
-    const auto lps = static_cast<uint32_t>(step.lps >> (range_ >> 2 & 0x30));
-    const uint32_t mps_range = range_ - (lps & 0xFF);
-    const int64_t limit = static_cast<int64_t>(mps_range) << bits_;
-    const int64_t rest = offset_ - limit;
-    const int64_t most = rest >> 63;  // all ones for the most probable bin: nothing here branches on it
-    const auto choose = [most](uint32_t a, uint32_t b) { return b ^ ((a ^ b) & static_cast<uint32_t>(most)); };
-    offset_ = rest + (limit & most);
-    const uint32_t shift = choose(mps_range < 256, lps >> 8 & 7);
-    range_ = choose(mps_range, lps & 0xFF) << shift;
-    bits_ -= static_cast<int>(shift);
-    const uint32_t bin = (state & 1) ^ static_cast<uint32_t>(most + 1);
-    state = step.next >> (~most & 8) & 0xFF;
-    if (bits_ < kNeeded) Refill();
-    return bin;
+  [[gnu::always_inline]] uint32_t Decision(AvcCabacState& state) {
+    const uint64_t word = state.word;
+    const uint64_t lps_range = word << (i_range >> (kAvcCabacScale + 3) & 24) & uint64_t{0xFF} << kAvcCabacScale;
+    uint64_t next_state = word >> 8;
+    uint32_t bin = static_cast<uint32_t>(word);
+    i_range -= lps_range;
+#ifdef __x86_64__
+    // The same as below with conditional moves. The compiler makes a branch of it, which cannot be foreseen; that,
+    // or masks in its place, makes a whole stream 6 to 10 % slower.
+    uint64_t rest = i_low;
+    asm("sub %[range], %[rest]\n"
+        "cmovae %[rest], %[low]\n"
+        "cmovae %[lps_range], %[range]\n"
+        "cmovae %[after_least], %[next_state]\n"
+        "sbb $-1, %[bin]"
+        :
+        [rest] "+&r"(rest), [low] "+&r"(i_low), [range] "+&r"(i_range), [next_state] "+&r"(next_state), [bin] "+&r"(bin)
+        : [lps_range] "r"(lps_range), [after_least] "r"(word >> 16)
+        : "cc");
+#else
+    if (i_low >= i_range) {  // the least probable bin
+      i_low -= i_range;
+      i_range = lps_range;
+      next_state = word >> 16;
+      ++bin;
+    }
+#endif
+    state = kAvcCabacStates[next_state & 0xFF];
+    Renormalise();
+    return bin & 1;
   }
 
   uint32_t Bypass() {
-    --bits_;
-    const int64_t limit = static_cast<int64_t>(range_) << bits_;
-    const int64_t rest = offset_ - limit, zero = rest >> 63;
-    offset_ = rest + (limit & zero);
-    if (bits_ < kNeeded) Refill();
-    return static_cast<uint32_t>(zero + 1);
+    const uint64_t one = -uint64_t{i_low >= i_range / 2};
+    i_low = (i_low - (i_range / 2 & one)) << 1;
+    Refill();
+    return static_cast<uint32_t>(one & 1);
   }
 
-  // end_of_slice_flag and the I_PCM bin. After a 1 only Stopped() may follow.
-  bool Terminate() {
-    range_ -= 2;
-    if (offset_ >= static_cast<int64_t>(range_) << bits_) return true;
-    const int shift = range_ < 256;
-    range_ <<= shift;
-    bits_ -= shift;
-    if (bits_ < kNeeded) Refill();
-    return false;
+  void Renormalise() {
+    const int shift = __builtin_clzll(i_range);
+    i_range <<= shift;
+    i_low <<= shift;
+    Refill();
   }
 
-  // How many bytes follow the arithmetic code once Terminate() gave 1: its last bit is the last of codIOffset.
-  ptrdiff_t BytesLeft() const { return bits_ / 8 - next_; }
-  const uint8_t* end() const { return end_; }
-  // How many bits were used that lie behind the end.
-  ptrdiff_t Overrun() const { return 8 * next_ - bits_; }
-
- private:
-  template <typename T>
-  static volatile T& Single(T& member) {
-    return member;
+  // How many bytes follow the arithmetic code so far, whose last bit is the last of codIOffset. Negative behind the
+  // end.
+  ptrdiff_t BytesLeft() const {
+    const int unread_bits = kAvcCabacScale - 1 - std::countr_zero(i_low);
+    return static_cast<ptrdiff_t>(input->bytes.size() - input->next) + unread_bits / 8;
   }
-
-  static constexpr int kNeeded = 8;  // a decision takes at most 7 bits
-  static constexpr int kLoad = 5;    // bytes
 
   void Refill() {
-    offset_ = offset_ << 8 * kLoad | Load(end_, next_);
-    next_ += kLoad;
-    bits_ += 8 * kLoad;
+    if (static_cast<uint32_t>(i_low) == 0) [[unlikely]]
+      i_low = Load(i_low, *input);
   }
-  // Out of line, since it is rare and stands at every bin; without the engine, which can so stay in registers.
-  static int64_t Load(const uint8_t* end, ptrdiff_t next);
-
-  int64_t offset_ = 0;
-  uint32_t range_ = 0;
-  int bits_ = 0;
-  const uint8_t* end_ = nullptr;
-  ptrdiff_t next_ = 0;  // the next byte to load, counted from end_; runs on past it
+  // Out of line, since it is rare and stands at every bin.
+  [[gnu::noinline]] static uint64_t Load(uint64_t low, AvcCabacInput& input) {
+    uint32_t next = 0;
+    if (input.next + sizeof next <= input.bytes.size()) [[likely]] {
+      std::memcpy(&next, input.bytes.data() + input.next, sizeof next);
+      next = __builtin_bswap32(next);
+    } else {
+      for (size_t i = input.next; i < input.next + sizeof next; ++i)
+        next = next << 8 | (i < input.bytes.size() ? input.bytes[i] : 0);
+    }
+    input.next += sizeof next;
+    return (low & (low - 1)) | (uint64_t{next} << 1 | 1) << (std::countr_zero(low) - 32);
+  }
 };
+
+// Starts at input.next. False when the data cannot begin like this: codIOffset is 510 or 511.
+inline bool AVCDEC_CabacInit(AvcCabacEngine& engine, AvcCabacInput& input) {
+  engine = {AvcCabacEngine::Load(uint64_t{1} << 63, input), &input, uint64_t{510} << kAvcCabacScale};
+  return engine.i_low < engine.i_range;
+}
+
+// end_of_slice_flag and the I_PCM bin. After a 1 the code has ended.
+inline bool AVCDEC_CabacTerminate(AvcCabacEngine& engine) {
+  engine.i_range -= uint64_t{2} << kAvcCabacScale;
+  if (engine.i_low >= engine.i_range) return true;
+  engine.Renormalise();
+  return false;
+}
 
 }  // namespace tessel

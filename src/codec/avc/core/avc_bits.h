@@ -1,5 +1,5 @@
-// NAL units of a byte stream and the reader of their bits. The reader never leaves its unit: past the end it gives zero
-// bits, and Position() tells how far it went.
+// NAL units of a byte stream and the reader of a slice's bits. The reader never leaves its unit: past the end it gives
+// zero bits, and its position tells how far it went.
 #pragma once
 
 #include <bit>
@@ -7,100 +7,106 @@
 #include <cstdint>
 #include <cstring>
 
+#include "core/bytes/byte_reader.h"
+
 namespace tessel {
 
-// One unit of a byte stream, start code left out.
+// nal_unit_type; the decoder passes over all others.
+enum AvcNalUnitType : uint8_t { kNalSlice = 1, kNalIdrSlice = 5, kNalSps = 7, kNalPps = 8 };
+
 struct AvcNalUnit {
-  size_t offset = 0;  // of the header byte
-  size_t size = 0;    // 0: there was none
-  int nal_ref_idc = 0;
-  int nal_unit_type = 0;
+  size_t offset = 0;  // of the payload, which follows start code and header byte
+  size_t size = 0;    // of the payload, without the zero bytes that may trail it
+  uint8_t nal_ref_idc = 0;
+  uint8_t nal_unit_type = 0;  // 0 also when no unit was left
+
+  bool IsSlice() const { return nal_unit_type == kNalSlice || nal_unit_type == kNalIdrSlice; }
 };
 
 // The first unit at or after `at`; moves `at` behind it.
-AvcNalUnit AVCDEC_FindStartCode(const uint8_t* stream, size_t size, size_t& at);
+AvcNalUnit AVCDEC_FindStartCode(ByteSpan stream, size_t& at);
 
 // Takes the 3 of every 00 00 03 out, in place. Returns the new size.
 size_t AVCDEC_RemoveEmulationBytes(uint8_t* data, size_t size);
 
 class AvcBitReader {
  public:
+  static constexpr int kRefilledBits = 56;
+
   AvcBitReader() = default;
   // Over an RBSP: emulation bytes are gone already.
-  AvcBitReader(const uint8_t* data, size_t size);
+  explicit AvcBitReader(ByteSpan rbsp);
 
-  // The next bits, first bit on top. After Refill() at least 56 of them are there. A loop that knows how many bits it
-  // takes calls Refill() once, then Window() and Drop().
-  void Refill() {
-    if (at_ + 8 <= size_) [[likely]] {
-      uint64_t next;
-      std::memcpy(&next, data_ + at_, 8);
-      window_ |= __builtin_bswap64(next) >> left_;
-    } else {
-      window_ |= Tail() >> left_;
-    }
-    at_ += (63 - left_) >> 3;
-    left_ |= 56;
-  }
+  // The next bits, first bit on top. After Refill() at least kRefilledBits of them are there, so code that knows how
+  // many it takes calls Refill() once, then Window() and Drop().
   uint64_t Window() const { return window_; }
+  int BitsInWindow() const { return left_; }
+  void Refill() {
+    uint64_t next;
+    if (at_ + sizeof next <= size_) [[likely]] {
+      std::memcpy(&next, data_ + at_, sizeof next);
+      next = __builtin_bswap64(next);
+    } else {
+      next = LoadTail(data_, size_, at_);
+    }
+    window_ |= next >> left_;
+    at_ += (63 - left_) >> 3;
+    left_ |= kRefilledBits;
+  }
   void Drop(int count) {
     window_ <<= count;
     left_ -= count;
   }
 
-  // 1 to 32 bits.
-  uint32_t PeekBits(int count) {
-    if (left_ < count) Refill();
-    return static_cast<uint32_t>(window_ >> (64 - count));
-  }
-  uint32_t ReadBits(int count) {
-    const uint32_t value = PeekBits(count);
-    Drop(count);
-    return value;
-  }
-  bool ReadFlag() { return ReadBits(1) != 0; }
-  void SkipBits(int count) { ReadBits(count); }
-  void AlignByte() { Drop(left_ & 7); }
+  // How many bits lie between the position and the rbsp_stop_one_bit; negative behind it.
+  ptrdiff_t BitsLeft() const { return static_cast<ptrdiff_t>(end_ - 8 * at_) + left_; }
 
-  // Exp-Golomb codes (clause 9.1). A code of more than 31 leading zeros, which only damage makes, gives UINT32_MAX.
-  uint32_t ReadUe() {
-    if (left_ < 32) Refill();
-    const int zeros = std::countl_zero(window_ | 1);
-    if (2 * zeros + 1 > left_) [[unlikely]]
-      return LongUe();
-    const uint32_t value = static_cast<uint32_t>(window_ >> (63 - 2 * zeros)) - 1;
-    Drop(2 * zeros + 1);
-    return value;
-  }
-  int32_t ReadSe() {
-    const uint32_t code = ReadUe();
-    return static_cast<int32_t>(code & 1 ? code / 2 + 1 : 0 - code / 2);
-  }
-  // coded_block_pattern, -1 when the code is no valid one (Table 9-4).
-  int ReadMe(bool intra);
-
-  // In bits from the start of the unit; End() is the place of the rbsp_stop_one_bit.
-  size_t Position() const { return 8 * at_ - left_; }
-  size_t End() const { return end_; }
-  bool MoreData() const { return Position() < end_; }
-
-  // The byte at the position, which must be aligned, and how many there are from it on.
-  const uint8_t* Bytes() const { return data_ + BytePosition(); }
-  size_t BytesLeft() const { return size_ - BytePosition(); }
-  // Goes on `count` bytes behind Bytes().
+  // The bytes from the position on, which must be aligned.
+  ByteSpan Rest() const;
   void SkipBytes(size_t count);
 
  private:
-  size_t BytePosition() const { return Position() / 8 < size_ ? Position() / 8 : size_; }
-  uint64_t Tail() const;
-  uint32_t LongUe();
+  // Static, so that a reader can stay in registers.
+  static uint64_t LoadTail(const uint8_t* data, size_t size, size_t at);
 
-  const uint8_t* data_ = nullptr;
-  size_t size_ = 0;
-  size_t end_ = 0;
-  size_t at_ = 0;        // next byte to load
   uint64_t window_ = 0;  // bits below the top left_ ones are already right or zero
+  const uint8_t* data_ = nullptr;
+  size_t at_ = 0;  // next byte to load
+  size_t size_ = 0;
   int left_ = 0;
+  size_t end_ = 0;  // bit position of the rbsp_stop_one_bit
 };
+
+// 1 to 32 bits.
+inline uint32_t AVCDEC_PeekBits(AvcBitReader& bits, int count) {
+  if (bits.BitsInWindow() < count) bits.Refill();
+  return static_cast<uint32_t>(bits.Window() >> (64 - count));
+}
+inline uint32_t AVCDEC_ReadBits(AvcBitReader& bits, int count) {
+  const uint32_t value = AVCDEC_PeekBits(bits, count);
+  bits.Drop(count);
+  return value;
+}
+inline bool AVCDEC_ReadFlag(AvcBitReader& bits) { return AVCDEC_ReadBits(bits, 1) != 0; }
+inline void AVCDEC_SkipBits(AvcBitReader& bits, int count) { AVCDEC_ReadBits(bits, count); }
+inline void AVCDEC_AlignByte(AvcBitReader& bits) { bits.Drop(bits.BitsInWindow() & 7); }
+
+// Exp-Golomb codes (clause 9.1). A code of more than 31 leading zeros, which only damage makes, gives UINT32_MAX.
+uint32_t AvcReadLongUe(AvcBitReader& bits);
+inline uint32_t AVCDEC_ReadUe(AvcBitReader& bits) {
+  bits.Refill();
+  const int length = 2 * std::countl_zero(bits.Window() | 1) + 1;
+  if (length > AvcBitReader::kRefilledBits) return AvcReadLongUe(bits);
+  const uint32_t code = static_cast<uint32_t>(bits.Window() >> (64 - length));
+  bits.Drop(length);
+  return code - 1;
+}
+inline int32_t AVCDEC_ReadSe(AvcBitReader& bits) {
+  const uint32_t code = AVCDEC_ReadUe(bits);
+  const uint32_t negative = (code & 1) - 1;  // all ones for the even codes
+  return static_cast<int32_t>(((code - code / 2) ^ negative) - negative);
+}
+// coded_block_pattern, -1 when the code is no valid one.
+int AVCDEC_ReadMe(AvcBitReader& bits, bool intra_nxn);
 
 }  // namespace tessel

@@ -1,205 +1,150 @@
-// Motion that is not coded: P_Skip and the two direct modes of B slices.
+#include "codec/avc/core/avc_direct.h"
+
 #include <algorithm>
-#include <cstdlib>
 #include <cstring>
 
 #include "codec/avc/core/avc_motion.h"
+#include "codec/avc/core/avc_rows.h"
 
 namespace tessel {
 namespace {
 
-// The neighbours of a whole macroblock in one list.
-struct Neighbours {
-  struct One {
-    int ref = -1;
-    AvcMv mv;
-  };
-  One a, b, c;  // left, above, above right or, when that is not available, above left
-  bool only_left = false;
-
-  Neighbours(const AvcDecContext& context, int list) {
-    const uint32_t avail = context.avail;
-    if (avail & AVC_LEFT) a = Of(context.mb[-1], list, 3, 1);
-    if (avail & AVC_TOP) b = Of(*context.mb_above, list, 12, 2);
-    if (avail & AVC_TOP_RIGHT) {
-      c = Of(context.mb_above[1], list, 12, 2);
-    } else if (avail & AVC_TOP_LEFT) {
-      c = Of(context.mb_above[-1], list, 15, 3);
-    }
-    only_left = avail == AVC_LEFT;
-  }
-
-  // Clause 8.4.1.3.1.
-  AvcMv Median(int ref) const {
-    if (only_left) return a.mv;
-    const int matches = (a.ref == ref) + (b.ref == ref) + (c.ref == ref);
-    if (matches == 1) return a.ref == ref ? a.mv : b.ref == ref ? b.mv : c.mv;
-    return {Median(a.mv.x, b.mv.x, c.mv.x), Median(a.mv.y, b.mv.y, c.mv.y)};
-  }
-
- private:
-  static One Of(const AvcMbRecord& mb, int list, int block, int block8x8) {
-    return {mb.ref[list][block8x8], mb.edge.mv[list][block]};
-  }
-  static int16_t Median(int a, int b, int c) {
-    return static_cast<int16_t>(std::max(std::min(std::max(a, b), c), std::min(a, b)));
-  }
+// Direct motion is derived for units of kSize x kSize 4x4 blocks: 2 under direct_8x8_inference_flag, else 1.
+template <int kSize>
+struct Units {
+  static constexpr int kAcross = 4 / kSize;
+  static constexpr int kCount = kAcross * kAcross;
+  static constexpr int X(int unit) { return unit % kAcross * kSize; }
+  static constexpr int Y(int unit) { return unit / kAcross * kSize; }
+  static constexpr int Block8x8(int unit) { return (Y(unit) & 2) + X(unit) / 2; }
+  // The 4x4 block whose vector stands for the unit: of an 8x8 block the outer corner.
+  static constexpr int Block(int unit) { return kSize == 1 ? unit : 4 * (Y(unit) * 3 / 2) + X(unit) * 3 / 2; }
 };
 
-// One vector for the whole macroblock.
-void StoreOne(AvcDecContext& c, int list, int ref, AvcMv mv) {
-  AvcMbRecord& mb = *c.mb;
-  for (AvcMv& each : mb.edge.mv[list]) each = mv;
-  std::memset(mb.edge.ref_id[list], c.slice.ref_ids[list][ref + 1], 4);
-  std::memset(mb.ref[list], ref, 4);
-}
+int AVCDEC_ColocatedMbIndex(const AvcDecContext& c) { return c.mb_y * c.mb_width + c.mb_x; }
 
 // The macroblock at the same place of the first picture in list 1.
-const AvcColMb& Colocated(const AvcDecContext& c) {
-  const AvcRefEntry& entry = c.slice.refs[1][0];
-  if (entry.progress != nullptr) entry.progress->Await(static_cast<uint32_t>(c.mb_y) + 1);
-  return entry.col[c.mb_y * c.mb_width + c.mb_x];
+template <int kSize>
+struct Colocated {
+  AvcColRef ref;
+  const AvcMv* mv;  // by unit
+
+  explicit Colocated(AvcDecContext& c) {
+    AvcRefEntry& entry = c.slice.refs[1][0];
+    AVCDEC_AwaitRowProgress(entry, 16 * c.mb_y);
+    ref = entry.planes.col_ref[AVCDEC_ColocatedMbIndex(c)];
+    mv = entry.planes.col_mv + Units<kSize>::kCount * AVCDEC_ColocatedMbIndex(c);
+  }
+  uint8_t Id(int unit) const { return ref.id[Units<kSize>::Block8x8(unit)]; }
+};
+
+// The coarsest division that keeps units with different keys apart.
+template <int kSize, class Key>
+AvcPartitions Division(Key key) {
+  if constexpr (kSize == 1) {
+    for (int unit = 1; unit < Units<kSize>::kCount; ++unit) {
+      if (key(unit) != key(0)) return kAvcBelow8x8;
+    }
+    return kAvcOne16x16;
+  } else {
+    const bool rows_differ = (key(0) ^ key(2)) | (key(1) ^ key(3));
+    const bool columns_differ = (key(0) ^ key(1)) | (key(2) ^ key(3));
+    return static_cast<AvcPartitions>(rows_differ * kAvcTwo16x8 | columns_differ * kAvcTwo8x16);
+  }
 }
-
-// The 4x4 block of the co-located macroblock that gives the motion of 4x4 block `block`.
-int ColBlock(const AvcDecContext& c, const AvcColMb& col, int block) {
-  if (col.mb_class == 0) return 0;
-  if (!c.sps->direct_8x8_inference_flag) return block;
-  return (block & 8 ? 12 : 0) + (block & 2 ? 3 : 0);  // the corner of its quadrant
-}
-
-// The coarsest class with which co-located motion can be followed.
-int ColClass(const AvcDecContext& c, const AvcColMb& col) {
-  return col.mb_class == 4 && c.sps->direct_8x8_inference_flag ? 3 : col.mb_class;
-}
-
-constexpr int Quadrant(int block) { return (block >> 3) * 2 + (block >> 1 & 1); }
-
-int MinPositive(int a, int b) { return a >= 0 && b >= 0 ? std::min(a, b) : std::max(a, b); }
 
 // Clause 8.4.1.2.2: one reference and vector for each list, zeroed where the co-located block does not move.
-struct SpatialDirect {
-  int ref[2];
-  AvcMv mv[2];
-  uint32_t may_zero = 0;  // bit list: the vector becomes zero in blocks whose co-located block does not move
+template <int kSize>
+AvcPartitions AVCDEC_DirectSpatial(AvcDecContext& c) {
+  AvcMotion motion[2];
+  for (int list = 0; list < 2; ++list) {
+    const AvcMotionNeighbours n = AVCDEC_LoadMotionNeighbours(c, list, 0, 0, 4);
+    // MinPositive: without their signs the negative indices are the largest.
+    const int ref = static_cast<int>(std::min({uint32_t(n.a.ref), uint32_t(n.b.ref), uint32_t(n.c.ref)}));
+    motion[list] = {std::max<int>(ref, kAvcNoRef), AvcPredictMv(n, ref)};  // all vectors are zero when there is none
+  }
+  if ((motion[0].ref & motion[1].ref) < 0) motion[0].ref = motion[1].ref = 0;
+  for (int list = 0; list < 2; ++list) AVCDEC_StoreMbMotion(c, list, motion[list]);
 
-  explicit SpatialDirect(const AvcDecContext& c) {
-    for (int list = 0; list < 2; ++list) {
-      const Neighbours near(c, list);
-      ref[list] = MinPositive(MinPositive(near.a.ref, near.b.ref), near.c.ref);
-      if (ref[list] >= 0) mv[list] = near.Median(ref[list]);
-    }
-    if (ref[0] < 0 && ref[1] < 0) {
-      ref[0] = ref[1] = 0;
-      return;
-    }
-    if (c.slice.refs[1][0].long_term) return;
-    for (int list = 0; list < 2; ++list) {
-      if (ref[list] == 0 && mv[list] != AvcMv{}) may_zero |= 1u << list;
+  const auto may_stop = [&](int list) { return (motion[list].ref == 0) & (AvcMvWord(motion[list].mv) != 0); };
+  if (!(may_stop(0) | may_stop(1)) || c.slice.refs[1][0].long_term) return kAvcOne16x16;
+  const Colocated<kSize> col(c);
+  uint32_t col_zero = 0;
+  for (int unit = 0; unit < Units<kSize>::kCount; ++unit) {
+    const AvcMv mv = col.mv[unit];
+    const bool within_one = std::max(uint32_t(mv.x + 1), uint32_t(mv.y + 1)) <= 2;
+    col_zero |= (within_one & (col.Id(unit) < AvcColRef::kNotIndex0)) << unit;
+  }
+  if (col_zero == 0) return kAvcOne16x16;
+  for (int list = 0; list < 2; ++list) {
+    if (!may_stop(list)) continue;
+    for (int unit = 0; unit < Units<kSize>::kCount; ++unit) {
+      const auto mv = std::bit_cast<AvcMv>(AvcMvWord(motion[list].mv) & ((col_zero >> unit & 1) - 1));
+      AvcFillBlocks<kSize, kSize>(c.mb->edge.mv[list], Units<kSize>::X(unit), Units<kSize>::Y(unit), mv);
     }
   }
-  AvcMv Mv(int list, bool col_zero) const { return col_zero && (may_zero >> list & 1) ? AvcMv{} : mv[list]; }
-};
-
-bool ColZero(const AvcDecContext& c, const AvcColMb& col, int block) {
-  if (col.ref[Quadrant(block)] & 0x80) return false;  // intra, or another index than 0
-  const AvcMv mv = col.mv[ColBlock(c, col, block)];
-  return std::abs(mv.x) <= 1 && std::abs(mv.y) <= 1;
+  return Division<kSize>([col_zero](int unit) { return col_zero >> unit & 1; });
 }
 
-// Clause 8.4.1.2.3.
-struct TemporalDirect {
-  int ref0 = 0;  // the reference of list 1 is always 0
-  AvcMv mv[2];
-
-  TemporalDirect(const AvcDecContext& c, const AvcColMb& col, int block) {
-    const uint8_t id = col.ref[Quadrant(block)];
-    if (id == kAvcColIntra) return;
-    const AvcMv from = col.mv[ColBlock(c, col, block)];
-    ref0 = c.slice.id_to_list0[id & 0x7F];
-    const int scale = c.slice.dist_scale_factor[ref0];
-    if (scale == kAvcNoScale) {
-      mv[0] = from;
-      return;
-    }
-    mv[0] = {static_cast<int16_t>((scale * from.x + 128) >> 8), static_cast<int16_t>((scale * from.y + 128) >> 8)};
-    mv[1] = {static_cast<int16_t>(mv[0].x - from.x), static_cast<int16_t>(mv[0].y - from.y)};
+// Clause 8.4.1.2.3: the co-located vector, divided between the two lists by the distances of the pictures.
+template <int kSize>
+AvcPartitions AVCDEC_DirectTemporal(AvcDecContext& c) {
+  const Colocated<kSize> col(c);
+  for (int unit = 0; unit < Units<kSize>::kCount; ++unit) {
+    const int x = Units<kSize>::X(unit), y = Units<kSize>::Y(unit);
+    const uint8_t id = col.Id(unit);
+    const int ref = id == AvcColRef::kIntra ? 0 : c.slice.col_to_list0[id & ~AvcColRef::kNotIndex0];
+    const int scale = c.slice.dist_scale_factor[ref];
+    const AvcMv whole = col.mv[unit];
+    const AvcMv mv0 = {static_cast<int16_t>((scale * whole.x + 128) >> 8),
+                       static_cast<int16_t>((scale * whole.y + 128) >> 8)};
+    const AvcMv mv1 = {static_cast<int16_t>(mv0.x - whole.x), static_cast<int16_t>(mv0.y - whole.y)};
+    AvcStoreRef<2, 2>(c, 0, x & 2, y & 2, ref);
+    AvcFillBlocks<kSize, kSize>(c.mb->edge.mv[0], x, y, mv0);
+    AvcFillBlocks<kSize, kSize>(c.mb->edge.mv[1], x, y, mv1);
   }
-};
+  AvcStoreRef<4, 4>(c, 1, 0, 0, 0);
+  return Division<kSize>([&col](int unit) { return uint64_t{col.Id(unit)} << 32 | AvcMvWord(col.mv[unit]); });
+}
+
+template <int kSize>
+AvcPartitions Direct(AvcDecContext& c) {
+  return c.slice.direct_spatial_mv_pred_flag ? AVCDEC_DirectSpatial<kSize>(c) : AVCDEC_DirectTemporal<kSize>(c);
+}
+
+template <int kSize, int kLists>
+void StoreMotion(std::span<const AvcMbRecord> records, AvcColRef* col_ref, AvcMv* col_mv) {
+  for (const AvcMbRecord& mb : records) {
+    const auto list = [&mb](int block8x8) { return kLists == 2 && mb.ref[0][block8x8] < 0; };
+    AvcColRef ref;
+    for (int i = 0; i < 4; ++i) {
+      ref.id[i] =
+          static_cast<uint8_t>(mb.edge.ref_id[list(i)][i] | (mb.ref[list(i)][i] != 0 ? AvcColRef::kNotIndex0 : 0));
+    }
+    *col_ref++ = ref;
+    for (int unit = 0; unit < Units<kSize>::kCount; ++unit) {
+      *col_mv++ = mb.edge.mv[list(Units<kSize>::Block8x8(unit))][Units<kSize>::Block(unit)];
+    }
+  }
+}
+
+template <int kSize>
+void StoreColocated(const AvcDecContext& c, std::span<const AvcMbRecord> records, int first_mb) {
+  AvcColRef* const col_ref = c.planes.col_ref + first_mb;
+  AvcMv* const col_mv = c.planes.col_mv + Units<kSize>::kCount * first_mb;
+  (c.slice.slice_type == kSliceB ? StoreMotion<kSize, 2> : StoreMotion<kSize, 1>)(records, col_ref, col_mv);
+}
 
 }  // namespace
 
-void AVCDEC_PredictPSkip(AvcDecContext& c) {
-  AvcMv mv;
-  if ((c.avail & (AVC_LEFT | AVC_TOP)) == (AVC_LEFT | AVC_TOP)) {
-    const Neighbours near(c, 0);
-    const bool still = (near.a.ref == 0 && near.a.mv == AvcMv{}) || (near.b.ref == 0 && near.b.mv == AvcMv{});
-    if (!still) mv = near.Median(0);
-  }
-  StoreOne(c, 0, 0, mv);
-  if (c.picture_lists == 2) AvcStoreNoList(*c.mb, 1);
-  c.mb->edge.partitions = 0;
+void AVCDEC_PredictDirect(AvcDecContext& c) {
+  c.mb->edge.partitions = c.slice.active_sps->direct_8x8_inference_flag ? Direct<2>(c) : Direct<1>(c);
 }
 
-int AVCDEC_PredictDirect(AvcDecContext& c) {
-  AvcMbRecord& mb = *c.mb;
-  int mb_class = 0;
-  if (c.slice.direct_spatial_mv_pred_flag) {
-    const SpatialDirect direct(c);
-    for (int list = 0; list < 2; ++list) StoreOne(c, list, direct.ref[list], direct.mv[list]);
-    if (direct.may_zero != 0) {
-      const AvcColMb& col = Colocated(c);
-      mb_class = ColClass(c, col);
-      for (int block = 0; block < 16; ++block) {
-        if (!ColZero(c, col, block)) continue;
-        for (int list = 0; list < 2; ++list) mb.edge.mv[list][block] = direct.Mv(list, true);
-      }
-    }
-  } else {
-    const AvcColMb& col = Colocated(c);
-    mb_class = ColClass(c, col);
-    for (int block = 0; block < 16; ++block) {
-      const TemporalDirect direct(c, col, block);
-      const int quadrant = Quadrant(block);
-      mb.edge.mv[0][block] = direct.mv[0];
-      mb.edge.mv[1][block] = direct.mv[1];
-      mb.ref[0][quadrant] = static_cast<int8_t>(direct.ref0);
-      mb.edge.ref_id[0][quadrant] = c.slice.ref_ids[0][direct.ref0 + 1];
-    }
-    std::memset(mb.ref[1], 0, 4);
-    std::memset(mb.edge.ref_id[1], c.slice.ref_ids[1][1], 4);
-  }
-  mb.edge.partitions = static_cast<uint8_t>(mb_class);
-  return mb_class;
-}
-
-bool AVCDEC_PredictDirect8x8(AvcDecContext& c, uint32_t blocks) {
-  const bool spatial = c.slice.direct_spatial_mv_pred_flag;
-  const AvcColMb& col = Colocated(c);
-  const auto store = [&c](int block, const int ref[2], const AvcMv mv[2]) {
-    const int entry = kAvcCacheOrigin + kAvcCacheStep * (block >> 2) + (block & 3);
-    for (int list = 0; list < 2; ++list) {
-      c.cache.ref[list][entry] = static_cast<int8_t>(ref[list]);
-      c.cache.mv[list][entry] = mv[list];
-    }
-  };
-  if (spatial) {
-    const SpatialDirect direct(c);
-    for (int block = 0; block < 16; ++block) {
-      if (!(blocks >> Quadrant(block) & 1)) continue;
-      const bool zero = direct.may_zero != 0 && ColZero(c, col, block);
-      const AvcMv mv[2] = {direct.Mv(0, zero), direct.Mv(1, zero)};
-      store(block, direct.ref, mv);
-    }
-  } else {
-    for (int block = 0; block < 16; ++block) {
-      if (!(blocks >> Quadrant(block) & 1)) continue;
-      const TemporalDirect direct(c, col, block);
-      const int ref[2] = {direct.ref0, 0};
-      store(block, ref, direct.mv);
-    }
-  }
-  return ColClass(c, col) == 4;
+// An intra macroblock's record has zero vectors and kAvcNoRef, which comes out as AvcColRef::kIntra.
+void AVCDEC_StoreColocated(const AvcDecContext& c, std::span<const AvcMbRecord> records, int first_x) {
+  const int first_mb = c.mb_y * c.mb_width + first_x;
+  (c.slice.active_sps->direct_8x8_inference_flag ? StoreColocated<2> : StoreColocated<1>)(c, records, first_mb);
 }
 
 }  // namespace tessel

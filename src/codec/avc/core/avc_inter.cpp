@@ -1,186 +1,212 @@
 #include "codec/avc/core/avc_inter.h"
 
 #include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "codec/avc/core/avc_rows.h"
 
 namespace tessel {
 namespace {
 
-// The partitions of one class and the kernels of their size.
+// The kernels for partitions of one size.
 struct Shape {
   int width, height;              // luma samples
   AvcMcFn AvcDspTable::*luma[2];  // put, average
   AvcMcFn AvcDspTable::*chroma[2];
-  AvcWeightFn AvcDspTable::*weight_luma;
-  AvcWeightFn AvcDspTable::*weight_chroma;
-  AvcBiWeightFn AvcDspTable::*bi_weight_luma;
-  AvcBiWeightFn AvcDspTable::*bi_weight_chroma;
+  AvcWeightFn AvcDspTable::*weight[2];  // luma, chroma
+  AvcBiWeightFn AvcDspTable::*bi_weight[2];
 };
 
-constexpr Shape kShapes[5] = {
+using Dsp = AvcDspTable;
+// By AvcPartitions.
+constexpr Shape kShapes[] = {
     {16,
      16,
-     {&AvcDspTable::AvcLumaMc16x16Put, &AvcDspTable::AvcLumaMc16x16Avg},
-     {&AvcDspTable::AvcChromaMc8x8Put, &AvcDspTable::AvcChromaMc8x8Avg},
-     &AvcDspTable::AvcWeightLuma16x16,
-     &AvcDspTable::AvcWeightChroma8x8,
-     &AvcDspTable::AvcBiWeightLuma16x16,
-     &AvcDspTable::AvcBiWeightChroma8x8},
+     {&Dsp::AvcLumaMc16x16Put, &Dsp::AvcLumaMc16x16Avg},
+     {&Dsp::AvcChromaMc8x8Put, &Dsp::AvcChromaMc8x8Avg},
+     {&Dsp::AvcWeightLuma16x16, &Dsp::AvcWeightChroma8x8},
+     {&Dsp::AvcBiWeightLuma16x16, &Dsp::AvcBiWeightChroma8x8}},
     {16,
      8,
-     {&AvcDspTable::AvcLumaMc16x8Put, &AvcDspTable::AvcLumaMc16x8Avg},
-     {&AvcDspTable::AvcChromaMc8x4Put, &AvcDspTable::AvcChromaMc8x4Avg},
-     &AvcDspTable::AvcWeightLuma16x8,
-     &AvcDspTable::AvcWeightChroma8x4,
-     &AvcDspTable::AvcBiWeightLuma16x8,
-     &AvcDspTable::AvcBiWeightChroma8x4},
+     {&Dsp::AvcLumaMc16x8Put, &Dsp::AvcLumaMc16x8Avg},
+     {&Dsp::AvcChromaMc8x4Put, &Dsp::AvcChromaMc8x4Avg},
+     {&Dsp::AvcWeightLuma16x8, &Dsp::AvcWeightChroma8x4},
+     {&Dsp::AvcBiWeightLuma16x8, &Dsp::AvcBiWeightChroma8x4}},
     {8,
      16,
-     {&AvcDspTable::AvcLumaMc8x16Put, &AvcDspTable::AvcLumaMc8x16Avg},
-     {&AvcDspTable::AvcChromaMc4x8Put, &AvcDspTable::AvcChromaMc4x8Avg},
-     &AvcDspTable::AvcWeightLuma8x16,
-     &AvcDspTable::AvcWeightChroma4x8,
-     &AvcDspTable::AvcBiWeightLuma8x16,
-     &AvcDspTable::AvcBiWeightChroma4x8},
+     {&Dsp::AvcLumaMc8x16Put, &Dsp::AvcLumaMc8x16Avg},
+     {&Dsp::AvcChromaMc4x8Put, &Dsp::AvcChromaMc4x8Avg},
+     {&Dsp::AvcWeightLuma8x16, &Dsp::AvcWeightChroma4x8},
+     {&Dsp::AvcBiWeightLuma8x16, &Dsp::AvcBiWeightChroma4x8}},
     {8,
      8,
-     {&AvcDspTable::AvcLumaMc8x8Put, &AvcDspTable::AvcLumaMc8x8Avg},
-     {&AvcDspTable::AvcChromaMc4x4Put, &AvcDspTable::AvcChromaMc4x4Avg},
-     &AvcDspTable::AvcWeightLuma8x8,
-     &AvcDspTable::AvcWeightChroma4x4,
-     &AvcDspTable::AvcBiWeightLuma8x8,
-     &AvcDspTable::AvcBiWeightChroma4x4},
+     {&Dsp::AvcLumaMc8x8Put, &Dsp::AvcLumaMc8x8Avg},
+     {&Dsp::AvcChromaMc4x4Put, &Dsp::AvcChromaMc4x4Avg},
+     {&Dsp::AvcWeightLuma8x8, &Dsp::AvcWeightChroma4x4},
+     {&Dsp::AvcBiWeightLuma8x8, &Dsp::AvcBiWeightChroma4x4}},
     {4,
      4,
-     {&AvcDspTable::AvcLumaMc4x4Put, &AvcDspTable::AvcLumaMc4x4Avg},
-     {&AvcDspTable::AvcChromaMc2x2Put, &AvcDspTable::AvcChromaMc2x2Avg},
-     &AvcDspTable::AvcWeightLuma4x4,
-     &AvcDspTable::AvcWeightChroma2x2,
-     &AvcDspTable::AvcBiWeightLuma4x4,
-     &AvcDspTable::AvcBiWeightChroma2x2},
+     {&Dsp::AvcLumaMc4x4Put, &Dsp::AvcLumaMc4x4Avg},
+     {&Dsp::AvcChromaMc2x2Put, &Dsp::AvcChromaMc2x2Avg},
+     {&Dsp::AvcWeightLuma4x4, &Dsp::AvcWeightChroma2x2},
+     {&Dsp::AvcBiWeightLuma4x4, &Dsp::AvcBiWeightChroma2x2}},
 };
 
-// Where a partition lies: offsets from the macroblock's first sample, and in the planes.
-struct Place {
-  int x, y;
-  ptrdiff_t luma, chroma;
+// The six-tap filter reads so many samples behind a block, and one less before it.
+constexpr int kFilterReach = 3;
+// How far a block may lie outside the picture for the filter to stay in the border. Further out it would read the
+// same samples.
+constexpr int kMaxOutsideX = kAvcBorderBytes - kFilterReach;
+constexpr int kMaxOutsideY = kAvcPadLumaRows - kFilterReach;
+
+// Where a prediction goes.
+struct Target {
+  uint8_t* luma;
+  uint8_t* chroma;
+  ptrdiff_t step;
 };
 
-// One reference of a partition, ready for the kernels.
-struct Source {
-  const uint8_t* luma;
-  const uint8_t* chroma;
-  AvcMv mv;
-  AvcMv chroma_mv;
-};
+// The partition at (x, y) of the macroblock, in samples, from one reference.
+template <AvcPartitions kShape>
+[[gnu::always_inline]] inline void Predict(AvcDecContext& c, int list, int ref, int x, int y, Target to, bool average) {
+  constexpr Shape kKernels = kShapes[kShape];
+  AvcRefEntry& entry = c.slice.refs[list][ref];
+  AvcMv mv = c.mb->edge.mv[list][y + x / 4];
+  x += 16 * c.mb_x;
+  y += 16 * c.mb_y;
+  const auto within = [](int component, int at, int last, int outside) {
+    return static_cast<int16_t>(std::min(std::max(component, 4 * (-outside - at)), 4 * (last + outside - at)));
+  };
+  mv.x = within(mv.x, x, 16 * c.mb_width - kKernels.width, kMaxOutsideX);
+  mv.y = within(mv.y, y, 16 * c.mb_height - kKernels.height, kMaxOutsideY);
+  AVCDEC_AwaitRowProgress(entry, y + (mv.y >> 2) + kKernels.height - 1 + kFilterReach);
 
-// Looks the reference up and waits for its rows. A vector that leads far outside is shortened: it reads the same border
-// samples from within the planes.
-Source FindSource(const AvcDecContext& c, const Shape& shape, const Place& place, int list, int ref, AvcMv mv) {
-  const AvcRefEntry& entry = c.slice.refs[list][ref];
-  const int x = 16 * c.mb_x + place.x;
-  const int y = 16 * c.mb_y + place.y;
-  const int height = 16 * c.mb_height;
-  Source source;
-  source.mv.x =
-      static_cast<int16_t>(std::clamp<int>(mv.x, -4 * (x + 29), 4 * (16 * c.mb_width + 29 - x - shape.width)));
-  source.mv.y = static_cast<int16_t>(std::clamp<int>(mv.y, -4 * (y + 17), 4 * (height + 17 - y - shape.height)));
-  if (entry.progress != nullptr) {
-    // The last row that the six-tap filter reads.
-    const int last = std::clamp(y + shape.height + 2 + (source.mv.y >> 2), 0, height - 1);
-    entry.progress->Await(static_cast<uint32_t>(last / 16 + 1));
-  }
-  source.luma = entry.luma + place.luma;
-  source.chroma = entry.chroma + place.chroma;
-  source.chroma_mv = source.mv;
-  if (c.slice.field_picture) {
-    // The chroma rows of fields of different parity lie a quarter sample apart (Table 8-9).
-    const int parity = c.slice.bottom_field ? 2 : 1;
-    source.chroma_mv.y = static_cast<int16_t>(source.mv.y + 2 * (parity - entry.structure));
-  }
-  return source;
+  const AvcDspTable& dsp = c.kernels->dsp;
+  const ptrdiff_t step = c.row_step;
+  (average ? dsp.*kKernels.luma[1] : dsp.*kKernels.luma[0])(entry.planes.luma + y * step + x, to.luma, step, to.step,
+                                                            mv);
+  mv.y = static_cast<int16_t>(mv.y + entry.chroma_mv_offset);
+  (average ? dsp.*kKernels.chroma[1] : dsp.*kKernels.chroma[0])(entry.planes.chroma + (y >> 1) * step + x, to.chroma,
+                                                                step, to.step, mv);
 }
 
-void Weighted(AvcDecContext& c, const Shape& shape, const Place& place, const Source source[2], const int8_t ref[2]) {
-  const AvcDspTable& dsp = c.kernels->dsp;
-  const AvcWeights& weights = c.slice.weights;
-  alignas(16) uint8_t luma[2][16 * 16];
-  alignas(16) uint8_t chroma[2][8 * 16];
-  for (int list = 0; list < 2; ++list) {
-    if (ref[list] < 0) continue;
-    const Source& from = source[list];
-    (dsp.*shape.luma[0])(from.luma, luma[list], c.row_step, kAvcPredictionStep, from.mv);
-    (dsp.*shape.chroma[0])(from.chroma, chroma[list], c.row_step, kAvcPredictionStep, from.chroma_mv);
+// Of luma (`plane` 0) or of Cb and Cr (1).
+AvcWeight WeightOf(const AvcSlice& slice, int list, int ref, int plane) {
+  const AvcRefWeights& w = slice.pred_weights[list][ref];
+  return {{w.weight[plane], w.weight[2 * plane]},
+          {w.offset[plane], w.offset[2 * plane]},
+          plane == 0 ? slice.luma_log2_weight_denom : slice.chroma_log2_weight_denom};
+}
+
+AvcBiWeight BiWeightOf(const AvcSlice& slice, const int ref[2], int plane) {
+  if (slice.weighting == AvcWeighting::kImplicit) {
+    const int w1 = slice.bipred_w1[ref[0]][ref[1]], w0 = 2 * kAvcEqualWeight - w1;
+    return {{{w0, w0}, {w1, w1}}, {0, 0}, kAvcImplicitLog2Denom};
   }
-  uint8_t* const to_luma = c.luma + place.luma;
-  uint8_t* const to_chroma = c.chroma + place.chroma;
-  if (ref[0] >= 0 && ref[1] >= 0) {
-    AvcBiWeight y, uv;
-    if (c.slice.implicit_weights) {
-      const int w1 = c.slice.implicit_w1[ref[0]][ref[1]];
-      y = {{{64 - w1, 64 - w1}, {w1, w1}}, {0, 0}, 5};
-      uv = y;
-    } else {
-      const auto& w0 = weights.weight[0][ref[0]];
-      const auto& w1 = weights.weight[1][ref[1]];
-      const auto& o0 = weights.offset[0][ref[0]];
-      const auto& o1 = weights.offset[1][ref[1]];
-      y = {{{w0[0], w0[0]}, {w1[0], w1[0]}}, {(o0[0] + o1[0] + 1) >> 1, 0}, weights.luma_log2_weight_denom};
-      uv = {{{w0[1], w0[2]}, {w1[1], w1[2]}},
-            {(o0[1] + o1[1] + 1) >> 1, (o0[2] + o1[2] + 1) >> 1},
-            weights.chroma_log2_weight_denom};
-    }
-    (dsp.*shape.bi_weight_luma)(to_luma, c.row_step, luma[0], luma[1], y);
-    (dsp.*shape.bi_weight_chroma)(to_chroma, c.row_step, chroma[0], chroma[1], uv);
-    return;
-  }
-  const int list = ref[0] >= 0 ? 0 : 1;
-  const auto& w = weights.weight[list][ref[list]];
-  const auto& o = weights.offset[list][ref[list]];
-  (dsp.*shape.weight_luma)(to_luma, c.row_step, luma[list], {{w[0], 0}, {o[0], 0}, weights.luma_log2_weight_denom});
-  (dsp.*shape.weight_chroma)(to_chroma, c.row_step, chroma[list],
-                             {{w[1], w[2]}, {o[1], o[2]}, weights.chroma_log2_weight_denom});
+  const AvcWeight a = WeightOf(slice, 0, ref[0], plane), b = WeightOf(slice, 1, ref[1], plane);
+  return {{{a.weight[0], a.weight[1]}, {b.weight[0], b.weight[1]}},
+          {(a.offset[0] + b.offset[0] + 1) >> 1, (a.offset[1] + b.offset[1] + 1) >> 1},
+          a.log2_denom};
 }
 
 // Whether the weights of these references change anything.
-bool NeedsWeights(const AvcSlice& slice, const int8_t ref[2]) {
-  if (slice.implicit_weights) return ref[0] >= 0 && ref[1] >= 0 && slice.implicit_w1[ref[0]][ref[1]] != 32;
-  if (!slice.explicit_weights) return false;
-  return (ref[0] >= 0 && slice.weights.present[0] >> ref[0] & 1) ||
-         (ref[1] >= 0 && slice.weights.present[1] >> ref[1] & 1);
+bool NeedsWeights(const AvcSlice& slice, const int ref[2]) {
+  if (slice.weighting == AvcWeighting::kImplicit) {
+    return (ref[0] | ref[1]) >= 0 && slice.bipred_w1[ref[0]][ref[1]] != kAvcEqualWeight;
+  }
+  return (ref[0] >= 0 && slice.pred_weights[0][ref[0]].present) ||
+         (ref[1] >= 0 && slice.pred_weights[1][ref[1]].present);
 }
 
-void PredictPartition(AvcDecContext& c, const Shape& shape, int x, int y) {
+template <AvcPartitions kShape>
+void AVCDEC_McWeighted(AvcDecContext& c, const int ref[2], int x, int y, Target to) {
   const AvcDspTable& dsp = c.kernels->dsp;
-  const AvcMbRecord& mb = *c.mb;
-  const Place place = {x, y, c.luma_offset + y * c.row_step + x, c.chroma_offset + (y >> 1) * c.row_step + x};
-  const int block = y + (x >> 2);  // 4 * (y / 4) + x / 4
-  const int quadrant = 2 * (y >> 3) + (x >> 3);
-  const int8_t ref[2] = {mb.ref[0][quadrant], c.slice.list_count == 2 ? mb.ref[1][quadrant] : int8_t{-1}};
-  Source source[2];
-  for (int list = 0; list < 2; ++list) {
-    if (ref[list] >= 0) source[list] = FindSource(c, shape, place, list, ref[list], mb.edge.mv[list][block]);
-  }
-  if (NeedsWeights(c.slice, ref)) {
-    Weighted(c, shape, place, source, ref);
-    return;
-  }
-  int average = 0;
+  alignas(64) uint8_t predictions[2][2][16 * kAvcPredictionStep];  // [list][luma, chroma]
   for (int list = 0; list < 2; ++list) {
     if (ref[list] < 0) continue;
-    const Source& from = source[list];
-    (dsp.*shape.luma[average])(from.luma, c.luma + place.luma, c.row_step, c.row_step, from.mv);
-    (dsp.*shape.chroma[average])(from.chroma, c.chroma + place.chroma, c.row_step, c.row_step, from.chroma_mv);
-    average = 1;
+    Predict<kShape>(c, list, ref[list], x, y, {predictions[list][0], predictions[list][1], kAvcPredictionStep}, false);
+  }
+  for (int plane = 0; plane < 2; ++plane) {
+    uint8_t* const samples = plane == 0 ? to.luma : to.chroma;
+    if ((ref[0] | ref[1]) >= 0) {
+      (dsp.*kShapes[kShape].bi_weight[plane])(samples, to.step, predictions[0][plane], predictions[1][plane],
+                                              BiWeightOf(c.slice, ref, plane));
+    } else {
+      const int list = ref[0] < 0;
+      (dsp.*kShapes[kShape].weight[plane])(samples, to.step, predictions[list][plane],
+                                           WeightOf(c.slice, list, ref[list], plane));
+    }
+  }
+}
+
+template <AvcPartitions kShape>
+[[gnu::always_inline]] inline void AVCDEC_McBlock(AvcDecContext& c, int x, int y) {
+  const int block8x8 = (y >> 3) * 2 + (x >> 3);
+  const int ref[2] = {c.mb->ref[0][block8x8], c.slice.list_count == 2 ? c.mb->ref[1][block8x8] : kAvcNoRef};
+  const ptrdiff_t column = 16 * c.mb_x + x;
+  const Target to = {c.luma + y * c.row_step + column, c.chroma + (y >> 1) * c.row_step + column, c.row_step};
+  if (NeedsWeights(c.slice, ref)) return AVCDEC_McWeighted<kShape>(c, ref, x, y, to);
+  const int first = ref[0] < 0;
+  Predict<kShape>(c, first, ref[first], x, y, to, false);
+  if ((ref[0] | ref[1]) >= 0) Predict<kShape>(c, 1, ref[1], x, y, to, true);
+}
+
+// All partitions of a square of kSize samples.
+template <AvcPartitions kShape, int kSize = 16>
+void McBlocks(AvcDecContext& c, int left = 0, int top = 0) {
+  for (int y = 0; y < kSize; y += kShapes[kShape].height) {
+    for (int x = 0; x < kSize; x += kShapes[kShape].width) AVCDEC_McBlock<kShape>(c, left + x, top + y);
+  }
+}
+
+// Often only one of the 8x8 blocks is divided.
+void McSubMacroblocks(AvcDecContext& c) {
+  for (int i = 0; i < 4; ++i) {
+    const int x = 8 * (i & 1), y = 4 * (i & 2);
+    bool divided = false;
+    for (int list = 0; list < c.slice.list_count; ++list) {
+      const AvcMv* const mv = c.mb->edge.mv[list] + y + x / 4;
+      for (const int other : {1, 4, 5}) divided |= AvcMvWord(mv[other]) != AvcMvWord(mv[0]);
+    }
+    divided ? McBlocks<kAvcBelow8x8, 8>(c, x, y) : McBlocks<kAvcFour8x8, 8>(c, x, y);
   }
 }
 
 }  // namespace
 
 void AVCDEC_PredictInter(AvcDecContext& c) {
-  const Shape& shape = kShapes[c.mb->edge.partitions];
-  for (int y = 0; y < 16; y += shape.height) {
-    for (int x = 0; x < 16; x += shape.width) PredictPartition(c, shape, x, y);
+  switch (c.mb->edge.partitions) {
+    case kAvcOne16x16:
+      return McBlocks<kAvcOne16x16>(c);
+    case kAvcTwo16x8:
+      return McBlocks<kAvcTwo16x8>(c);
+    case kAvcTwo8x16:
+      return McBlocks<kAvcTwo8x16>(c);
+    case kAvcFour8x8:
+      return McBlocks<kAvcFour8x8>(c);
+    default:
+      return McSubMacroblocks(c);
   }
+}
+
+void AvcCopyStillMbs(AvcDecContext& c) {
+  constexpr int kLongRun = 4;  // macroblocks; shorter ones are not worth a call for each line
+  AvcRefEntry& entry = c.slice.refs[0][0];
+  AVCDEC_AwaitRowProgress(entry, 16 * c.mb_y);
+  const int run = std::exchange(c.still_run, 0);
+  const ptrdiff_t step = c.row_step, x = 16 * (c.mb_x - run);
+  const auto copy = [run, step](uint8_t* to, const uint8_t* from, int lines) {
+    if (run >= kLongRun) {
+      for (int y = 0; y < lines; ++y) std::memcpy(to + y * step, from + y * step, 16 * run);
+      return;
+    }
+    for (int i = 0; i < run; ++i, to += 16, from += 16) {
+      for (int y = 0; y < lines; ++y) std::memcpy(to + y * step, from + y * step, 16);
+    }
+  };
+  copy(c.luma + x, entry.planes.luma + 16 * c.mb_y * step + x, 16);
+  copy(c.chroma + x, entry.planes.chroma + 8 * c.mb_y * step + x, 8);
 }
 
 }  // namespace tessel

@@ -1,11 +1,21 @@
-// Inter prediction of the current macroblock into the picture.
+// Inter prediction of the current macroblock into the picture (clause 8.4.2). It may wait for rows of reference
+// pictures that other threads decode.
 #pragma once
 
-#include "codec/avc/core/avc_types.h"
+#include "codec/avc/core/avc_motion.h"
 
 namespace tessel {
 
-// May wait for rows of reference pictures that other threads decode.
 void AVCDEC_PredictInter(AvcDecContext& c);
+
+// Most of a fixed camera's picture is skipped and does not move. Such macroblocks are only counted, in c.still_run, and
+// then copied together, by long lines.
+inline bool AvcIsStill(const AvcDecContext& c) {
+  return c.mb->mb_type == kMbSkip && c.slice.skip_is_copy && AvcMvWord(c.mb->edge.mv[0][0]) == 0;
+}
+void AvcCopyStillMbs(AvcDecContext& c);
+inline void AVCDEC_CopyStillRun(AvcDecContext& c) {
+  if (c.still_run != 0) AvcCopyStillMbs(c);
+}
 
 }  // namespace tessel

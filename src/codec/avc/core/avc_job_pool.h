@@ -11,44 +11,43 @@
 
 namespace tessel {
 
+inline constexpr int kAvcMaxThreads = 8;
+
 struct JobNode {
   VideoDecIo* io = nullptr;
-  uint32_t number = 0;  // jobs are numbered in the order in which they were given
+  uint64_t number = 0;  // jobs are numbered in the order in which they were given
 };
 
-class JobPool {
- public:
-  // `run` gets the number of the thread, 0 to threads - 1, and the job.
-  using Run = std::function<void(int thread, JobNode job)>;
+struct JobPool {
+  static constexpr int kJobsPerThread = 2;  // one in work and one ready, so that no thread waits for the caller
 
-  ~JobPool() { Destroy(); }
+  std::function<void(int thread, JobNode job)> proc;
+  std::thread threads[kAvcMaxThreads];
+  int thread_count = 0;
 
-  // At most `capacity` jobs wait or run at once. False when a thread cannot be started.
-  bool Init(int threads, int capacity, Run run);
-  // False: full, or stopped.
-  bool Submit(VideoDecIo* io);
-  void WaitIdle();
-  // Drops the jobs that wait; nothing is taken any more. A job may call it.
-  void Stop();
-  void Destroy();
-
- private:
-  void Worker(int thread);
-
-  static constexpr int kMaxThreads = 8;
-
-  std::mutex lock_;  // guards all below but the threads; never held while a job runs
-  std::condition_variable wake_;
-  std::condition_variable idle_;
-  JobNode waiting_[2 * kMaxThreads];  // a ring
-  int first_ = 0;
-  int waiting_count_ = 0;
-  int running_ = 0;
-  int capacity_ = 0;
-  uint32_t next_number_ = 0;
-  bool stop_ = false;
-  Run run_;
-  std::thread threads_[kMaxThreads];
+  std::mutex lock;  // guards all below; never held while a job runs
+  std::condition_variable wake_event;
+  std::condition_variable idle_event;
+  VideoDecIo* queue[kJobsPerThread * kAvcMaxThreads] = {};  // a ring, by job number
+  // How many jobs have come so far; each count is at most the one before it.
+  uint64_t submitted = 0;
+  uint64_t started = 0;
+  uint64_t retired = 0;
+  uint64_t finished = 0;
+  bool stop = false;
 };
+
+// `proc` gets the number of its thread, from 0, and the job. False when a thread cannot be started.
+bool JobPool_Init(JobPool& pool, int thread_count, std::function<void(int thread, JobNode job)> proc);
+// False: full, or stopped.
+bool JobPool_Submit(JobPool& pool, VideoDecIo* io);
+// A job gives up its place before it reports its result, so whoever hears of that can submit the next one at once.
+void JobPool_Retire(JobPool& pool);
+// Until no job runs and none will start.
+void JobPool_WaitIdle(JobPool& pool);
+// No job is taken or started any more. A job may call it.
+void JobPool_Stop(JobPool& pool);
+// Stops, and waits for the threads.
+void JobPool_Destroy(JobPool& pool);
 
 }  // namespace tessel

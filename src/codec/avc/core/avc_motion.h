@@ -1,245 +1,217 @@
-// Motion of inter macroblocks: neighbours, prediction, and the walk over partitions and sub-macroblocks
-// (clauses 7.3.5.1, 7.3.5.2, 8.4.1), written once for both entropy coders. The element source is described in
-// avc_macroblock.h.
+// Motion of inter macroblocks: prediction from the neighbours, and the walk over partitions and sub-macroblocks
+// (clauses 7.3.5.1, 7.3.5.2, 8.4.1.3), written once for both entropy coders. It works on the macroblock records
+// themselves. The element source is described in avc_macroblock.h. Places and sizes count 4x4 blocks.
 #pragma once
 
 #include <algorithm>
-#include <cstdlib>
+#include <array>
+#include <bit>
 #include <cstring>
 
+#include "codec/avc/core/avc_direct.h"
 #include "codec/avc/core/avc_types.h"
 
 namespace tessel {
 
-// P_Skip (clause 8.4.1.1), straight into the record.
-void AVCDEC_PredictPSkip(AvcDecContext& c);
-// Direct prediction (clause 8.4.1.2) of a whole macroblock, into the record; returns the partition class that describes
-// the result. May wait for the co-located picture.
-int AVCDEC_PredictDirect(AvcDecContext& c);
-// The same for those 8x8 blocks whose bit is set, into the cache. Returns whether a block got motion in 4x4 units.
-bool AVCDEC_PredictDirect8x8(AvcDecContext& c, uint32_t blocks);
+// A vector as one word, to be compared or copied at once.
+inline uint32_t AvcMvWord(AvcMv mv) { return std::bit_cast<uint32_t>(mv); }
 
-void AVCDEC_LoadMotionNeighbours(AvcDecContext& c);
-void AVCDEC_LoadMvdNeighbours(AvcDecContext& c);  // CABAC only
-// The cache into the record.
-void AVCDEC_StoreMbMotion(AvcDecContext& c);
-void AVCDEC_StoreNoMotion(AvcDecContext& c);  // intra macroblocks of P and B slices
-void AVCDEC_StoreMvd(AvcDecContext& c);       // CABAC only
+struct AvcMotion {
+  int ref;
+  AvcMv mv;  // zero without a reference
+};
 
-// What a record holds for a list that the macroblock does not use.
-inline void AvcStoreNoList(AvcMbRecord& mb, int list) {
-  for (AvcMv& mv : mb.edge.mv[list]) mv = AvcMv{};
-  std::memset(mb.edge.ref_id[list], -1, 4);
-  std::memset(mb.ref[list], -1, 4);
+// Left, above, and above right or, where that is not available, above left.
+struct AvcMotionNeighbours {
+  AvcMotion a, b, c;
+};
+
+[[gnu::always_inline]] inline AvcMotionNeighbours AVCDEC_LoadMotionNeighbours(const AvcDecContext& c, int list, int x,
+                                                                              int y, int width) {
+  const auto at = [&](int column, int row) {
+    const AvcBlock block = AvcBlockAt(c, column, row);
+    return AvcMotion{block.mb.ref[list][block.index8x8], block.mb.edge.mv[list][block.index]};
+  };
+  const bool decoded_later = (y & 1) != 0 && ((x + width) & 1) == 0;  // it lies in the next 8x8 block
+  const AvcMotion top_right = at(x + width, y - 1);
+  return {at(x - 1, y), at(x, y - 1),
+          decoded_later || top_right.ref == kAvcUnavailableRef ? at(x - 1, y - 1) : top_right};
 }
 
-// A value for every 4x4 block of a partition.
-template <class T>
-inline void AvcFillBlocks(T* at, int width, int height, T value) {
-  for (int row = 0; row < height; ++row) {
-    for (int column = 0; column < width; ++column) at[kAvcCacheStep * row + column] = value;
+// Clause 8.4.1.3.1. Which neighbours share the reference cannot be foreseen, so nothing branches on it.
+[[gnu::always_inline]] inline AvcMv AvcPredictMv(const AvcMotionNeighbours& n, int ref) {
+  if (n.b.ref == kAvcUnavailableRef && n.c.ref == kAvcUnavailableRef) return n.a.mv;
+  using Pair = int16_t __attribute__((vector_size(sizeof(AvcMv))));
+  const Pair a = std::bit_cast<Pair>(n.a.mv), b = std::bit_cast<Pair>(n.b.mv), c = std::bit_cast<Pair>(n.c.mv);
+  const Pair low = a < b ? a : b, high = a > b ? a : b;
+  const Pair capped = high < c ? high : c;
+  const Pair candidates[4] = {low > capped ? low : capped, a, b, c};
+  static constexpr uint8_t kChoice[8] = {0, 1, 2, 0, 3, 0, 0, 0};  // the median, unless exactly one of them does
+  return std::bit_cast<AvcMv>(candidates[kChoice[(n.a.ref == ref) + 2 * (n.b.ref == ref) + 4 * (n.c.ref == ref)]]);
+}
+
+// One value for every 4x4 block of a partition.
+template <int kWidth, int kHeight, class T>
+inline void AvcFillBlocks(T (&blocks)[16], int x, int y, T value) {
+  using Word = std::conditional_t<sizeof(T) == 4, uint32_t, uint16_t>;
+  std::array<Word, kWidth> row;
+  row.fill(std::bit_cast<Word>(value));
+  for (int i = 0; i < kHeight; ++i) std::memcpy(static_cast<void*>(blocks + 4 * (y + i) + x), &row, sizeof row);
+}
+
+// One reference for every 8x8 block of a partition.
+template <int kWidth, int kHeight>
+inline void AvcStoreRef(AvcDecContext& c, int list, int x, int y, int ref) {
+  AvcMbRecord& mb = *c.mb;
+  const int8_t id = c.slice.slice_ids[list][ref + 1];
+  for (int row = y; row < y + kHeight; row += 2) {
+    for (int column = x; column < x + kWidth; column += 2) {
+      mb.ref[list][row + column / 2] = static_cast<int8_t>(ref);
+      mb.edge.ref_id[list][row + column / 2] = id;
+    }
   }
 }
 
+// One motion for the whole macroblock.
+inline void AVCDEC_StoreMbMotion(AvcDecContext& c, int list, AvcMotion motion) {
+  AvcStoreRef<4, 4>(c, list, 0, 0, motion.ref);
+  AvcFillBlocks<4, 4>(c.mb->edge.mv[list], 0, 0, motion.mv);
+}
+
+// What a record holds for a list that the macroblock does not use.
+inline void AvcStoreNoList(AvcMbRecord& mb, int list) {
+  AvcFillBlocks<4, 4>(mb.edge.mv[list], 0, 0, AvcMv{});
+  std::memset(mb.edge.ref_id[list], kAvcNoRef, sizeof mb.edge.ref_id[list]);
+  std::memset(mb.ref[list], kAvcNoRef, sizeof mb.ref[list]);
+}
+
+// Clause 8.4.1.1.
+inline void AVCDEC_PredictPSkip(AvcDecContext& c) {
+  const AvcMotionNeighbours n = AVCDEC_LoadMotionNeighbours(c, 0, 0, 0, 4);
+  const auto holds_still = [](AvcMotion m) {
+    return (m.ref == kAvcUnavailableRef) | ((static_cast<uint32_t>(m.ref) | AvcMvWord(m.mv)) == 0);
+  };
+  AVCDEC_StoreMbMotion(c, 0, {0, holds_still(n.a) | holds_still(n.b) ? AvcMv{} : AvcPredictMv(n, 0)});
+  c.mb->edge.partitions = kAvcOne16x16;
+}
+
+// Reads the motion of a macroblock whose mb_type is set. A reference index or type that does not exist is reported to
+// the source as damage.
 template <class Source>
 class AvcMotionReader {
  public:
   AvcMotionReader(AvcDecContext& context, Source& source) : c_(context), source_(source) {}
 
-  // mb_type: class and list bits. Fills the caches; false for a reference index that the slice does not have.
-  bool Read(uint32_t mb_type) {
-    switch (mb_type & kMbClass) {
-      case 0:
-        return Read16x16(mb_type);
-      case 1:
-        return ReadHalves<4, 2>(mb_type);
-      default:
-        return ReadHalves<2, 4>(mb_type);
-    }
+  void Read() {
+    AvcMbRecord& mb = *c_.mb;
+    const int shape = mb.mb_type & kMbShape;
+    mb.edge.partitions = static_cast<uint8_t>(shape);
+    if (shape == kAvcOne16x16) return ReadPartitions<4, 4>(mb.mb_type);
+    if (shape == kAvcTwo16x8) return ReadPartitions<4, 2>(mb.mb_type);
+    ReadPartitions<2, 4>(mb.mb_type);
   }
 
-  // Four sub-macroblocks. `ref0`: P_8x8ref0, all reference indices are 0. Returns the partition class, 3 or 4, or -1.
-  int Read8x8(bool ref0) {
-    static constexpr uint16_t kTypesP[4] = {0x1000, 0x1001, 0x1002, 0x1003};
-    static constexpr uint16_t kTypesB[13] = {0x0800, 0x1000, 0x4000, 0x5000, 0x1001, 0x1002, 0x4001,
-                                             0x4002, 0x5001, 0x5002, 0x1003, 0x4003, 0x5003};
-    const bool b_slice = c_.slice.type == kSliceB;
+  // Four sub-macroblocks. `ref0`: P_8x8ref0, all reference indices are 0.
+  void Read8x8(bool ref0) {
+    AvcMbRecord& mb = *c_.mb;
     uint16_t types[4];
-    uint32_t direct = 0;
+    uint32_t any = 0;
     for (int i = 0; i < 4; ++i) {
-      const uint32_t type = static_cast<uint32_t>(source_.ReadSubMbType());
-      if (type >= (b_slice ? 13u : 4u)) return -1;
-      types[i] = b_slice ? kTypesB[type] : kTypesP[type];
-      if (types[i] & kMbDirect) direct |= 1u << i;
+      any |= types[i] = ReadSubMbType();
+      mb.direct |= static_cast<uint8_t>((types[i] == kMbDirect) << i);
     }
-    bool small = false;
-    c_.mb->direct = static_cast<uint8_t>(direct);
-    if (direct != 0) small = AVCDEC_PredictDirect8x8(c_, direct);
-    if constexpr (Source::kCabac) {
-      if (b_slice) {
-        for (int i = 0; i < 4; ++i) AvcFillBlocks<uint8_t>(c_.cache.direct + kOrigins[i], 2, 2, direct >> i & 1);
-      }
-    }
+    // For all four blocks; those with motion of their own get it below.
+    if (mb.direct != 0) AVCDEC_PredictDirect(c_);
+    const bool small = (any & kMbShape) != 0 || (mb.direct != 0 && !c_.slice.active_sps->direct_8x8_inference_flag);
+    mb.edge.partitions = small ? kAvcBelow8x8 : kAvcFour8x8;
 
     for (int list = 0; list < c_.slice.list_count; ++list) {
+#pragma GCC unroll 4
       for (int i = 0; i < 4; ++i) {
-        if (types[i] & kMbDirect) continue;
-        int ref = -1;
-        if (types[i] & kMbP0L0 << 2 * list) {
-          ref = ref0 ? 0 : ReadRef(list, kOrigins[i]);
-          if (ref < 0) return -1;
-        }
-        AvcFillBlocks<int8_t>(c_.cache.ref[list] + kOrigins[i], 2, 2, static_cast<int8_t>(ref));
+        const int x = 2 * (i & 1), y = i & 2;
+        if (types[i] == kMbDirect) continue;
+        AvcStoreRef<2, 2>(c_, list, x, y, !Uses(types[i], list, 0) ? kAvcNoRef : ref0 ? 0 : ReadRef(list, x, y));
       }
     }
-
-    const uint32_t m = c_.avail;
-    const uint32_t above = m & AVC_TOP;
-    const uint32_t avail[4] = {(m & (AVC_LEFT | AVC_TOP | AVC_TOP_LEFT)) | (above ? AVC_TOP_RIGHT : 0u),
-                               AVC_LEFT | (m & (AVC_TOP | AVC_TOP_RIGHT)) | (above ? AVC_TOP_LEFT : 0u),
-                               m & AVC_LEFT ? 15u : AVC_TOP | AVC_TOP_RIGHT, AVC_LEFT | AVC_TOP | AVC_TOP_LEFT};
     for (int list = 0; list < c_.slice.list_count; ++list) {
-      for (int i = 0; i < 4; ++i) {
-        if (types[i] & kMbDirect) continue;
-        if (types[i] & kMbP0L0 << 2 * list) {
-          ReadSubMotion(list, kOrigins[i], types[i] & 3, avail[i]);
-        } else {
-          FillMv(list, kOrigins[i], 2, 2, AvcMv{});
-        }
-      }
+      for (int i = 0; i < 4; ++i) ReadSubMotion(types[i], list, 2 * (i & 1), i & 2);
     }
-    for (const uint16_t type : types) small |= (type & 3) != 0;
-    return small ? 4 : 3;
   }
 
  private:
-  static constexpr int kOrigins[4] = {kAvcCacheOrigin, kAvcCacheOrigin + 2, kAvcCacheOrigin + 2 * kAvcCacheStep,
-                                      kAvcCacheOrigin + 2 * kAvcCacheStep + 2};
+  // Tables 7-17 and 7-18.
+  static constexpr uint16_t kL0 = kMbP0L0, kL1 = kMbP0L1, kBi = kL0 | kL1;
+  static constexpr uint16_t k8x4 = kAvcTwo16x8, k4x8 = kAvcTwo8x16, k4x4 = kAvcFour8x8;
+  static constexpr uint16_t kSubTypesP[] = {kL0, kL0 | k8x4, kL0 | k4x8, kL0 | k4x4};
+  static constexpr uint16_t kSubTypesB[] = {kMbDirect,  kL0,        kL1,        kBi,        kL0 | k8x4,
+                                            kL0 | k4x8, kL1 | k8x4, kL1 | k4x8, kBi | k8x4, kBi | k4x8,
+                                            kL0 | k4x4, kL1 | k4x4, kBi | k4x4};
 
-  static bool Uses(uint32_t mb_type, int list, int partition) { return mb_type & kMbP0L0 << (2 * list + partition); }
+  static bool Uses(uint32_t type, int list, int partition) { return type & kMbP0L0 << (2 * list + partition); }
 
-  // -1 when the slice has no such reference.
-  int ReadRef(int list, int entry) {
-    const int count = c_.slice.ref_count[list];
-    const int ref = count > 1 ? source_.ReadRefIndex(list, entry, count) : 0;
-    return static_cast<uint32_t>(ref) < static_cast<uint32_t>(count) ? ref : -1;
+  uint16_t ReadSubMbType() {
+    const std::span<const uint16_t> types =
+        c_.slice.slice_type == kSliceB ? kSubTypesB : std::span<const uint16_t>(kSubTypesP);
+    return types[source_.Below(source_.ReadSubMbType(), types.size())];
   }
 
-  void FillMv(int list, int entry, int width, int height, AvcMv mv) {
-    AvcFillBlocks(c_.cache.mv[list] + entry, width, height, mv);
+  int ReadRef(int list, int x, int y) {
+    const int count = c_.slice.ref_count[list];
+    return count == 1 ? 0 : static_cast<int>(source_.Below(source_.ReadRefIndex(list, x, y), count));
+  }
+
+  // The whole macroblock, or two halves.
+  template <int kWidth, int kHeight>
+  void ReadPartitions(uint32_t mb_type) {
+    constexpr bool kHalves = kWidth != kHeight;
+    constexpr int kSecondX = kWidth % 4, kSecondY = kHeight % 4;
+    const auto read_ref = [&](int list, int partition, int x, int y) {
+      AvcStoreRef<kWidth, kHeight>(c_, list, x, y, Uses(mb_type, list, partition) ? ReadRef(list, x, y) : kAvcNoRef);
+    };
+    for (int list = 0; list < c_.slice.list_count; ++list) {
+      read_ref(list, 0, 0, 0);
+      if (kHalves) read_ref(list, 1, kSecondX, kSecondY);
+    }
+    for (int list = 0; list < c_.slice.list_count; ++list) {
+      ReadMvIf<kWidth, kHeight>(Uses(mb_type, list, 0), list, 0, 0);
+      if (kHalves) ReadMvIf<kWidth, kHeight>(Uses(mb_type, list, 1), list, kSecondX, kSecondY);
+    }
+  }
+
+  void ReadSubMotion(uint32_t type, int list, int x, int y) {
+    if (type == kMbDirect) return source_.template SkipMvd<2, 2>(list, x, y);
+    const bool used = Uses(type, list, 0);
+    if (!used || (type & kMbShape) == 0) return ReadMvIf<2, 2>(used, list, x, y);
+    if ((type & kMbShape) == k8x4) {
+      for (int i = 0; i < 2; ++i) ReadMv<2, 1>(list, x, y + i);
+    } else if ((type & kMbShape) == k4x8) {
+      for (int i = 0; i < 2; ++i) ReadMv<1, 2>(list, x + i, y);
+    } else {
+      for (int i = 0; i < 4; ++i) ReadMv<1, 1>(list, x + i % 2, y + i / 2);
+    }
+  }
+
+  template <int kWidth, int kHeight>
+  [[gnu::always_inline]] void ReadMvIf(bool used, int list, int x, int y) {
+    if (used) return ReadMv<kWidth, kHeight>(list, x, y);
+    AvcFillBlocks<kWidth, kHeight>(c_.mb->edge.mv[list], x, y, AvcMv{});
+    source_.template SkipMvd<kWidth, kHeight>(list, x, y);
   }
 
   // The difference on top of the prediction, with the wrap-around of 16 bits.
-  void ReadMv(int list, int entry, int width, int height, AvcMv mv) {
-    const AvcMv mvd = source_.ReadMvd(list, entry);
-    mv.x = static_cast<int16_t>(mv.x + mvd.x);
-    mv.y = static_cast<int16_t>(mv.y + mvd.y);
-    FillMv(list, entry, width, height, mv);
-    if constexpr (Source::kCabac) {
-      const uint8_t x = static_cast<uint8_t>(std::min(std::abs(int{mvd.x}), 127));
-      const uint8_t y = static_cast<uint8_t>(std::min(std::abs(int{mvd.y}), 127));
-      for (int row = 0; row < height; ++row) {
-        for (int column = 0; column < width; ++column) {
-          uint8_t* const at = c_.cache.mvd[list][entry + kAvcCacheStep * row + column];
-          at[0] = x;
-          at[1] = y;
-        }
-      }
-    }
-  }
-
-  AvcMv Predict(int list, int entry, uint32_t avail, int width) const {
-    return AvcPredictMv(c_.cache.ref[list] + entry, c_.cache.mv[list] + entry, avail, width);
-  }
-
-  bool Read16x16(uint32_t mb_type) {
-    for (int list = 0; list < c_.slice.list_count; ++list) {
-      const int ref = Uses(mb_type, list, 0) ? ReadRef(list, kAvcCacheOrigin) : -1;
-      if (ref < 0 && Uses(mb_type, list, 0)) return false;
-      AvcFillBlocks<int8_t>(c_.cache.ref[list] + kAvcCacheOrigin, 4, 4, static_cast<int8_t>(ref));
-    }
-    for (int list = 0; list < c_.slice.list_count; ++list) {
-      if (Uses(mb_type, list, 0)) {
-        ReadMv(list, kAvcCacheOrigin, 4, 4, Predict(list, kAvcCacheOrigin, c_.avail, 4));
-      } else {
-        FillMv(list, kAvcCacheOrigin, 4, 4, AvcMv{});
-      }
-    }
-    return true;
-  }
-
-  // Two 16x8 or two 8x16 partitions.
   template <int kWidth, int kHeight>
-  bool ReadHalves(uint32_t mb_type) {
-    constexpr int kSecond = kAvcCacheOrigin + (kWidth == 4 ? 2 * kAvcCacheStep : 2);
-    for (int list = 0; list < c_.slice.list_count; ++list) {
-      for (int i = 0; i < 2; ++i) {
-        const int entry = i == 0 ? kAvcCacheOrigin : kSecond;
-        const int ref = Uses(mb_type, list, i) ? ReadRef(list, entry) : -1;
-        if (ref < 0 && Uses(mb_type, list, i)) return false;
-        AvcFillBlocks<int8_t>(c_.cache.ref[list] + entry, kWidth, kHeight, static_cast<int8_t>(ref));
-      }
+  [[gnu::always_inline]] void ReadMv(int list, int x, int y) {
+    const AvcMv mvd = source_.template ReadMvd<kWidth, kHeight>(list, x, y);
+    const int ref = c_.mb->ref[list][AvcBlockAt(c_, x, y).index8x8];
+    const AvcMotionNeighbours n = AVCDEC_LoadMotionNeighbours(c_, list, x, y, kWidth);
+    AvcMv mv = AvcPredictMv(n, ref);
+    if constexpr (kWidth * kHeight == 8) {
+      // For a half the neighbour in its direction goes before the median.
+      const AvcMotion& first = kWidth == 4 ? (y == 0 ? n.b : n.a) : (x == 0 ? n.a : n.c);
+      if (first.ref == ref) mv = first.mv;
     }
-    for (int list = 0; list < c_.slice.list_count; ++list) {
-      for (int i = 0; i < 2; ++i) {
-        const int entry = i == 0 ? kAvcCacheOrigin : kSecond;
-        if (Uses(mb_type, list, i)) {
-          ReadMv(list, entry, kWidth, kHeight, kWidth == 4 ? Predict16x8(list, i) : Predict8x16(list, i));
-        } else {
-          FillMv(list, entry, kWidth, kHeight, AvcMv{});
-        }
-      }
-    }
-    return true;
-  }
-
-  // The neighbour that lies in the partition's direction goes before the median (clause 8.4.1.3).
-  AvcMv Predict16x8(int list, int i) const {
-    const int entry = kAvcCacheOrigin + 2 * kAvcCacheStep * i;
-    const int near = i == 0 ? entry - kAvcCacheStep : entry - 1;
-    if (c_.cache.ref[list][near] == c_.cache.ref[list][entry]) return c_.cache.mv[list][near];
-    if (i == 0) return Predict(list, entry, c_.avail, 4);
-    return Predict(list, entry, c_.avail & AVC_LEFT ? AVC_LEFT | AVC_TOP | AVC_TOP_LEFT : uint32_t{AVC_TOP}, 4);
-  }
-  AvcMv Predict8x16(int list, int i) const {
-    const int entry = kAvcCacheOrigin + 2 * i;
-    const uint32_t m = c_.avail;
-    const bool above = (m & AVC_TOP) != 0;
-    int near = entry - 1;
-    if (i == 1) near = m & AVC_TOP_RIGHT ? entry + 2 - kAvcCacheStep : entry - 1 - kAvcCacheStep;
-    if (c_.cache.ref[list][near] == c_.cache.ref[list][entry]) return c_.cache.mv[list][near];
-    if (i == 0) {
-      return Predict(list, entry, (m & (AVC_LEFT | AVC_TOP | AVC_TOP_LEFT)) | (above ? AVC_TOP_RIGHT : 0u), 2);
-    }
-    return Predict(list, entry, AVC_LEFT | (m & (AVC_TOP | AVC_TOP_RIGHT)) | (above ? AVC_TOP_LEFT : 0u), 2);
-  }
-
-  // `avail` is that of the 8x8 block; the sub-partitions' follow from it and the decoding order.
-  void ReadSubMotion(int list, int entry, int shape, uint32_t avail) {
-    const uint32_t above = avail & AVC_TOP;
-    const uint32_t left_half = (avail & (AVC_LEFT | AVC_TOP | AVC_TOP_LEFT)) | (above ? AVC_TOP_RIGHT : 0u);
-    const uint32_t right_half = AVC_LEFT | (avail & (AVC_TOP | AVC_TOP_RIGHT)) | (above ? AVC_TOP_LEFT : 0u);
-    const int below = entry + kAvcCacheStep;
-    switch (shape) {
-      case 0:
-        ReadMv(list, entry, 2, 2, Predict(list, entry, avail, 2));
-        break;
-      case 1:
-        ReadMv(list, entry, 2, 1, Predict(list, entry, avail, 2));
-        ReadMv(list, below, 2, 1,
-               Predict(list, below, avail & AVC_LEFT ? AVC_LEFT | AVC_TOP | AVC_TOP_LEFT : uint32_t{AVC_TOP}, 2));
-        break;
-      case 2:
-        ReadMv(list, entry, 1, 2, Predict(list, entry, left_half, 1));
-        ReadMv(list, entry + 1, 1, 2, Predict(list, entry + 1, right_half, 1));
-        break;
-      default:
-        ReadMv(list, entry, 1, 1, Predict(list, entry, left_half, 1));
-        ReadMv(list, entry + 1, 1, 1, Predict(list, entry + 1, right_half, 1));
-        ReadMv(list, below, 1, 1, Predict(list, below, avail & AVC_LEFT ? 15u : AVC_TOP | AVC_TOP_RIGHT, 1));
-        ReadMv(list, below + 1, 1, 1, Predict(list, below + 1, AVC_LEFT | AVC_TOP | AVC_TOP_LEFT, 1));
-        break;
-    }
+    mv = {static_cast<int16_t>(mv.x + mvd.x), static_cast<int16_t>(mv.y + mvd.y)};
+    AvcFillBlocks<kWidth, kHeight>(c_.mb->edge.mv[list], x, y, mv);
   }
 
   AvcDecContext& c_;

@@ -1,71 +1,65 @@
-#include <algorithm>
-
+// Picture order counts (clause 8.2.1). They are worked out in 64 bits and then cut, so that a hostile stream gets any
+// order it likes, but no overflow.
 #include "codec/avc/core/avc_dpb.h"
 
 namespace tessel {
 namespace {
 
-// Sums wrap instead of overflowing: hostile streams get any order they like.
-int32_t Add(int64_t a, int64_t b) { return static_cast<int32_t>(a + b); }
-
-int32_t FrameNumOffset(const AvcSequence& s, const AvcSps& sps, const AvcSliceHeader& h) {
-  if (h.idr) return 0;
-  const bool wrapped = s.prev_frame_num > static_cast<int32_t>(h.frame_num);
-  return Add(s.prev_frame_num_offset, wrapped ? 1 << sps.log2_max_frame_num : 0);
-}
+struct FieldCounts {
+  int64_t top, bottom;
+};
 
 // Clause 8.2.1.1.
-void DecodeType0(AvcSequence& s, const AvcSps& sps, const AvcSliceHeader& h, int32_t poc[2]) {
-  if (h.idr) s.prev_poc_msb = s.prev_poc_lsb = 0;
-  const int32_t max_lsb = 1 << sps.log2_max_pic_order_cnt_lsb;
-  const int32_t lsb = static_cast<int32_t>(h.pic_order_cnt_lsb);
-  int32_t msb = s.prev_poc_msb;
-  if (lsb < s.prev_poc_lsb && s.prev_poc_lsb - lsb >= max_lsb / 2) {
-    msb = Add(msb, max_lsb);
-  } else if (lsb > s.prev_poc_lsb && lsb - s.prev_poc_lsb > max_lsb / 2) {
-    msb = Add(msb, -max_lsb);
-  }
-  poc[0] = Add(msb, lsb);
-  poc[1] = Add(poc[0], h.delta_pic_order_cnt_bottom);
+FieldCounts DecodeType0(AvcSequence& s, const AvcSliceHeader& h) {
+  if (h.idr_flag) s.prev_poc_msb = s.prev_poc_lsb = 0;
+  const int32_t max_lsb = 1 << h.active_sps->log2_max_pic_order_cnt_lsb;
+  const int64_t step = int64_t{h.pic_order_cnt_lsb} - s.prev_poc_lsb;
+  int64_t msb = s.prev_poc_msb;
+  if (step <= -max_lsb / 2) msb += max_lsb;
+  if (step > max_lsb / 2) msb -= max_lsb;
   if (h.nal_ref_idc != 0) {
-    s.prev_poc_msb = msb;
-    s.prev_poc_lsb = lsb;
+    s.prev_poc_msb = static_cast<int32_t>(msb);
+    s.prev_poc_lsb = h.pic_order_cnt_lsb;
   }
+  const int64_t top = msb + h.pic_order_cnt_lsb;
+  return {top, top + h.delta_pic_order_cnt_bottom};
 }
 
 // Clause 8.2.1.2.
-void DecodeType1(int32_t frame_num_offset, const AvcSps& sps, const AvcSliceHeader& h, int32_t poc[2]) {
+FieldCounts DecodeType1(int64_t abs_frame_num, const AvcSliceHeader& h) {
+  const AvcSps& sps = *h.active_sps;
   const int cycle = sps.num_ref_frames_in_pic_order_cnt_cycle;
-  int64_t abs_frame_num = cycle != 0 ? int64_t{frame_num_offset} + h.frame_num : 0;
-  if (h.nal_ref_idc == 0 && abs_frame_num > 0) --abs_frame_num;
-  int64_t expected = 0;
-  if (abs_frame_num > 0) {
-    int64_t per_cycle = 0;
-    for (int i = 0; i < cycle; ++i) per_cycle += sps.offset_for_ref_frame[i];
-    expected = (abs_frame_num - 1) / cycle * per_cycle;
-    for (int i = 0; i <= (abs_frame_num - 1) % cycle; ++i) expected += sps.offset_for_ref_frame[i];
+  if (h.nal_ref_idc == 0) --abs_frame_num;
+  int64_t expected = h.nal_ref_idc == 0 ? sps.offset_for_non_ref_pic : 0;
+  for (int i = 0; i < cycle && i < abs_frame_num; ++i) {
+    const int64_t times = (abs_frame_num - 1 - i) / cycle + 1;  // how often the cycle has come by this offset
+    expected += times * sps.offset_for_ref_frame[i];
   }
-  if (h.nal_ref_idc == 0) expected += sps.offset_for_non_ref_pic;
-  poc[0] = Add(expected, h.delta_pic_order_cnt[0]);
-  poc[1] = Add(int64_t{poc[0]} + sps.offset_for_top_to_bottom_field, h.delta_pic_order_cnt[1]);
+  const int64_t top = expected + h.delta_pic_order_cnt[0];
+  return {top, top + sps.offset_for_top_to_bottom_field + h.delta_pic_order_cnt[1]};
+}
+
+// Clause 8.2.1.3.
+FieldCounts DecodeType2(int64_t abs_frame_num, const AvcSliceHeader& h) {
+  const int64_t count = 2 * abs_frame_num - (h.nal_ref_idc == 0);
+  return {count, count};
 }
 
 }  // namespace
 
-void AVCDEC_decode_poc(AvcSequence& s, const AvcSps& sps, const AvcSliceHeader& h, AvcCurrent& current) {
-  int32_t poc[2];
-  const int32_t offset = FrameNumOffset(s, sps, h);
-  if (sps.pic_order_cnt_type == 0) {
-    DecodeType0(s, sps, h, poc);
-  } else if (sps.pic_order_cnt_type == 1) {
-    DecodeType1(offset, sps, h, poc);
-  } else {
-    poc[0] = poc[1] = h.idr ? 0 : Add(2 * (int64_t{offset} + h.frame_num), h.nal_ref_idc == 0 ? -1 : 0);
-  }
-  s.prev_frame_num = static_cast<int32_t>(h.frame_num);
-  s.prev_frame_num_offset = offset;
-  if (current.structure & kAvcTop) current.poc[0] = poc[0];
-  if (current.structure & kAvcBottom) current.poc[1] = poc[1];
+void AVCDEC_decode_poc(AvcSequence& s, const AvcSliceHeader& h, AvcDpbFrame& current) {
+  const AvcSps& sps = *h.active_sps;
+  const int64_t wrap = s.prev_frame_num > h.frame_num ? sps.MaxFrameNum() : 0;
+  s.prev_frame_num_offset = h.idr_flag ? 0 : static_cast<int32_t>(s.prev_frame_num_offset + wrap);
+  s.prev_frame_num = h.frame_num;
+  const int64_t abs_frame_num = int64_t{s.prev_frame_num_offset} + h.frame_num;
+
+  const FieldCounts counts = sps.pic_order_cnt_type == 0   ? DecodeType0(s, h)
+                             : sps.pic_order_cnt_type == 1 ? DecodeType1(abs_frame_num, h)
+                                                           : DecodeType2(abs_frame_num, h);
+  if (h.structure & kAvcTop) current.poc[0] = static_cast<int32_t>(counts.top);
+  if (h.structure & kAvcBottom) current.poc[1] = static_cast<int32_t>(counts.bottom);
+  current.fields |= h.structure;
 }
 
 }  // namespace tessel

@@ -1,4 +1,8 @@
 // Decodes one access unit: a frame, or the two fields of one.
+//
+// Several jobs run at once. Only the one with the parse token looks at what the pictures before it have left, the
+// parameter sets and the references. It takes a copy, works out from its first slice header what it will leave itself,
+// and hands that on with the token. So the next picture starts while this one's macroblocks are still to be decoded.
 #pragma once
 
 #include "codec/avc/core/avc_dpb.h"
@@ -6,59 +10,47 @@
 
 namespace tessel {
 
+struct AvcDecoder;
+
 // What a picture takes over from the one before it in decoding order.
 struct AvcParseState {
   AvcParamSets sets;
   AvcSequence sequence;
 };
 
-class AvcPictureDecoder {
- public:
-  static size_t MemorySize(int mb_width);
-  // Sizes in macroblocks, of a frame. `memory` has MemorySize cleared bytes, aligned to 64.
-  void Init(AvcDecoder& decoder, int mb_width, int mb_height, int ref_count, uint8_t* memory);
-
-  // The job must have the parse turn; it passes it on as soon as later pictures can start.
-  CodecResult Decode(uint32_t job_number, uint8_t* stream, size_t size);
-
-  void SetWatermark(AvcWatermark* watermark) { c_.watermark = watermark; }  // null: not asked for
-  const AvcWatermark* watermark() const { return c_.watermark; }
-  // Of the access unit that was decoded last.
-  const AvcPicture* picture() const;  // null when it held no slice
-  int32_t picture_order() const;
-  bool field_picture() const { return c_.slice.field_picture; }
-  uint8_t fields_seen() const { return fields_seen_; }  // kAvcTop, kAvcBottom; both for a frame
-  bool order_restart() const { return order_restart_; }
-  uint64_t released_stores() const { return release_; }  // bit i: store i is free once this picture has been output
-
- private:
-  CodecResult DecodeSliceUnit(uint8_t* stream, const AvcNalUnit& unit);
-  CodecResult StartPicture();
-  bool ActivateSets();
-  void FinishPlanes();
-  void AVCDEC_transfer_handle();
-
-  AvcDecContext c_;
-  AvcParamSets sets_;
-  AvcSequence sequence_;       // as the slices of the frame or field see it
-  AvcSequence next_sequence_;  // after the marking of the frame or field
-  AvcCurrent current_;
-  AvcCurrent marked_;  // with the order counts that its marking leaves
-  AvcDecoder* decoder_ = nullptr;
-  int frame_mb_height_ = 0;
-  int ref_count_ = 0;
-
-  uint32_t job_number_ = 0;
-  bool handed_over_ = false;
-  bool whole_ = true;  // nothing is missing or damaged so far
-  bool order_restart_ = false;
-  uint8_t fields_seen_ = 0;
-  uint64_t held_ = 0;  // stores that were references when this picture started
-  uint64_t release_ = 0;
-
-  // For what c_.level_scale and c_.chroma_qp stand.
-  int active_pps_ = -1;
-  uint32_t active_revision_ = 0;
+// What a job knows of its access unit.
+struct AvcAccessUnit {
+  VideoDecIo* io = nullptr;
+  size_t at = 0;  // in its input: behind the NAL unit in work
+  bool watermark_flag = false;
+  bool bslice_deblock = false;
+  bool token_passed = false;
+  bool whole = true;           // no macroblock is missing or damaged so far
+  bool order_restart = false;  // as in AvcPictureReport
+  uint8_t structure = 0;       // of the frame or field in work; 0 before the first slice
+  AvcDpbFrame current;         // as its slices see it
+  AvcDpbFrame marked;          // as its marking leaves it
+  int32_t frame_num = 0;       // what all slices of the frame or field say
+  AvcMarking marking;
+  uint64_t held_stores = 0;      // bit i: store i was a reference when the job began, or is its own
+  uint64_t released_stores = 0;  // those of them that are free once this picture has been output
 };
+
+// All that one thread works with.
+struct AvcPictureJob {
+  AvcDecContext context;
+  AvcAccessUnit unit;
+  AvcWatermark watermark;
+  AvcParamSets sets;
+  AvcSequence sequence;       // as the slices of the frame or field see it
+  AvcSequence next_sequence;  // after its marking
+  // What context.level_scale was made for.
+  const AvcPps* scaled_pps = nullptr;
+  uint32_t scaled_revision = 0;
+};
+
+// The job has the parse token, and has passed it on unless the result is kAvcStopped. The results are those of the
+// output callback with tolerate_errors; the picture is in the planes of `io`.
+CodecResult AVCDEC_DecodeAccessUnit(AvcDecoder& decoder, AvcPictureJob& job, VideoDecIo& io);
 
 }  // namespace tessel

@@ -6,10 +6,10 @@
 
 namespace tessel {
 
-// Fills the lists of c.slice, whose header is read and whose order count is set. A reference that the stream names but
-// that is not there is replaced by the latest one: a stream that is joined between IDR pictures names such. False when
-// there is none at all.
-bool AVCDEC_BuildRefLists(AvcDecContext& c, const AvcSps& sps, const AvcDpb& dpb, const AvcCurrent& current,
-                          const AvcPicture* stores);
+// Fills the lists of c.slice, whose header is read; `current` has the order count of its frame or field. The latest
+// reference stands in where the lists have no picture. False when there is none, or when a command names a reference
+// that was lost.
+bool AVCDEC_BuildRefLists(AvcDecContext& c, const AvcSequence& sequence, const AvcDpbFrame& current,
+                          AvcStoreList& stores);
 
 }  // namespace tessel

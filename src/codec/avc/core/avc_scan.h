@@ -1,9 +1,15 @@
-// The order in which levels and scaling lists are coded.
+// The order in which blocks, levels and scaling lists are coded.
 #pragma once
 
 #include <cstdint>
 
 namespace tessel {
+
+// The 4x4 blocks of a macroblock by luma4x4BlkIdx, as 4 * row + column (clause 6.4.3).
+inline constexpr uint8_t kAvcBlockOrder[16] = {0, 1, 4, 5, 2, 3, 6, 7, 8, 9, 12, 13, 10, 11, 14, 15};
+
+// Each of the four chroma DC levels goes to the first place of its block.
+inline constexpr uint8_t kAvcChromaDcScan[4] = {0, 16, 32, 48};
 
 // Where the value of a scan position lies in a block that is stored column by column.
 struct AvcScan {

@@ -1,44 +1,82 @@
 // The slice data loop (clause 7.3.4), written once for both entropy coders: parses and reconstructs the macroblocks of
-// one slice and tells other pictures' threads which rows are final.
+// one slice.
 #pragma once
 
+#include "codec/avc/core/avc_inter.h"
 #include "codec/avc/core/avc_macroblock.h"
-#include "codec/common/video_dec.h"
+#include "codec/avc/core/avc_reconstruct.h"
+#include "codec/avc/core/avc_rows.h"
 
 namespace tessel {
 
-// Each runs AvcDecodeSliceData over its element source. CODEC_OK, CODEC_ERR_BITSTREAM for damage.
-CodecResult AVCDEC_DecodeCavlcSlice(AvcDecContext& context);
-CodecResult AVCDEC_DecodeCabacSlice(AvcDecContext& context);
+// Each is AVCDEC_decode_MB_dec with its element source.
+CodecResult AVCDEC_DecodeCavlcSlice(AvcDecContext& c, const AvcBitReader& bits);
+CodecResult AVCDEC_DecodeCabacSlice(AvcDecContext& c, const AvcBitReader& bits);
 
-void AVCDEC_StartMacroblock(AvcDecContext& c, int mb_x, int mb_y);
-void AVCDEC_ReconstructMb(AvcDecContext& c);
-void AVCDEC_StoreColocated(AvcDecContext& c);
-// Macroblock row `mb_y` is decoded: the row above it is final, after the last one all are.
-void AVCDEC_ReportRowProgress(AvcDecContext& c, int mb_y);
-
-template <class Source>
-CodecResult AvcDecodeSliceData(AvcDecContext& c) {
-  Source source(c);
-  if (!source.Start()) return CODEC_ERR_BITSTREAM;
-  AvcMacroblockLayer<Source> layer(c, source);
+inline void AVCDEC_decode_MB_slice_init(AvcDecContext& c) {
+  c.mb_x = c.slice.first_mb_in_slice % c.mb_width;
+  c.mb_y = c.slice.first_mb_in_slice / c.mb_width;
+  c.next_mb = c.slice.first_mb_in_slice;
+  c.qp = c.slice.qp;
+  c.last_qp_delta = 0;
   std::memset(c.coef, 0, sizeof c.coef);  // a damaged slice may have left something
+}
 
-  int mb_x = static_cast<int>(c.slice.first_mb_in_slice) % c.mb_width;
-  int mb_y = static_cast<int>(c.slice.first_mb_in_slice) / c.mb_width;
-  for (; mb_y < c.mb_height; ++mb_y, mb_x = 0) {
-    for (; mb_x < c.mb_width; ++mb_x) {
-      AVCDEC_StartMacroblock(c, mb_x, mb_y);
-      if (!layer.Read() || source.Overrun()) return CODEC_ERR_BITSTREAM;
-      AVCDEC_ReconstructMb(c);
-      if (c.col != nullptr) AVCDEC_StoreColocated(c);
-      ++c.next_mb;
-      if (!source.EndOfSlice()) continue;
-      if (mb_x == c.mb_width - 1) AVCDEC_ReportRowProgress(c, mb_y);
-      return CODEC_OK;
-    }
-    AVCDEC_ReportRowProgress(c, mb_y);
-    if (c.stop->load(std::memory_order_relaxed)) return CODEC_ERR_BITSTREAM;
+inline void AVCDEC_StartMbRow(AvcDecContext& c) {
+  c.luma = c.planes.luma + 16 * c.mb_y * c.row_step;
+  c.chroma = c.planes.chroma + 8 * c.mb_y * c.row_step;
+}
+
+// A slice is a run of macroblocks in raster order: a neighbour is in it unless it lies before its start.
+inline void AvcFindNeighbours(AvcDecContext& c) {
+  const AvcMbRecord* const none = &c.mb_rows[0].front();
+  const AvcMbRecord* const above = &c.mb_rows[~c.mb_y & 1][1 + c.mb_x];
+  c.mb = &c.mb_rows[c.mb_y & 1][1 + c.mb_x];
+  const int before = c.next_mb - c.slice.first_mb_in_slice;
+  c.near[kNearTopLeft] = before > c.mb_width ? above - 1 : none;
+  c.near[kNearTop] = before >= c.mb_width ? above : none;
+  c.near[kNearTopRight] = before >= c.mb_width - 1 ? above + 1 : none;
+  c.near[kNearLeft] = before > 0 ? c.mb - 1 : none;
+  c.near[kNearSelf] = c.mb;
+}
+
+// False: it is damaged.
+template <class Source>
+bool AVCDEC_decode_one_macroblock(AvcDecContext& c, Source& source) {
+  AvcPrefetchNextRows(c);
+  AvcFindNeighbours(c);
+  AvcMacroblockLayer<Source>(c, source).Read();
+  if (source.damaged() || source.Overrun()) return false;
+  if (AvcIsStill(c)) {
+    ++c.still_run;
+  } else {
+    AVCDEC_CopyStillRun(c);
+    AVCDEC_ReconstructMb(c);
+  }
+  ++c.mb_x;
+  ++c.next_mb;
+  return true;
+}
+
+// CODEC_ERR_BITSTREAM: a macroblock is damaged, and the rest of the slice is lost. kAvcStopped: the slice data cannot
+// start, or the decoder has stopped meanwhile.
+template <class Source>
+CodecResult AVCDEC_decode_MB_dec(AvcDecContext& c, const AvcBitReader& bits) {
+  Source source(c, bits);
+  if (!source.Start()) return kAvcStopped;
+  for (AVCDEC_decode_MB_slice_init(c); c.mb_y < c.mb_height; ++c.mb_y, c.mb_x = 0) {
+    AVCDEC_StartMbRow(c);
+    const int first_x = c.mb_x;
+    bool whole, ended;
+    do {
+      whole = AVCDEC_decode_one_macroblock(c, source);
+      ended = !whole || source.EndOfSlice();
+    } while (!ended && c.mb_x < c.mb_width);
+    AVCDEC_CopyStillRun(c);
+    AVCDEC_FinishMbRun(c, first_x);
+    if (c.mb_x == c.mb_width) AVCDEC_ReportRowProgress(c);
+    if (c.abort_word->load(std::memory_order_relaxed)) return kAvcStopped;
+    if (ended) return whole ? CODEC_OK : CODEC_ERR_BITSTREAM;
   }
   return CODEC_OK;
 }

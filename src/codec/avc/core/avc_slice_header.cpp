@@ -1,178 +1,172 @@
 #include "codec/avc/core/avc_slice_header.h"
 
-#include <algorithm>
-
 namespace tessel {
 namespace {
 
-// ref_pic_list_modification() of one list.
-bool ReadListCommands(AvcBitReader& bits, int list, AvcSliceHeader& h) {
-  h.list_command_count[list] = 0;
-  if (!bits.ReadFlag()) return true;
-  for (;;) {
-    const uint32_t idc = bits.ReadUe();
-    if (idc == 3) return true;
-    if (idc > 2 || h.list_command_count[list] >= h.ref_count[list]) return false;
-    h.list_commands[list][h.list_command_count[list]++] = {static_cast<uint8_t>(idc), bits.ReadUe()};
-  }
+constexpr int kMaxLog2WeightDenom = 7;
+constexpr int kMaxCabacInitIdc = 2;
+constexpr int kMaxFilterOffsetDiv2 = 6;
+constexpr int kBipredExplicit = 1, kBipredImplicit = 2;  // weighted_bipred_idc; 3 is reserved and weights nothing
+
+// Both are false for a value out of range.
+template <class T>
+bool ReadUe(AvcBitReader& bits, int32_t max, T& value) {
+  const uint32_t code = AVCDEC_ReadUe(bits);
+  if (code > static_cast<uint32_t>(max)) return false;
+  value = static_cast<T>(code);
+  return true;
+}
+template <class T>
+bool ReadSe(AvcBitReader& bits, int32_t min, int32_t max, T& value) {
+  const int32_t code = AVCDEC_ReadSe(bits);
+  if (code < min || code > max) return false;
+  value = static_cast<T>(code);
+  return true;
 }
 
-// A weight and its offset; both are 8-bit values in the stream.
-bool ReadWeight(AvcBitReader& bits, int16_t& weight, int16_t& offset) {
-  const int32_t w = bits.ReadSe();
-  const int32_t o = bits.ReadSe();
-  weight = static_cast<int16_t>(w);
-  offset = static_cast<int16_t>(o);
-  return w >= -128 && w <= 127 && o >= -128 && o <= 127;
+// From frame_num to redundant_pic_cnt: which picture the slice belongs to.
+bool ReadPictureIdentity(AvcBitReader& bits, AvcSliceHeader& h) {
+  const AvcSps& sps = *h.active_sps;
+  h.frame_num = static_cast<int32_t>(AVCDEC_ReadBits(bits, sps.log2_max_frame_num));
+  if (!sps.frame_mbs_only_flag) {
+    if (!AVCDEC_ReadFlag(bits)) return false;  // a frame of an interlaced sequence
+    h.structure = AVCDEC_ReadFlag(bits) ? kAvcBottom : kAvcTop;
+  }
+  if (h.first_mb_in_slice >= sps.pic_width_in_mbs * sps.frame_height_in_mbs >> h.field_picture()) return false;
+  if (h.idr_flag) {
+    if (h.frame_num != 0) return false;
+    AVCDEC_ReadUe(bits);  // idr_pic_id
+  }
+  const bool bottom_order = h.active_pps->bottom_field_pic_order_in_frame_present_flag && !h.field_picture();
+  if (sps.pic_order_cnt_type == 0) {
+    h.pic_order_cnt_lsb = static_cast<int32_t>(AVCDEC_ReadBits(bits, sps.log2_max_pic_order_cnt_lsb));
+    if (bottom_order) h.delta_pic_order_cnt_bottom = AVCDEC_ReadSe(bits);
+  } else if (sps.pic_order_cnt_type == 1 && !sps.delta_pic_order_always_zero_flag) {
+    h.delta_pic_order_cnt[0] = AVCDEC_ReadSe(bits);
+    if (bottom_order) h.delta_pic_order_cnt[1] = AVCDEC_ReadSe(bits);
+  }
+  if (h.active_pps->redundant_pic_cnt_present_flag) h.redundant_pic_cnt = AVCDEC_ReadUe(bits);
+  return true;
+}
+
+bool ReadRefCounts(AvcBitReader& bits, AvcSliceHeader& h) {
+  const bool override = h.slice_type != kSliceI && AVCDEC_ReadFlag(bits);
+  for (int list = 0; list < h.list_count; ++list) {
+    int minus1 = h.active_pps->num_ref_idx_default_active[list] - 1;
+    if (override && !ReadUe(bits, kAvcMaxRefs - 1, minus1)) return false;
+    h.ref_count[list] = static_cast<uint8_t>(minus1 + 1);
+  }
+  return true;
+}
+
+// ref_pic_list_modification()
+bool ReadListCommands(AvcBitReader& bits, AvcSliceHeader& h) {
+  for (int list = 0; list < h.list_count; ++list) {
+    if (!AVCDEC_ReadFlag(bits)) continue;
+    for (AvcListCommand command;;) {
+      if (!ReadUe(bits, AvcListCommand::kEnd, command.modification_of_pic_nums_idc)) return false;
+      if (command.modification_of_pic_nums_idc == AvcListCommand::kEnd) break;
+      if (!ReadUe(bits, h.MaxPicNum() - 1, command.value) || !h.list_commands[list].Add(command)) return false;
+    }
+    if (h.list_commands[list].count > h.ref_count[list]) return false;
+  }
+  return true;
+}
+
+// A flag and, when it is set, weight and offset of the planes `first` to `last`.
+bool ReadWeights(AvcBitReader& bits, int first, int last, int log2_denom, AvcRefWeights& weights) {
+  const bool present = AVCDEC_ReadFlag(bits);
+  weights.present |= present;
+  for (int plane = first; plane <= last; ++plane) {
+    weights.weight[plane] = static_cast<int16_t>(1 << log2_denom);
+    if (!present) continue;
+    if (!ReadSe(bits, INT8_MIN, INT8_MAX, weights.weight[plane])) return false;
+    if (!ReadSe(bits, INT8_MIN, INT8_MAX, weights.offset[plane])) return false;
+  }
+  return true;
 }
 
 bool AVCDEC_read_pred_weight_table(AvcBitReader& bits, AvcSliceHeader& h) {
-  AvcWeights& weights = h.weights;
-  const uint32_t luma_denom = bits.ReadUe();
-  const uint32_t chroma_denom = bits.ReadUe();
-  if (luma_denom > 7 || chroma_denom > 7) return false;
-  weights.luma_log2_weight_denom = static_cast<int32_t>(luma_denom);
-  weights.chroma_log2_weight_denom = static_cast<int32_t>(chroma_denom);
+  if (!ReadUe(bits, kMaxLog2WeightDenom, h.luma_log2_weight_denom)) return false;
+  if (!ReadUe(bits, kMaxLog2WeightDenom, h.chroma_log2_weight_denom)) return false;
   for (int list = 0; list < h.list_count; ++list) {
-    weights.present[list] = 0;
-    for (int i = 0; i < h.ref_count[list]; ++i) {
-      int16_t* const weight = weights.weight[list][i];
-      int16_t* const offset = weights.offset[list][i];
-      weight[0] = static_cast<int16_t>(1 << luma_denom);
-      weight[1] = weight[2] = static_cast<int16_t>(1 << chroma_denom);
-      offset[0] = offset[1] = offset[2] = 0;
-      bool present = false;
-      if (bits.ReadFlag()) {
-        present = true;
-        if (!ReadWeight(bits, weight[0], offset[0])) return false;
-      }
-      if (bits.ReadFlag()) {
-        present = true;
-        if (!ReadWeight(bits, weight[1], offset[1]) || !ReadWeight(bits, weight[2], offset[2])) return false;
-      }
-      if (present) weights.present[list] |= 1u << i;
+    for (AvcRefWeights& weights : std::span(h.pred_weights[list], h.ref_count[list])) {
+      if (!ReadWeights(bits, 0, 0, h.luma_log2_weight_denom, weights)) return false;
+      if (!ReadWeights(bits, 1, 2, h.chroma_log2_weight_denom, weights)) return false;
     }
   }
   return true;
 }
 
-// dec_ref_pic_marking().
+AvcWeighting WeightingOf(const AvcPps& pps, AvcSliceType type) {
+  if (type == kSliceP && pps.weighted_pred_flag) return AvcWeighting::kExplicit;
+  if (type == kSliceB && pps.weighted_bipred_idc == kBipredExplicit) return AvcWeighting::kExplicit;
+  if (type == kSliceB && pps.weighted_bipred_idc == kBipredImplicit) return AvcWeighting::kImplicit;
+  return AvcWeighting::kNone;
+}
+
+// dec_ref_pic_marking()
 bool ReadMarking(AvcBitReader& bits, AvcSliceHeader& h) {
-  h.marking_command_count = 0;
-  if (h.idr) {
-    bits.SkipBits(1);  // no_output_of_prior_pics_flag: pictures leave in decoding order, at once
-    h.long_term_reference_flag = bits.ReadFlag();
+  using enum AvcMarkingCommand::Operation;
+  if (h.idr_flag) {
+    AVCDEC_SkipBits(bits, 1);  // no_output_of_prior_pics_flag: pictures leave in decoding order, at once
+    if (AVCDEC_ReadFlag(bits)) h.marking.Add({kMarkCurrentLongTerm, 0, 0});
     return true;
   }
-  h.adaptive_ref_pic_marking_mode_flag = bits.ReadFlag();
-  if (!h.adaptive_ref_pic_marking_mode_flag) return true;
+  if (!AVCDEC_ReadFlag(bits)) return true;  // the sliding window
   for (;;) {
-    const uint32_t operation = bits.ReadUe();
-    if (operation == 0) return true;
-    if (operation > 6 || h.marking_command_count >= std::size(h.marking_commands)) return false;
-    AvcMarkingCommand command = {static_cast<uint8_t>(operation), 0, 0};
-    if (operation == 1 || operation == 3) command.difference_of_pic_nums_minus1 = bits.ReadUe();
-    if (operation == 2 || operation == 3 || operation == 4 || operation == 6) command.long_term = bits.ReadUe();
-    h.marking_commands[h.marking_command_count++] = command;
+    AvcMarkingCommand command = {};
+    if (!ReadUe(bits, kMarkCurrentLongTerm, command.operation)) return false;
+    if (command.operation == kEnd) return true;
+    if (command.operation == kUnmarkShortTerm || command.operation == kMakeLongTerm) {
+      command.difference_of_pic_nums_minus1 = AVCDEC_ReadUe(bits);
+    }
+    const bool names_long_term = command.operation != kUnmarkShortTerm && command.operation != kUnmarkAll;
+    if (names_long_term && !ReadUe(bits, kAvcMaxRefFrames - 1, command.long_term)) return false;
+    if (!h.marking.Add(command)) return false;
   }
 }
 
 bool ReadDeblocking(AvcBitReader& bits, AvcSliceHeader& h) {
-  const uint32_t idc = bits.ReadUe();
-  if (idc > 2) return false;
-  h.disable_deblocking_filter_idc = static_cast<uint8_t>(idc);
-  if (idc == 1) return true;
-  const int32_t a = bits.ReadSe();
-  const int32_t b = bits.ReadSe();
-  if (a < -6 || a > 6 || b < -6 || b > 6) return false;
-  h.filter_offset_a = static_cast<int8_t>(2 * a);
-  h.filter_offset_b = static_cast<int8_t>(2 * b);
+  if (!ReadUe(bits, kAvcDeblockWithinSlice, h.disable_deblocking_filter_idc)) return false;
+  if (h.disable_deblocking_filter_idc == kAvcDeblockNothing) return true;
+  for (int8_t* const offset : {&h.filter_offset_a, &h.filter_offset_b}) {
+    if (!ReadSe(bits, -kMaxFilterOffsetDiv2, kMaxFilterOffsetDiv2, *offset)) return false;
+    *offset *= 2;
+  }
   return true;
 }
 
 }  // namespace
 
-CodecResult AVCDEC_read_slice_header(AvcBitReader& bits, const AvcParamSets& sets, bool idr, int nal_ref_idc,
-                                     AvcSliceHeader& h) {
-  h.idr = idr;
-  h.nal_ref_idc = static_cast<uint8_t>(nal_ref_idc);
-  h.first_mb_in_slice = bits.ReadUe();
-  const uint32_t type = bits.ReadUe();
-  if (type > 9) return CODEC_ERR_BITSTREAM;
-  if (type % 5 > 2) return CODEC_ERR_UNSUPPORTED;  // SP, SI
-  h.type = static_cast<AvcSliceType>(type % 5);
-  h.list_count = h.type == kSliceI ? 0 : h.type == kSliceP ? 1 : 2;
+bool AVCDEC_read_slice_header(AvcBitReader& bits, const AvcNalUnit& unit, const AvcParamSets& sets, AvcSliceHeader& h) {
+  h = {};
+  h.idr_flag = unit.nal_unit_type == kNalIdrSlice;
+  h.nal_ref_idc = unit.nal_ref_idc;
+  if (!ReadUe(bits, kAvcMaxMbs, h.first_mb_in_slice)) return false;
+  const std::optional<AvcSliceType> type = AvcSliceTypeOf(AVCDEC_ReadUe(bits));
+  if (!type) return false;
+  h.slice_type = *type;
+  h.list_count = *type == kSliceI ? 0 : *type == kSliceP ? 1 : 2;
 
-  const uint32_t pps_id = bits.ReadUe();
-  if (pps_id > 255 || !sets.pps[pps_id].received) return CODEC_ERR_BITSTREAM;
-  const AvcPps& pps = sets.pps[pps_id];
-  const AvcSps& sps = sets.sps[pps.seq_parameter_set_id];
-  if (!sps.received) return CODEC_ERR_BITSTREAM;
-  h.pic_parameter_set_id = static_cast<uint8_t>(pps_id);
+  h.active_pps = AVCDEC_find_pps(sets, AVCDEC_ReadUe(bits));
+  if (h.active_pps == nullptr) return false;
+  const AvcPps& pps = *h.active_pps;
+  h.active_sps = AVCDEC_find_sps(sets, pps.seq_parameter_set_id);
+  if (h.active_sps == nullptr || !ReadPictureIdentity(bits, h)) return false;
 
-  h.frame_num = bits.ReadBits(sps.log2_max_frame_num);
-  h.field_picture = false;
-  h.bottom_field = false;
-  if (!sps.frame_mbs_only_flag) {
-    h.field_picture = bits.ReadFlag();
-    if (!h.field_picture) return CODEC_ERR_UNSUPPORTED;  // frames of interlaced sequences
-    h.bottom_field = bits.ReadFlag();
+  if (*type == kSliceB) h.direct_spatial_mv_pred_flag = AVCDEC_ReadFlag(bits);
+  if (!ReadRefCounts(bits, h) || !ReadListCommands(bits, h)) return false;
+  h.weighting = WeightingOf(pps, *type);
+  if (h.weighting == AvcWeighting::kExplicit && !AVCDEC_read_pred_weight_table(bits, h)) return false;
+  if (h.nal_ref_idc != 0 && !ReadMarking(bits, h)) return false;
+  if (pps.entropy_coding_mode_flag && *type != kSliceI && !ReadUe(bits, kMaxCabacInitIdc, h.cabac_init_idc)) {
+    return false;
   }
-  const uint32_t mb_count = sps.pic_width_in_mbs * sps.frame_height_in_mbs >> h.field_picture;
-  if (h.first_mb_in_slice >= mb_count) return CODEC_ERR_BITSTREAM;
-
-  if (idr) {
-    h.idr_pic_id = bits.ReadUe();
-    if (h.frame_num != 0) return CODEC_ERR_BITSTREAM;
-  }
-  const bool bottom_order = pps.bottom_field_pic_order_in_frame_present_flag && !h.field_picture;
-  h.pic_order_cnt_lsb = 0;
-  h.delta_pic_order_cnt_bottom = 0;
-  h.delta_pic_order_cnt[0] = h.delta_pic_order_cnt[1] = 0;
-  if (sps.pic_order_cnt_type == 0) {
-    h.pic_order_cnt_lsb = bits.ReadBits(sps.log2_max_pic_order_cnt_lsb);
-    if (bottom_order) h.delta_pic_order_cnt_bottom = bits.ReadSe();
-  } else if (sps.pic_order_cnt_type == 1 && !sps.delta_pic_order_always_zero_flag) {
-    h.delta_pic_order_cnt[0] = bits.ReadSe();
-    if (bottom_order) h.delta_pic_order_cnt[1] = bits.ReadSe();
-  }
-  h.redundant_pic_cnt = pps.redundant_pic_cnt_present_flag ? bits.ReadUe() : 0;
-
-  if (h.type == kSliceB) h.direct_spatial_mv_pred_flag = bits.ReadFlag();
-  h.ref_count[0] = h.ref_count[1] = 0;
-  const bool override = h.type != kSliceI && bits.ReadFlag();
-  for (int list = 0; list < h.list_count; ++list) {
-    const uint32_t count = override ? bits.ReadUe() + 1 : pps.num_ref_idx_default_active[list];
-    if (count == 0 || count > kAvcMaxRefs) return CODEC_ERR_BITSTREAM;
-    h.ref_count[list] = static_cast<uint8_t>(count);
-  }
-  for (int list = 0; list < h.list_count; ++list) {
-    if (!ReadListCommands(bits, list, h)) return CODEC_ERR_BITSTREAM;
-  }
-
-  h.explicit_weights =
-      (pps.weighted_pred_flag && h.type == kSliceP) || (pps.weighted_bipred_idc == 1 && h.type == kSliceB);
-  h.implicit_weights = pps.weighted_bipred_idc == 2 && h.type == kSliceB;
-  if (h.explicit_weights && !AVCDEC_read_pred_weight_table(bits, h)) return CODEC_ERR_BITSTREAM;
-
-  h.long_term_reference_flag = false;
-  h.adaptive_ref_pic_marking_mode_flag = false;
-  if (nal_ref_idc != 0 && !ReadMarking(bits, h)) return CODEC_ERR_BITSTREAM;
-
-  h.cabac_init_idc = 0;
-  if (pps.entropy_coding_mode_flag && h.type != kSliceI) {
-    const uint32_t idc = bits.ReadUe();
-    if (idc > 2) return CODEC_ERR_BITSTREAM;
-    h.cabac_init_idc = static_cast<uint8_t>(idc);
-  }
-  const int64_t qp = int64_t{pps.pic_init_qp} + bits.ReadSe();
-  if (qp < 0 || qp > 51) return CODEC_ERR_BITSTREAM;
-  h.qp = static_cast<uint8_t>(qp);
-
-  h.disable_deblocking_filter_idc = 0;
-  h.filter_offset_a = h.filter_offset_b = 0;
-  if (pps.deblocking_filter_control_present_flag && !ReadDeblocking(bits, h)) return CODEC_ERR_BITSTREAM;
-  return CODEC_OK;
+  int slice_qp_delta = 0;
+  if (!ReadSe(bits, -pps.pic_init_qp, kAvcMaxQp - pps.pic_init_qp, slice_qp_delta)) return false;
+  h.qp = static_cast<uint8_t>(pps.pic_init_qp + slice_qp_delta);
+  return !pps.deblocking_filter_control_present_flag || ReadDeblocking(bits, h);
 }
 
 }  // namespace tessel

@@ -3,70 +3,117 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
+#include <span>
 
+#include "codec/avc/core/avc_bits.h"
 #include "codec/avc/core/avc_params.h"
 
 namespace tessel {
 
-inline constexpr int kAvcMaxRefs = 32;  // entries of one reference list
-
 enum AvcSliceType : uint8_t { kSliceP = 0, kSliceB = 1, kSliceI = 2 };
 
-// One ref_pic_list_modification or memory management command; `idc` 3 or `operation` 0 is never stored.
+// Of the syntax element slice_type; none for SP, SI and numbers out of range.
+constexpr std::optional<AvcSliceType> AvcSliceTypeOf(uint32_t slice_type) {
+  constexpr uint32_t kTypes = 5;  // the second five say that all slices of the picture are alike
+  if (slice_type >= 2 * kTypes || slice_type % kTypes > kSliceI) return std::nullopt;
+  return static_cast<AvcSliceType>(slice_type % kTypes);
+}
+
+// The fields of a frame as a mask, and so the structure of a picture.
+inline constexpr uint8_t kAvcTop = 1;
+inline constexpr uint8_t kAvcBottom = 2;
+inline constexpr uint8_t kAvcFrame = kAvcTop | kAvcBottom;
+
+// A command of ref_pic_list_modification().
 struct AvcListCommand {
-  uint8_t modification_of_pic_nums_idc;
-  uint32_t value;  // abs_diff_pic_num_minus1 or long_term_pic_num
-};
-struct AvcMarkingCommand {
-  uint8_t memory_management_control_operation;
-  uint32_t difference_of_pic_nums_minus1;  // operations 1, 3
-  uint32_t long_term;                      // long_term_pic_num, long_term_frame_idx, max_long_term_frame_idx_plus1
+  enum Idc : uint8_t { kSubtract, kAdd, kLongTerm, kEnd };
+  Idc modification_of_pic_nums_idc;
+  int32_t value;  // abs_diff_pic_num_minus1 or long_term_pic_num
 };
 
-// pred_weight_table().
-struct AvcWeights {
-  int32_t luma_log2_weight_denom = 0;
-  int32_t chroma_log2_weight_denom = 0;
-  uint32_t present[2] = {0, 0};       // [list] bit i: reference i has weights of its own
-  int16_t weight[2][kAvcMaxRefs][3];  // [list][reference index][Y, Cb, Cr]
-  int16_t offset[2][kAvcMaxRefs][3];
+// A memory management control operation.
+struct AvcMarkingCommand {
+  enum Operation : uint8_t {
+    kEnd,
+    kUnmarkShortTerm,
+    kUnmarkLongTerm,
+    kMakeLongTerm,
+    kLimitLongTerm,
+    kUnmarkAll,
+    kMarkCurrentLongTerm,
+  };
+  Operation operation;
+  uint8_t long_term;  // long_term_pic_num, long_term_frame_idx or max_long_term_frame_idx_plus1
+  uint32_t difference_of_pic_nums_minus1;
 };
+
+// Commands in the order in which they came, without the one that ends them.
+template <class Command, int kCapacity>
+struct AvcCommands {
+  int count = 0;
+  Command items[kCapacity];
+
+  bool Add(const Command& command) {
+    if (count == kCapacity) return false;
+    items[count++] = command;
+    return true;
+  }
+  std::span<const Command> All() const { return {items, items + count}; }
+};
+// Room for one command for each field of each reference, and for two that concern the picture as a whole.
+using AvcMarking = AvcCommands<AvcMarkingCommand, 2 * kAvcMaxRefFrames + 2>;
+
+// What pred_weight_table() says of one reference.
+struct AvcRefWeights {
+  bool present;       // false: they are the defaults, which change nothing
+  int16_t weight[3];  // Y, Cb, Cr
+  int16_t offset[3];
+};
+
+enum class AvcWeighting : uint8_t { kNone, kExplicit, kImplicit };
 
 struct AvcSliceHeader {
-  bool idr = false;
+  const AvcSps* active_sps = nullptr;
+  const AvcPps* active_pps = nullptr;
+  bool idr_flag = false;
   uint8_t nal_ref_idc = 0;
-  AvcSliceType type = kSliceI;
-  uint8_t pic_parameter_set_id = 0;
-  uint32_t first_mb_in_slice = 0;
-  uint32_t frame_num = 0;
-  bool field_picture = false;
-  bool bottom_field = false;
-  uint32_t idr_pic_id = 0;
-  uint32_t pic_order_cnt_lsb = 0;
+  AvcSliceType slice_type = kSliceI;
+  uint8_t structure = kAvcFrame;
+  int32_t first_mb_in_slice = 0;
+  int32_t frame_num = 0;
+  int32_t pic_order_cnt_lsb = 0;
   int32_t delta_pic_order_cnt_bottom = 0;
   int32_t delta_pic_order_cnt[2] = {0, 0};
   uint32_t redundant_pic_cnt = 0;
   bool direct_spatial_mv_pred_flag = false;
   uint8_t list_count = 0;  // reference lists in use: 0 I, 1 P, 2 B
   uint8_t ref_count[2] = {0, 0};
-  uint8_t list_command_count[2] = {0, 0};
-  AvcListCommand list_commands[2][kAvcMaxRefs];
-  bool explicit_weights = false;  // `weights` were read
-  bool implicit_weights = false;
-  AvcWeights weights;
-  bool long_term_reference_flag = false;
-  bool adaptive_ref_pic_marking_mode_flag = false;
-  uint8_t marking_command_count = 0;
-  AvcMarkingCommand marking_commands[66];
   uint8_t cabac_init_idc = 0;
   uint8_t qp = 0;  // SliceQPY
   uint8_t disable_deblocking_filter_idc = 0;
   int8_t filter_offset_a = 0;
   int8_t filter_offset_b = 0;
+  AvcWeighting weighting = AvcWeighting::kNone;
+  uint8_t luma_log2_weight_denom = 0;
+  uint8_t chroma_log2_weight_denom = 0;
+  AvcRefWeights pred_weights[2][kAvcMaxRefs];  // with explicit weighting
+  AvcCommands<AvcListCommand, kAvcMaxRefs> list_commands[2];
+  AvcMarking marking;  // the long_term_reference_flag of an IDR picture stands here as operation 6
+
+  bool field_picture() const { return structure != kAvcFrame; }
+  // Clause 7.4.3: fields are numbered one by one.
+  int32_t CurrPicNum() const { return field_picture() ? 2 * frame_num + 1 : frame_num; }
+  int32_t MaxPicNum() const { return active_sps->MaxFrameNum() << field_picture(); }
 };
 
-// `bits` stands behind the NAL header byte and then at the first bit of the slice data.
-CodecResult AVCDEC_read_slice_header(AvcBitReader& bits, const AvcParamSets& sets, bool idr, int nal_ref_idc,
-                                     AvcSliceHeader& header);
+// disable_deblocking_filter_idc
+inline constexpr uint8_t kAvcDeblockNothing = 1;
+inline constexpr uint8_t kAvcDeblockWithinSlice = 2;
+
+// `bits` stands behind the NAL header byte and then at the first bit of the slice data. False: the header is damaged,
+// names a set that is not there, or asks for something that this decoder cannot do.
+bool AVCDEC_read_slice_header(AvcBitReader& bits, const AvcNalUnit& unit, const AvcParamSets& sets,
+                              AvcSliceHeader& header);
 
 }  // namespace tessel

@@ -5,29 +5,45 @@
 namespace tessel {
 namespace {
 
+void InstallPortable(AvcKernels& kernels) {
+  AvcInstallResidual(kernels.dsp);
+  AvcInstallLumaMc(kernels.dsp);
+  AvcInstallChromaMc(kernels.dsp);
+  AvcInstallWeighting(kernels.dsp);
+  AvcInstallBoundaryStrength(kernels.dsp);
+  AvcInstallDeblocking(kernels.dsp);
+  AvcInstallSplitChroma(kernels.dsp);
+  AvcInstallBorders(kernels.pad);
+  AVCDEC_InitIntraPred(kernels.intra);
+}
+
+// A line here is all that a new set needs to be chosen, tested and timed.
 constexpr AvcKernelSet kSets[] = {
-    {"portable", [] { return true; },
-     [](AvcKernels& kernels) {
-       AvcInstallResidual(kernels.dsp);
-       AvcInstallLumaMc(kernels.dsp);
-       AvcInstallChromaMc(kernels.dsp);
-       AvcInstallWeighting(kernels.dsp);
-       AvcInstallDeblocking(kernels.dsp);
-       AvcInstallPlanes(kernels);
-     }},
+    {"portable", 0, InstallPortable},
 };
 
 }  // namespace
 
+uint32_t AVCDEC_GetCpuFeatures() {
+  uint32_t features = 0;
+#if defined(__x86_64__) || defined(__i386__)
+  if (__builtin_cpu_supports("mmx")) features |= kAvcCpuMmx;
+  if (__builtin_cpu_supports("sse")) features |= kAvcCpuSse;
+  if (__builtin_cpu_supports("sse2")) features |= kAvcCpuSse2;
+  if (__builtin_cpu_supports("avx2")) features |= kAvcCpuAvx2;  // also asks whether the system saves the wide registers
+#endif
+  return features;
+}
+
 std::span<const AvcKernelSet> AvcKernelSets() { return kSets; }
 
-const AvcKernels& AvcGetKernels() {
+const AvcKernels& AVCDEC_InitDsp() {
   static const AvcKernels kernels = [] {
-    AvcKernels k{};
+    AvcKernels chosen{};
     for (const AvcKernelSet& set : kSets) {
-      if (set.usable()) set.install(k);
+      if (set.Usable()) set.install(chosen);
     }
-    return k;
+    return chosen;
   }();
   return kernels;
 }

@@ -5,6 +5,8 @@
 // alignment; several pictures' threads run them at once.
 #pragma once
 
+#include <algorithm>
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <span>
@@ -21,31 +23,71 @@ struct AvcMv {
 // Availability of neighbours, of a macroblock or of a block inside it.
 enum AvcAvail : uint32_t { AVC_LEFT = 1, AVC_TOP = 2, AVC_TOP_RIGHT = 4, AVC_TOP_LEFT = 8 };
 
-// --- Residual
-// --------------------------------------------------------------------------------------------------------- Levels are
-// raw and lie column by column: row i, column j of a 4x4 block at 4j + i, of an 8x8 block at 8j + i. Every kernel adds
-// to the prediction in dst and leaves the levels it consumed at zero.
-//   flat    a row of AvcFlatDequant4x4 or AvcFlatDequant8x8 for the QP (no scaling matrices)
-//   scale   LevelScale (16 or 64 factors, in the order of the levels) for QP % 6, with the QP itself
+// --- Quantisation ---
 
-// normAdjust << (QP / 6) of clause 8.5.9, so normAdjust itself for QP 0 to 5. Position k of a 4x4 block is entry k & 7,
-// of an 8x8 block entry k & 31.
+inline constexpr int kAvcQpCount = 52;
+
+// A table by QP plus an offset of -12 to 12. It repeats its ends, so that nobody has to clamp the index.
+template <typename T>
+class AvcQpTable {
+ public:
+  static constexpr int kMaxOffset = 12;
+
+  consteval AvcQpTable(const T (&by_qp)[kAvcQpCount]) {
+    for (int i = 0; T & entry : entries_) entry = by_qp[std::clamp(i++ - kMaxOffset, 0, kAvcQpCount - 1)];
+  }
+  constexpr const T& operator[](int index) const { return entries_[index + kMaxOffset]; }
+
+ private:
+  T entries_[kAvcQpCount + 2 * kMaxOffset] = {};
+};
+
+// QPc by qPI (Table 8-15).
+inline constexpr AvcQpTable<uint8_t> AvcChromaQpTable = {{
+    0,  1,  2,  3,  4,  5,  6,  7,  8,  9,  10, 11, 12, 13, 14, 15, 16, 17, 18, 19, 20, 21, 22, 23, 24, 25,
+    26, 27, 28, 29, 29, 30, 31, 32, 32, 33, 34, 34, 35, 35, 36, 36, 37, 37, 37, 38, 38, 38, 39, 39, 39, 39,
+}};
+
+// By QP: normAdjust << (QP / 6) of clause 8.5.9, so normAdjust itself for QP 0 to 5. Position k of a 4x4 block is entry
+// k & 7, of an 8x8 block entry k & 31.
 struct AvcFlatDequantTables {
-  int16_t for4x4[52][8];
-  int16_t for8x8[52][32];
+  int16_t for4x4[kAvcQpCount][8];
+  int16_t for8x8[kAvcQpCount][32];
 };
 extern const AvcFlatDequantTables kAvcFlatDequant;
 inline constexpr const auto& AvcFlatDequant4x4 = kAvcFlatDequant.for4x4;
 inline constexpr const auto& AvcFlatDequant8x8 = kAvcFlatDequant.for8x8;
 
+// --- Residual ---
+
+// Levels are raw and lie column by column: row i, column j of a 4x4 block at 4j + i, of an 8x8 block at 8j + i. Every
+// kernel adds to the prediction in dst and leaves the levels it consumed at zero. Levels that no conforming stream
+// holds wrap at 16 bits.
+//   flat    a row of AvcFlatDequant4x4 or AvcFlatDequant8x8 for the QP (no scaling matrices)
+//   scale   LevelScale (16 or 64 factors, in the order of the levels) for QP % 6, with the QP itself
 using AvcResidualFn = void (*)(uint8_t* dst, ptrdiff_t step, int16_t* coef, const int16_t* flat);
 using AvcResidualScaledFn = void (*)(uint8_t* dst, ptrdiff_t step, int16_t* coef, const int32_t* scale, int qp);
 
-// --- Inter prediction
-// ------------------------------------------------------------------------------------------------- src is the block's
-// own position in the reference plane; the kernel applies the vector. Put writes, Avg leaves the rounded average with
-// what dst holds (list 1 after list 0). Luma reads at most 2 columns left, 3 right, 2 rows above and 3 below the block;
-// chroma one pair right and one row below.
+// --- Intra prediction ---
+
+// The left neighbours lie in the picture, before each row of dst. top points to the row above, which may lie elsewhere:
+// the corner is before it and, for 4x4 and 8x8 blocks, the top-right samples follow. avail holds AvcAvail bits.
+// Top-right samples are read only where they are available. The others must always be readable; where they are missing
+// a conforming stream chooses no mode in which they count.
+using AvcIntraPredFn = void (*)(uint8_t* dst, ptrdiff_t step, const uint8_t* top, uint32_t avail);
+
+struct AvcIntraPredTable {
+  std::array<AvcIntraPredFn, 9> intra4x4;    // by Intra4x4PredMode
+  std::array<AvcIntraPredFn, 9> intra8x8;    // by Intra8x8PredMode
+  std::array<AvcIntraPredFn, 4> intra16x16;  // 0 DC, 1 horizontal, 2 vertical, 3 plane: not Intra16x16PredMode's order
+  std::array<AvcIntraPredFn, 4> chroma;      // by intra_chroma_pred_mode, the same order
+};
+
+// --- Inter prediction ---
+
+// src is the block's own position in the reference plane; the kernel applies the vector. Put writes, Avg leaves the
+// rounded average with what dst holds (list 1 after list 0). Luma reads at most 2 columns left, 3 right, 2 rows above
+// and 3 below the block, and none of them in a direction without a fraction; chroma one pair right and one row below.
 using AvcMcFn = void (*)(const uint8_t* src, uint8_t* dst, ptrdiff_t src_step, ptrdiff_t dst_step, AvcMv mv);
 
 // Weighted prediction reads predictions whose rows lie 16 bytes apart and writes the picture.
@@ -53,8 +95,8 @@ inline constexpr ptrdiff_t kAvcPredictionStep = 16;
 
 // Weight and offset of a luma block ([0]) or of the Cb ([0]) and Cr ([1]) samples of a chroma block.
 struct AvcWeight {
-  int32_t weight[2];
-  int32_t offset[2];
+  int32_t weight[2];   // -128..128
+  int32_t offset[2];   // -128..127
   int32_t log2_denom;  // 0..7
 };
 
@@ -62,15 +104,17 @@ struct AvcWeight {
 struct AvcBiWeight {
   int32_t weight[2][2];
   int32_t offset[2];
-  int32_t log2_denom;  // 0..7
+  int32_t log2_denom;
 };
 
 using AvcWeightFn = void (*)(uint8_t* dst, ptrdiff_t step, const uint8_t* src, const AvcWeight& weight);
 using AvcBiWeightFn = void (*)(uint8_t* dst, ptrdiff_t step, const uint8_t* src0, const uint8_t* src1,
                                const AvcBiWeight& weight);
 
-// --- Deblocking
-// -------------------------------------------------------------------------------------------------------
+// --- Deblocking ---
+
+// The coarsest division of an inter macroblock that describes its motion.
+enum AvcPartitions : uint8_t { kAvcOne16x16, kAvcTwo16x8, kAvcTwo8x16, kAvcFour8x8, kAvcBelow8x8 };
 
 // What the filter must know of a macroblock. The decoder keeps one for each macroblock of the current row and the row
 // above, so an edge between two slices is no special case.
@@ -78,9 +122,9 @@ struct AvcMbEdgeInfo {
   AvcMv mv[2][16];      // raster order of the 4x4 blocks; zero where the block does not use the list
   int8_t ref_id[2][4];  // reference picture of each 8x8 block: equal exactly when the picture is the same, -1 for none
   uint16_t coded;  // bit 4 * row + column: the 4x4 block has coefficients; with the 8x8 transform, its 8x8 block has
-  uint8_t partitions;  // 0 one 16x16, 1 two 16x8, 2 two 8x16, 3 four 8x8, 4 smaller ones
+  uint8_t partitions;  // AvcPartitions
   uint8_t qp;          // QP_Y, 0 for I_PCM
-  bool intra;          // mv and ref_id are not read then
+  bool intra;          // mv, ref_id, coded and partitions may hold anything then
   bool transform8x8;
 };
 
@@ -91,24 +135,31 @@ struct AvcDeblockInput {
   const AvcMbEdgeInfo* top = nullptr;
   int list_count = 1;  // 2 when any macroblock of the picture so far may use list 1
   bool field_picture = false;
-  int filter_offset_a = 0;           // FilterOffsetA, FilterOffsetB
-  int filter_offset_b = 0;           //
+  int filter_offset_a = 0;           // FilterOffsetA, -12..12 like the next three
+  int filter_offset_b = 0;           // FilterOffsetB
   int chroma_qp_offset[2] = {0, 0};  // chroma_qp_index_offset, second_chroma_qp_index_offset
 };
 
 // bS of the luma edges (H.264 8.7.2.1): [0..3] vertical at x = 0, 4, 8, 12, [4..7] horizontal at y = 0, 4, 8, 12. Byte
-// k, counted from the lowest, is that of lines 4k to 4k + 3.
+// k, counted from the lowest, is that of lines 4k to 4k + 3. A 4 comes only for the whole of edge 0 or 4.
 struct AvcMbBoundaryStrengths {
   uint32_t edges[8];
-  uint32_t any;  // all edges in one: 0 when there is nothing to filter
+  uint32_t any;  // 0 exactly when there is nothing to filter
 };
 
-// QPc for qPI -12..63: index with qPI + 12.
-extern const uint8_t AvcChromaQpTable[76];
-inline int AvcChromaQp(int qp_plus_offset) { return AvcChromaQpTable[qp_plus_offset + 12]; }
+using AvcBoundaryStrengthFn = void (*)(const AvcDeblockInput& in, AvcMbBoundaryStrengths& strengths);
 
-// --- The tables
-// -------------------------------------------------------------------------------------------------------
+// --- Borders ---
+
+inline constexpr int kAvcBorderBytes = 32;  // left and right of each row, in both planes
+inline constexpr int kAvcPadLumaRows = 20;  // above and below a frame or field
+inline constexpr int kAvcPadChromaRows = 10;
+
+// row is the first row to work on, from the start of its left border; width counts both borders; step is the distance
+// to the next row of the same frame or field.
+using AvcPadFn = void (*)(uint8_t* row, int width, ptrdiff_t step);
+
+// --- The tables ---
 
 struct AvcDspTable {
   AvcResidualFn AvcIdct4x4Add;
@@ -147,72 +198,64 @@ struct AvcDspTable {
   AvcBiWeightFn AvcBiWeightChroma8x8, AvcBiWeightChroma8x4, AvcBiWeightChroma4x8, AvcBiWeightChroma4x4,
       AvcBiWeightChroma2x2;
 
-  void (*AvcBoundaryStrength)(const AvcDeblockInput& in, AvcMbBoundaryStrengths& strengths);
+  // By the kind of in.mb.
+  AvcBoundaryStrengthFn AvcIntraBoundaryStrength, AvcInterBoundaryStrength;
   // Filters the macroblock's edges; changes up to 3 columns of the left neighbour and 3 rows of the upper one.
   void (*AvcDeblockMb)(const AvcDeblockInput& in, const AvcMbBoundaryStrengths& strengths, uint8_t* luma,
                        uint8_t* chroma, ptrdiff_t step);
 
-  // Keeps the samples that later intra prediction needs, before they are deblocked: the bottom luma and chroma row (16
-  // bytes each), and the right column (16 luma samples, then the last Cb/Cr pair of 8 chroma rows).
-  void (*AvcSaveIntraEdges)(const uint8_t* luma, const uint8_t* chroma, ptrdiff_t step, uint8_t* luma_row,
-                            uint8_t* chroma_row, uint8_t* left_edge);
   // Interleaved pairs to two planes without gaps.
   void (*AvcSplitChromaPlanes)(const uint8_t* src, ptrdiff_t src_step, uint8_t* cb, uint8_t* cr, int pairs, int rows);
 };
 
-// Border extension. row is the first row to work on, from the start of its left border; width counts both borders (32
-// bytes each); step is the distance to the next row of the same frame or field.
-using AvcPadFn = void (*)(uint8_t* row, int width, ptrdiff_t step);
-
 struct AvcPadTable {
-  AvcPadFn AvcPadChromaSides;   // 8 rows
-  AvcPadFn AvcPadLumaSides;     // 16 rows
-  AvcPadFn AvcPadChromaBottom;  // 10 rows, copies of the row before the first
-  AvcPadFn AvcPadLumaBottom;    // 20 rows, likewise
-  AvcPadFn AvcPadChromaTop;     // 10 rows, copies of the row after the last
-  AvcPadFn AvcPadLumaTop;       // 20 rows, likewise
+  AvcPadFn AvcPadChromaSides;   // the 8 rows of a macroblock row
+  AvcPadFn AvcPadLumaSides;     // its 16 rows
+  AvcPadFn AvcPadChromaBottom;  // kAvcPadChromaRows copies of the row before the first
+  AvcPadFn AvcPadLumaBottom;    // kAvcPadLumaRows, likewise
+  AvcPadFn AvcPadChromaTop;     // kAvcPadChromaRows copies of the row after the last
+  AvcPadFn AvcPadLumaTop;       // kAvcPadLumaRows, likewise
 };
 
 struct AvcKernels {
   AvcDspTable dsp;
   AvcPadTable pad;
+  AvcIntraPredTable intra;
 };
 
 // The fastest kernels for this machine: chosen at the first call, then only read.
-const AvcKernels& AvcGetKernels();
+const AvcKernels& AVCDEC_InitDsp();
 
-// A kernel set fills the slots it has; the portable one has all. Sets are installed in this order over each other.
+// --- Kernel sets ---
+
+enum AvcCpuFeature : uint32_t { kAvcCpuMmx = 1, kAvcCpuSse = 2, kAvcCpuSse2 = 4, kAvcCpuAvx2 = 16 };
+
+// AvcCpuFeature bits of what both the processor and the operating system support.
+uint32_t AVCDEC_GetCpuFeatures();
+
+// A set fills the slots it has kernels for, with the results of the portable ones.
 struct AvcKernelSet {
   const char* name;
-  bool (*usable)();
+  uint32_t needs;  // AvcCpuFeature bits
   void (*install)(AvcKernels& kernels);
+
+  bool Usable() const { return (AVCDEC_GetCpuFeatures() & needs) == needs; }
 };
+
+// In the order in which they are installed over each other. The first is the portable one and fills every slot.
 std::span<const AvcKernelSet> AvcKernelSets();
 
-// --- Intra prediction
-// ------------------------------------------------------------------------------------------------- top[x] is the
-// sample above column x (top-right ones follow), left[y * left_step] the one left of row y, corner the one above left.
-// avail holds AvcAvail bits; samples that are not available are not read, and conforming streams don't choose a mode
-// that needs them.
-using AvcIntraBlockFn = void (*)(uint8_t* dst, ptrdiff_t step, const uint8_t* top, const uint8_t* left,
-                                 ptrdiff_t left_step, uint8_t corner, uint32_t avail);
-// For whole macroblocks the left samples are contiguous and the corner is top[-1] (chroma: pairs, corner top[-2],
-// top[-1]).
-using AvcIntraMbFn = void (*)(uint8_t* dst, ptrdiff_t step, const uint8_t* top, const uint8_t* left, uint32_t avail);
+// --- Prefetching: too short for a slot, and the same in every set ---
 
-struct AvcIntraPredTable {
-  AvcIntraBlockFn intra4x4[9];  // by Intra4x4PredMode
-  AvcIntraBlockFn intra8x8[9];  // by Intra8x8PredMode
-  AvcIntraMbFn intra16x16[4];   // 0 DC, 1 horizontal, 2 vertical, 3 plane: not the order of Intra16x16PredMode
-  AvcIntraMbFn chroma[4];       // by intra_chroma_pred_mode, the same order
-};
-extern const AvcIntraPredTable kAvcIntraPred;
-
-// --- Motion vector prediction
-// ----------------------------------------------------------------------------------------- Median prediction
-// (H.264 8.4.1.3.1) out of caches with rows of 8 entries: ref_idx and mv point to the partition's top-left 4x4 block,
-// whose left neighbour is entry -1 and upper one entry -8. ref_idx[0] already holds the partition's index; a neighbour
-// that is unavailable, intra or without this list holds -1 and a zero vector. width counts 4x4 blocks.
-AvcMv AvcPredictMv(const int8_t* ref_idx, const AvcMv* mv, uint32_t avail, int width);
+// Hints that the cache lines at this place of two or four rows will be needed soon. Any address is harmless.
+// The compiler takes a function that holds only hints for one without effect and drops the call unless it is inlined.
+[[gnu::always_inline]] inline void AvcPrefetch2Rows(const uint8_t* at, ptrdiff_t step) {
+  __builtin_prefetch(at);
+  __builtin_prefetch(at + step);
+}
+[[gnu::always_inline]] inline void AvcPrefetch4Rows(const uint8_t* at, ptrdiff_t step) {
+  AvcPrefetch2Rows(at, step);
+  AvcPrefetch2Rows(at + 2 * step, step);
+}
 
 }  // namespace tessel

@@ -9,9 +9,10 @@ void AvcInstallResidual(AvcDspTable& table);
 void AvcInstallLumaMc(AvcDspTable& table);
 void AvcInstallChromaMc(AvcDspTable& table);
 void AvcInstallWeighting(AvcDspTable& table);
+void AvcInstallBoundaryStrength(AvcDspTable& table);
 void AvcInstallDeblocking(AvcDspTable& table);
-void AvcInstallPlanes(AvcKernels& kernels);
-
-void AvcBoundaryStrength(const AvcDeblockInput& in, AvcMbBoundaryStrengths& strengths);
+void AvcInstallSplitChroma(AvcDspTable& table);
+void AvcInstallBorders(AvcPadTable& table);
+void AVCDEC_InitIntraPred(AvcIntraPredTable& table);
 
 }  // namespace tessel

@@ -1,4 +1,5 @@
-// How strongly each edge of a macroblock is deblocked (H.264 8.7.2.1).
+// How strongly each edge of a macroblock is deblocked (H.264 8.7.2.1). The four pairs of blocks along an edge are
+// compared at once and without branches: no processor foresees where in a busy scene motion differs.
 #include "codec/avc/kernels/avc_kernels.h"
 #include "codec/avc/kernels/lanes.h"
 
@@ -7,116 +8,139 @@ namespace {
 
 using namespace lanes;
 
-// Four strengths of one edge in a word, the first in the low byte.
-constexpr uint32_t kOnes = 0x01010101;
+// bS: different motion is 1, coefficients are 2, intra prediction is 3, or 4 between macroblocks.
+constexpr int kCodedStrength = 2;
+constexpr uint32_t kIntraEdge = 0x03030303, kIntraMbEdge = 0x04040404;
 
-// A 2 for each set bit of a nibble.
-constexpr uint32_t Twos(uint32_t nibble) { return (nibble * 0x00204081 & kOnes) << 1; }
+enum Direction { kVertical, kHorizontal };  // of an edge
 
-enum class Edge { Vertical, Horizontal };
+// The rows of a field lie too far apart for the strongest filter.
+template <Direction D>
+uint32_t IntraMbEdge(const AvcDeblockInput& in) {
+  return D == kHorizontal && in.field_picture ? kIntraEdge : kIntraMbEdge;
+}
 
-// Four 4x4 blocks beside an edge: a column or a row of a macroblock.
-template <Edge E>
-struct BlockLine {
-  const AvcMbEdgeInfo& mb;
-  int index;
-
-  I16x8 Mv(int list) const {
-    const AvcMv* const mv = mb.mv[list] + (E == Edge::Vertical ? index : 4 * index);
-    if constexpr (E == Edge::Horizontal) return LoadAs<I16x8>(mv);
-    const auto at = [mv](int block) { return LoadAs<int32_t>(mv + block); };
-    return (I16x8)I32x4{at(0), at(4), at(8), at(12)};
-  }
-  int Ref(int list, int half) const {
-    return mb.ref_id[list][E == Edge::Vertical ? 2 * half + (index >> 1) : (index & 2) + half];
-  }
+// The motion in one list of four 4x4 blocks beside an edge, a block in each 32-bit lane.
+struct Motion {
+  I16x8 mv;
+  I32x4 picture;
 };
 
-// A 1 for each pair of vectors that are a sample or more apart; a difference up to `limit` counts as none.
-uint32_t Apart(I16x8 a, I16x8 b, I16x8 limit) {
-  const I32x4 apart = (I32x4)(Sub(Max(a, b), Min(a, b)) > limit) != 0;
-  const I64x2 bits = (I64x2)(apart & I32x4{1, 1 << 8, 1 << 16, 1 << 24});
-  const auto both = static_cast<uint64_t>(bits[0] | bits[1]);
-  return static_cast<uint32_t>(both | both >> 32);
+// Of column or row `Line` of the macroblock.
+template <Direction D, int Line>
+AVC_INLINE Motion LoadMotion(const AvcMbEdgeInfo& mb, int list) {
+  const U8x16 bytes = LoadBytes<4>(mb.ref_id[list]), words = ZipLow<1>(bytes, bytes);
+  const auto pictures = (I32x4)ZipLow<2>(words, words);
+  const auto rows = LoadAs<std::array<I16x8, 4>>(mb.mv[list]);
+  constexpr int k = Line / 2;
+  if constexpr (D == kVertical) {
+    return {Riffle<4, 2>(rows)[Line], __builtin_shufflevector(pictures, pictures, k, k, k + 2, k + 2)};
+  }
+  return {rows[Line], __builtin_shufflevector(pictures, pictures, 2 * k, 2 * k, 2 * k + 1, 2 * k + 1)};
 }
 
-// A 1 where the blocks on both sides refer to different pictures, to a different number of them, or move apart.
-template <Edge E>
-uint32_t DifferentMotion(BlockLine<E> p, BlockLine<E> q, int lists, I16x8 limit) {
-  // By halves of the edge: whether the references agree list by list, or crosswise.
-  uint32_t straight = 0, crossed = 0;
-  for (int half = 0; half < 2; ++half) {
-    const uint32_t here = (kOnes & 0xFFFF) << 16 * half;
-    const int p0 = p.Ref(0, half), q0 = q.Ref(0, half);
-    if (lists == 1) {
-      if (p0 == q0) straight |= here;
-      continue;
-    }
-    const int p1 = p.Ref(1, half), q1 = q.Ref(1, half);
-    if (p0 == q0 && p1 == q1) straight |= here;
-    if (p0 == q1 && p1 == q0) crossed |= here;
-  }
-  uint32_t same = 0;
-  if (straight != 0) {
-    uint32_t apart = Apart(p.Mv(0), q.Mv(0), limit);
-    if (lists == 2) apart |= Apart(p.Mv(1), q.Mv(1), limit);
-    same = straight & ~apart;
-  }
-  if (crossed != 0) same |= crossed & ~(Apart(p.Mv(0), q.Mv(1), limit) | Apart(p.Mv(1), q.Mv(0), limit));
-  return kOnes & ~same;
+// Not 0 for blocks of different pictures, or whose vectors differ in a bit of `far`.
+AVC_INLINE I32x4 Difference(const Motion& p, const Motion& q, I16x8 far) {
+  return (I32x4)(Sub(Max(p.mv, q.mv), Min(p.mv, q.mv)) & far) | (p.picture ^ q.picture);
 }
 
-// Which inner edges can hold different motion, by direction and partition kind: bit i edge i.
-constexpr uint8_t kMotionEdges[2][5] = {{0, 0, 4, 4, 14}, {0, 4, 0, 4, 14}};
+// 1 where the motion differs across edge number `Edge` of q; p is the macroblock before it. An unused list is one more
+// picture, so the number of vectors needs no test of its own.
+template <int Lists, Direction D, int Edge>
+AVC_INLINE I16x8 MotionStrength(const AvcMbEdgeInfo& p, const AvcMbEdgeInfo& q, I16x8 far) {
+  constexpr int kBefore = (Edge + 3) % 4;
+  const Motion p0 = LoadMotion<D, kBefore>(p, 0), q0 = LoadMotion<D, Edge>(q, 0);
+  if constexpr (Lists == 1) return (I16x8)((Difference(p0, q0, far) == 0) + 1);
+  const Motion p1 = LoadMotion<D, kBefore>(p, 1), q1 = LoadMotion<D, Edge>(q, 1);
+  const I32x4 straight = (Difference(p0, q0, far) | Difference(p1, q1, far)) == 0;
+  const I32x4 crossed = (Difference(p0, q1, far) | Difference(p1, q0, far)) == 0;
+  return (I16x8)((straight | crossed) + 1);
+}
 
-// Returns all strengths in one.
-template <Edge E>
-uint32_t InterEdges(const AvcDeblockInput& in, uint32_t strengths[4]) {
-  constexpr bool kHorizontal = E == Edge::Horizontal;
+// 2 where a block on either side has coefficients, for all four edges of a direction.
+template <Direction D>
+AVC_INLINE U8x16 CodedStrengths(const AvcMbEdgeInfo& before, const AvcMbEdgeInfo& mb) {
+  // First as one bit for each block: for the edge left of it, or above it.
+  constexpr int kFirstColumn = 0x1111, kEvenColumns = 0x5555, kEvenRows = 0x0F0F;
+  int bits = mb.coded;
+  bits |= D == kVertical ? (bits << 1 & ~kFirstColumn) | (before.coded >> 3 & kFirstColumn)
+                         : bits << 4 | before.coded >> 12;
+  bits &= !mb.transform8x8 ? ~0 : D == kVertical ? kEvenColumns : kEvenRows;
+  // Then each strength finds its byte of them and its bit.
+  const auto both = (U8x16)Splat(bits);
+  if constexpr (D == kVertical) {
+    constexpr U8x16 kBit = {1, 16, 1, 16, 2, 32, 2, 32, 4, 64, 4, 64, 8, 128, 8, 128};
+    return (U8x16)((ZipLow<1>(both, both) & kBit) == kBit) & kCodedStrength;
+  }
+  constexpr U8x16 kBit = {1, 2, 4, 8, 16, 32, 64, 128, 1, 2, 4, 8, 16, 32, 64, 128};
+  const U8x16 twice = ZipLow<1>(both, both), four_times = ZipLow<2>(twice, twice);
+  return (U8x16)((ZipLow<4>(four_times, four_times) & kBit) == kBit) & kCodedStrength;
+}
+
+// The four edges of a direction. Motion is compared only on every `Spacing`th: the others lie inside partitions.
+template <int Lists, Direction D, int Spacing>
+AVC_INLINE U8x16 InterEdges(const AvcDeblockInput& in) {
   const AvcMbEdgeInfo& mb = *in.mb;
-  const int16_t x = 3, y = in.field_picture ? 1 : 3;
-  const I16x8 limit = {x, y, x, y, x, y, x, y};
-  // The coefficient bits of four blocks along an edge, as a nibble.
-  const auto coded = [](uint32_t bits, int e) {
-    return kHorizontal ? bits >> 4 * e & 15 : (bits >> e & 0x1111) * 0x1248 >> 12 & 15;
-  };
-  const auto strength = [&](const AvcMbEdgeInfo& before, int e, bool motion) {
-    const int last = (e - 1) & 3;
-    const uint32_t twos = Twos(coded(mb.coded, e) | coded(before.coded, last));
-    if (!motion || twos == 2 * kOnes) return twos;
-    return twos | (DifferentMotion<E>({before, last}, {mb, e}, in.list_count, limit) & ~(twos >> 1));
-  };
-  strengths[0] = strengths[1] = strengths[2] = strengths[3] = 0;
-  uint32_t any = 0;
-  if (const AvcMbEdgeInfo* const neighbour = kHorizontal ? in.top : in.left; neighbour != nullptr) {
-    any = !neighbour->intra ? strength(*neighbour, 0, true) : kHorizontal && in.field_picture ? 3 * kOnes : 4 * kOnes;
-    strengths[0] = any;
+  const AvcMbEdgeInfo* const neighbour = D == kVertical ? in.left : in.top;
+  const AvcMbEdgeInfo& before = neighbour != nullptr ? *neighbour : mb;
+  const I16x8 far = in.field_picture ? SplatPair(~3, ~1) : SplatPair(~3, ~3);  // a whole sample of a frame
+  I16x8 motion[4] = {MotionStrength<Lists, D, 0>(before, mb, far)};
+  if constexpr (Spacing <= 2) motion[2] = MotionStrength<Lists, D, 2>(mb, mb, far);
+  if constexpr (Spacing == 1) {
+    motion[1] = MotionStrength<Lists, D, 1>(mb, mb, far);
+    motion[3] = MotionStrength<Lists, D, 3>(mb, mb, far);
   }
-  const uint32_t motion = kMotionEdges[kHorizontal][mb.partitions];
-  if (mb.coded == 0 && motion == 0) return any;
-  for (int e = 1; e < 4; ++e) {
-    if (e == 2 || !mb.transform8x8) any |= strengths[e] = strength(mb, e, motion >> e & 1);
-  }
-  return any;
+  U8x16 edges = Pack((I16x8)Pack(motion[0], motion[1]), (I16x8)Pack(motion[2], motion[3]));
+  edges = Max(edges, CodedStrengths<D>(before, mb));
+  edges = Max(edges, FromWord(IntraMbEdge<D>(in) * before.intra));
+  return neighbour != nullptr ? edges : edges & ~FromWord(~0U);
 }
 
-uint32_t IntraEdges(const AvcDeblockInput& in, uint32_t strengths[8]) {
-  strengths[0] = in.left == nullptr ? 0 : 4 * kOnes;
-  strengths[4] = in.top == nullptr ? 0 : in.field_picture ? 3 * kOnes : 4 * kOnes;
-  strengths[2] = strengths[6] = 3 * kOnes;
-  strengths[1] = strengths[3] = strengths[5] = strengths[7] = in.mb->transform8x8 ? 0 : 3 * kOnes;
-  return 3 * kOnes;
+template <int Lists, int Spacing>
+void InterStrengths(const AvcDeblockInput& in, AvcMbBoundaryStrengths& strengths) {
+  const U8x16 vertical = InterEdges<Lists, kVertical, Spacing>(in),
+              horizontal = InterEdges<Lists, kHorizontal, Spacing>(in);
+  StoreBytes(strengths.edges, vertical);
+  StoreBytes(strengths.edges + 4, horizontal);
+  strengths.any = Any(vertical | horizontal);
+}
+
+// Most of what a fixed camera sees: three undivided macroblocks without coefficients that move as one.
+bool MovesWithNeighbours(const AvcDeblockInput& in) {
+  if (in.list_count != 1 || in.left == nullptr || in.top == nullptr) return false;
+  const AvcMbEdgeInfo& mb = *in.mb;
+  const auto difference = [&mb](const AvcMbEdgeInfo& other) -> uint32_t {
+    return other.intra | other.partitions | other.coded | (other.ref_id[0][0] ^ mb.ref_id[0][0]) |
+           (LoadAs<uint32_t>(other.mv) ^ LoadAs<uint32_t>(mb.mv));
+  };
+  static_assert(kAvcOne16x16 == 0);
+  return (mb.partitions | mb.coded | difference(*in.left) | difference(*in.top)) == 0;
+}
+
+void AvcInterBoundaryStrength(const AvcDeblockInput& in, AvcMbBoundaryStrengths& strengths) {
+  if (MovesWithNeighbours(in)) {
+    strengths = {};
+    return;
+  }
+  const bool small = in.mb->partitions == kAvcBelow8x8;
+  // Only two lists make the middle edges dear enough for a branch around them.
+  if (in.list_count == 1) return small ? InterStrengths<1, 1>(in, strengths) : InterStrengths<1, 2>(in, strengths);
+  if (in.mb->partitions == kAvcOne16x16) return InterStrengths<2, 4>(in, strengths);
+  return small ? InterStrengths<2, 1>(in, strengths) : InterStrengths<2, 2>(in, strengths);
+}
+
+void AvcIntraBoundaryStrength(const AvcDeblockInput& in, AvcMbBoundaryStrengths& strengths) {
+  const uint32_t left = in.left != nullptr ? IntraMbEdge<kVertical>(in) : 0;
+  const uint32_t top = in.top != nullptr ? IntraMbEdge<kHorizontal>(in) : 0;
+  const uint32_t odd = in.mb->transform8x8 ? 0 : kIntraEdge;
+  strengths = {.edges = {left, odd, kIntraEdge, odd, top, odd, kIntraEdge, odd}, .any = 1};
 }
 
 }  // namespace
 
-void AvcBoundaryStrength(const AvcDeblockInput& in, AvcMbBoundaryStrengths& strengths) {
-  uint32_t* const edges = strengths.edges;
-  if (in.mb->intra) {
-    strengths.any = IntraEdges(in, edges);
-  } else {
-    strengths.any = InterEdges<Edge::Vertical>(in, edges) | InterEdges<Edge::Horizontal>(in, edges + 4);
-  }
+void AvcInstallBoundaryStrength(AvcDspTable& table) {
+  table.AvcIntraBoundaryStrength = AvcIntraBoundaryStrength;
+  table.AvcInterBoundaryStrength = AvcInterBoundaryStrength;
 }
 
 }  // namespace tessel

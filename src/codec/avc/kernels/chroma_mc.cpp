@@ -1,4 +1,6 @@
 // Chroma interpolation at eighth-sample positions (H.264 8.4.2.2.2), both components of the interleaved plane at once.
+#include <utility>
+
 #include "codec/avc/kernels/avc_kernels.h"
 #include "codec/avc/kernels/lanes.h"
 
@@ -7,46 +9,58 @@ namespace {
 
 using namespace lanes;
 
-enum class Store { Put, Avg };
+constexpr int kPair = 2;  // bytes from a sample to its right neighbour
 
-// Bytes is the block's width in the plane: two for each pair.
-template <int Bytes, int H, Store S>
+// W x H samples of each component.
+template <int W, int H, Store S>
 void ChromaMc(const uint8_t* src, uint8_t* dst, ptrdiff_t src_step, ptrdiff_t dst_step, AvcMv mv) {
-  constexpr int N = Bytes < 8 ? Bytes : 8;
-  src += (mv.y >> 3) * src_step + 2 * (mv.x >> 3);
-  const auto write = [&](int y, U8x16 samples) {
-    uint8_t* const at = dst + y * dst_step;
-    if constexpr (S == Store::Avg) samples = Average(samples, LoadBytes<Bytes>(at));
-    std::memcpy(at, &samples, Bytes);
-  };
-  if (((mv.x | mv.y) & 7) == 0) {
-    for (int y = 0; y < H; ++y) write(y, LoadBytes<Bytes>(src + y * src_step));
+  constexpr int kBytes = kPair * W;
+  src += (mv.y >> 3) * src_step + kPair * (mv.x >> 3);
+  const int dx = mv.x & 7, dy = mv.y & 7;
+  if ((dx | dy) == 0) {  // most of what a fixed camera sees
+    for (int y = 0; y < H; ++y) StoreRow<kBytes, S>(dst + y * dst_step, LoadBytes<kBytes>(src + y * src_step));
     return;
   }
-  // 8 times a row, moved by dx; the weights of both steps sum to 64. The second half is only there in 16 bytes.
-  const I16x8 dx = Splat(mv.x & 7), dy = Splat(mv.y & 7);
-  const auto moved = [dx](const uint8_t* p) {
-    const I16x8 a = LoadSamples<N>(p);
-    return (a << 3) + dx * (LoadSamples<N>(p + 2) - a);
+  // First along each row, which then serves two rows of the block. The weights of both steps together sum to 64.
+  const I16x8 left = Splat(8 - dx), right = Splat(dx), upper = Splat(8 - dy), lower = Splat(dy);
+  const auto along_row = [&](int x) {
+    return left * LoadSamples<kBytes>(src + x) + right * LoadSamples<kBytes>(src + x + kPair);
   };
-  const auto between = [dy](I16x8 above, I16x8 below) { return ((above << 3) + dy * (below - above) + 32) >> 6; };
-  I16x8 above = moved(src), above2 = moved(src + Bytes - N);
-  for (int y = 0; y < H; ++y) {
+  I16x8 above[2];
+  for (int x = 0; x < kBytes; x += 8) above[x / 8] = along_row(x);
+  for (int y = 0; y < H; ++y, dst += dst_step) {
     src += src_step;
-    const I16x8 below = moved(src), below2 = moved(src + Bytes - N);
-    write(y, Pack(between(above, below), between(above2, below2)));
-    above = below, above2 = below2;
+    StoreRow<kBytes, S>(dst, PackRow<kBytes>([&](int x) {
+                          const I16x8 below = along_row(x);
+                          return (upper * std::exchange(above[x / 8], below) + lower * below + 32) >> 6;
+                        }));
   }
 }
 
+constexpr auto AvcChromaMc8x8Put_C = &ChromaMc<8, 8, Store::Put>;
+constexpr auto AvcChromaMc8x8Avg_C = &ChromaMc<8, 8, Store::Avg>;
+constexpr auto AvcChromaMc8x4Put_C = &ChromaMc<8, 4, Store::Put>;
+constexpr auto AvcChromaMc8x4Avg_C = &ChromaMc<8, 4, Store::Avg>;
+constexpr auto AvcChromaMc4x8Put_C = &ChromaMc<4, 8, Store::Put>;
+constexpr auto AvcChromaMc4x8Avg_C = &ChromaMc<4, 8, Store::Avg>;
+constexpr auto AvcChromaMc4x4Put_C = &ChromaMc<4, 4, Store::Put>;
+constexpr auto AvcChromaMc4x4Avg_C = &ChromaMc<4, 4, Store::Avg>;
+constexpr auto AvcChromaMc2x2Put_C = &ChromaMc<2, 2, Store::Put>;
+constexpr auto AvcChromaMc2x2Avg_C = &ChromaMc<2, 2, Store::Avg>;
+
 }  // namespace
 
-void AvcInstallChromaMc(AvcDspTable& t) {
-  t.AvcChromaMc8x8Put = ChromaMc<16, 8, Store::Put>, t.AvcChromaMc8x8Avg = ChromaMc<16, 8, Store::Avg>;
-  t.AvcChromaMc8x4Put = ChromaMc<16, 4, Store::Put>, t.AvcChromaMc8x4Avg = ChromaMc<16, 4, Store::Avg>;
-  t.AvcChromaMc4x8Put = ChromaMc<8, 8, Store::Put>, t.AvcChromaMc4x8Avg = ChromaMc<8, 8, Store::Avg>;
-  t.AvcChromaMc4x4Put = ChromaMc<8, 4, Store::Put>, t.AvcChromaMc4x4Avg = ChromaMc<8, 4, Store::Avg>;
-  t.AvcChromaMc2x2Put = ChromaMc<4, 2, Store::Put>, t.AvcChromaMc2x2Avg = ChromaMc<4, 2, Store::Avg>;
+void AvcInstallChromaMc(AvcDspTable& table) {
+  table.AvcChromaMc8x8Put = AvcChromaMc8x8Put_C;
+  table.AvcChromaMc8x8Avg = AvcChromaMc8x8Avg_C;
+  table.AvcChromaMc8x4Put = AvcChromaMc8x4Put_C;
+  table.AvcChromaMc8x4Avg = AvcChromaMc8x4Avg_C;
+  table.AvcChromaMc4x8Put = AvcChromaMc4x8Put_C;
+  table.AvcChromaMc4x8Avg = AvcChromaMc4x8Avg_C;
+  table.AvcChromaMc4x4Put = AvcChromaMc4x4Put_C;
+  table.AvcChromaMc4x4Avg = AvcChromaMc4x4Avg_C;
+  table.AvcChromaMc2x2Put = AvcChromaMc2x2Put_C;
+  table.AvcChromaMc2x2Avg = AvcChromaMc2x2Avg_C;
 }
 
 }  // namespace tessel

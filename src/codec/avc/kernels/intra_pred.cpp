@@ -1,306 +1,277 @@
-// Intra sample prediction (H.264 8.3.1.2, 8.3.2.2, 8.3.3.x, 8.3.4).
+// Intra sample prediction (H.264 8.3.1.2, 8.3.2.2, 8.3.3, 8.3.4). Each block waits for the one before it, so the
+// neighbours never take a detour through memory.
 #include <algorithm>
 #include <type_traits>
 
-#include "codec/avc/kernels/avc_dsp.h"
+#include "codec/avc/kernels/avc_kernels.h"
 #include "codec/avc/kernels/lanes.h"
 
 namespace tessel {
 namespace {
 
-using lanes::LoadAs;
+using namespace lanes;
 
-uint8_t Clip(int v) { return static_cast<uint8_t>(std::clamp(v, 0, 255)); }
+constexpr uint64_t kEachByte = 0x0101010101010101, kEachPair = 0x0001000100010001;
 
-// --- 4x4 and 8x8 blocks ---
+// The DC prediction from the sums of 2^Log2 samples on each side.
+template <int Log2>
+AVC_INLINE uint64_t Mean(uint32_t top, uint32_t left, uint32_t avail) {
+  constexpr int kWithoutNeighbours = 128;
+  if (!(avail & (AVC_TOP | AVC_LEFT))) return kWithoutNeighbours;
+  const uint32_t both = (avail & AVC_TOP ? top : left) + (avail & AVC_LEFT ? left : top);  // a lone side counts twice
+  return (both + (1 << Log2)) >> (Log2 + 1);
+}
 
-// A row of the block in a register, its left sample in the low byte.
+// Samples or pairs that lie below each other, the first in the low end of a word.
+template <typename Unit, int Rows>
+AVC_INLINE uint64_t Column(const uint8_t* p, ptrdiff_t step) {
+  uint64_t word = 0;
+  for (int y = 0; y < Rows; ++y) word |= uint64_t{LoadAs<Unit>(p + y * step)} << 8 * sizeof(Unit) * y;
+  return word;
+}
+
+// Of a word's even bytes, and of all.
+uint32_t EvenSum(uint64_t word) { return static_cast<uint32_t>((word & 0xFF * kEachPair) * kEachPair >> 48); }
+uint32_t Sum(uint64_t word) { return EvenSum(word) + EvenSum(word >> 8); }
+
+// --- Blocks of N x N samples, 4x4 or 8x8 ---
+
+// N samples in a word, the first in the low byte.
 template <int N>
 using Row = std::conditional_t<N == 4, uint32_t, uint64_t>;
 
 template <int N>
-constexpr Row<N> kOnes = static_cast<Row<N>>(0x0101010101010101u);
-
-template <int N>
-void Store(uint8_t* dst, Row<N> row) {
-  std::memcpy(dst, &row, N);
+Row<N> FirstSamples(U8x16 v) {
+  return static_cast<Row<N>>(((U64x2)v)[0]);
 }
+uint64_t Byte(uint64_t word, int index) { return word >> 8 * index & 0xFF; }
 
-// The neighbours in one line: from the lowest left sample up to the corner, then along the top to the last top-right
-// one. Both ends are repeated as the clauses do where a filter reaches over them.
+// Each sample's successor along a line; the last one is its own.
+U8x16 Next(U8x16 line) { return ShiftDown<1>(line) | (line & ShiftUp<15>(SplatBytes(0xFF))); }
+
+// The samples around a block. A mode pays only for those it uses.
 template <int N>
-struct Line {
-  static constexpr int kCorner = N + 2;  // left sample y is kCorner - 1 - y, top sample x is kCorner + 1 + x
-  static constexpr int kSize = N == 4 ? 16 : 32;
-  alignas(16) uint8_t at[kSize + 2] = {};
+struct Neighbours {
+  U8x16 top;  // 2N samples, then the last one again
+  Row<N> left;
+  uint32_t corner;
 
-  Line() = default;
-  Line(const uint8_t* top, const uint8_t* left, ptrdiff_t left_step, uint8_t corner, uint32_t avail) {
-    Row<N> up = 0;
-    for (int y = 0; y < N; ++y) up = up << 8 | left[y * left_step];
-    const Row<N> top_right = avail & AVC_TOP_RIGHT ? LoadAs<Row<N>>(top + N) : top[N - 1] * kOnes<N>;
-    std::memcpy(at + kCorner - N, &up, N);
-    at[kCorner] = corner;
-    std::memcpy(at + kCorner + 1, top, N);
-    std::memcpy(at + kCorner + 1 + N, &top_right, N);
-    RepeatEnds();
-  }
-  void RepeatEnds() {
-    at[0] = at[1] = at[2];
-    at[kCorner + 2 * N + 1] = at[kCorner + 2 * N];
-  }
-};
+  // Likewise the N left samples.
+  U8x16 LeftLine() const { return Extended<N>(left); }
 
-// Both filters of the directional modes along the line: between i and i + 1, and around i.
-template <int N>
-struct Filtered {
-  alignas(16) uint8_t two[Line<N>::kSize];
-  alignas(16) uint8_t three[Line<N>::kSize];
-
-  explicit Filtered(const Line<N>& line) {
-    const uint8_t* p = line.at;
-    for (int i = 0; i < Line<N>::kSize; ++i) two[i] = static_cast<uint8_t>((p[i] + p[i + 1] + 1) >> 1);
-    three[0] = p[0];
-    for (int i = 1; i < Line<N>::kSize; ++i) {
-      three[i] = static_cast<uint8_t>((p[i - 1] + 2 * p[i] + p[i + 1] + 2) >> 2);
-    }
+  template <int Count>
+  static U8x16 Extended(uint64_t samples) {
+    const uint64_t last = Byte(samples, Count - 1) * kEachByte;
+    return (U8x16)U64x2{Count == 4 ? samples | last << 32 : samples, last};
   }
 };
 
 // The samples that 8x8 prediction works with (8.3.2.2.1).
-Line<8> FilterLine(const Line<8>& raw, uint32_t avail) {
-  const Filtered<8> filtered(raw);
-  Line<8> line;
-  std::memcpy(line.at, filtered.three, sizeof filtered.three);
-  const uint8_t* p = raw.at + Line<8>::kCorner;
-  if (!(avail & AVC_TOP_LEFT)) {
-    line.at[Line<8>::kCorner - 1] = static_cast<uint8_t>((3 * p[-1] + p[-2] + 2) >> 2);
-    line.at[Line<8>::kCorner + 1] = static_cast<uint8_t>((3 * p[1] + p[2] + 2) >> 2);
-  }
-  line.RepeatEnds();
-  return line;
+AVC_INLINE Neighbours<8> Filtered(const Neighbours<8>& raw, uint32_t avail) {
+  const auto filter = [&](U8x16 line) {
+    const uint32_t before = avail & AVC_TOP_LEFT ? raw.corner : FirstSamples<4>(line) & 0xFF;
+    return Smooth(ShiftUp<1>(line) | FromWord(before), line, Next(line));
+  };
+  const auto corner =
+      static_cast<uint32_t>(Byte(FirstSamples<4>(raw.top), 0) + 2 * raw.corner + Byte(raw.left, 0) + 2) >> 2;
+  return {filter(raw.top), FirstSamples<8>(filter(raw.LeftLine())), corner};
 }
 
+// The two filters of the directional modes along a line: two[i] lies between its samples i and i + 1, three[i] on
+// sample i + 1.
+struct Slopes {
+  U8x16 two, three;
+
+  Slopes(U8x16 line, U8x16 next) : two(Average(line, next)), three(Smooth(line, next, Next(next))) {}
+  explicit Slopes(U8x16 line) : Slopes(line, Next(line)) {}
+
+  // two[i] and three[i] in one word, for i up to 7.
+  uint64_t Pair(int i) const { return ((U16x8)ZipLow<1>(two, three))[i]; }
+};
+
+// Along the line from the lowest left sample up to the corner, which is sample N, and on along the top.
 template <int N>
-Line<N> Neighbours(const uint8_t* top, const uint8_t* left, ptrdiff_t left_step, uint8_t corner, uint32_t avail) {
-  const Line<N> line(top, left, left_step, corner, avail);
-  if constexpr (N == 8) return FilterLine(line, avail);
-  return line;
+AVC_INLINE Slopes RoundTheCorner(const Neighbours<N>& n) {
+  const uint64_t upwards = __builtin_bswap64(n.left) >> (64 - 8 * N);
+  const U8x16 next = FromWord(upwards >> 8 | uint64_t{n.corner} << 8 * (N - 1)) | ShiftUp<N>(n.top);
+  return {ShiftUp<1>(next) | FromWord(upwards & 0xFF), next};
 }
 
-// The value of a block without neighbours.
-constexpr int kNoSample = 128;
-
-struct Vertical {
-  template <int N>
-  static void Predict(uint8_t* dst, ptrdiff_t step, const Line<N>& line, uint32_t) {
-    const auto row = LoadAs<Row<N>>(line.at + Line<N>::kCorner + 1);
-    for (int y = 0; y < N; ++y) Store<N>(dst + y * step, row);
-  }
+enum class Mode {
+  Vertical,
+  Horizontal,
+  Dc,
+  DiagonalDownLeft,
+  DiagonalDownRight,
+  VerticalRight,
+  HorizontalDown,
+  VerticalLeft,
+  HorizontalUp,
 };
 
-struct Horizontal {
-  template <int N>
-  static void Predict(uint8_t* dst, ptrdiff_t step, const Line<N>& line, uint32_t) {
-    for (int y = 0; y < N; ++y) Store<N>(dst + y * step, line.at[Line<N>::kCorner - 1 - y] * kOnes<N>);
-  }
-};
-
-struct Dc {
-  template <int N>
-  static void Predict(uint8_t* dst, ptrdiff_t step, const Line<N>& line, uint32_t avail) {
-    int sum = 0, count = 0;
-    const auto add = [&](const uint8_t* p) {
-      for (int i = 0; i < N; ++i) sum += p[i];
-      count += N;
-    };
-    if (avail & AVC_TOP) add(line.at + Line<N>::kCorner + 1);
-    if (avail & AVC_LEFT) add(line.at + Line<N>::kCorner - N);
-    const int shift = count == N ? N / 4 + 1 : N / 4 + 2;
-    const int dc = count == 0 ? kNoSample : (sum + count / 2) >> shift;
-    for (int y = 0; y < N; ++y) Store<N>(dst + y * step, static_cast<Row<N>>(dc) * kOnes<N>);
-  }
-};
-
-struct DiagonalDownLeft {
-  template <int N>
-  static void Predict(uint8_t* dst, ptrdiff_t step, const Line<N>& line, uint32_t) {
-    const Filtered<N> f(line);
-    for (int y = 0; y < N; ++y) std::memcpy(dst + y * step, f.three + Line<N>::kCorner + 2 + y, N);
-  }
-};
-
-struct DiagonalDownRight {
-  template <int N>
-  static void Predict(uint8_t* dst, ptrdiff_t step, const Line<N>& line, uint32_t) {
-    const Filtered<N> f(line);
-    for (int y = 0; y < N; ++y) std::memcpy(dst + y * step, f.three + Line<N>::kCorner - y, N);
-  }
-};
-
-struct VerticalLeft {
-  template <int N>
-  static void Predict(uint8_t* dst, ptrdiff_t step, const Line<N>& line, uint32_t) {
-    const Filtered<N> f(line);
+// In the directional modes each row is an earlier one, moved, with new samples where that leaves a gap.
+template <int N, Mode M>
+AVC_INLINE void PredictBlock(uint8_t* dst, ptrdiff_t step, const Neighbours<N>& n, uint32_t avail) {
+  const auto put = [&](int y, uint64_t row) { std::memcpy(dst + y * step, &row, N); };
+  if constexpr (M == Mode::Vertical) {
+    for (int y = 0; y < N; ++y) put(y, FirstSamples<N>(n.top));
+  } else if constexpr (M == Mode::Horizontal) {
+    for (int y = 0; y < N; ++y) put(y, Byte(n.left, y) * kEachByte);
+  } else if constexpr (M == Mode::Dc) {
+    const uint64_t mean = Mean < N == 4 ? 2 : 3 > (Sum(FirstSamples<N>(n.top)), Sum(n.left), avail);
+    for (int y = 0; y < N; ++y) put(y, mean * kEachByte);
+  } else if constexpr (M == Mode::DiagonalDownLeft) {
+    U8x16 row = Slopes(n.top).three;
+    for (int y = 0; y < N; ++y, row = ShiftDown<1>(row)) StoreBytes<N>(dst + y * step, row);
+  } else if constexpr (M == Mode::DiagonalDownRight) {
+    U8x16 row = RoundTheCorner(n).three;
+    for (int y = N - 1; y >= 0; --y, row = ShiftDown<1>(row)) StoreBytes<N>(dst + y * step, row);
+  } else if constexpr (M == Mode::VerticalRight) {
+    const Slopes slopes = RoundTheCorner(n);
+    const uint64_t left = FirstSamples<N>(slopes.three);
+    uint64_t rows[2] = {FirstSamples<N>(ShiftDown<N>(slopes.two)), FirstSamples<N>(ShiftDown<N - 1>(slopes.three))};
     for (int y = 0; y < N; ++y) {
-      std::memcpy(dst + y * step, (y % 2 ? f.three + 1 : f.two) + Line<N>::kCorner + 1 + y / 2, N);
+      if (y >= 2) rows[y % 2] = rows[y % 2] << 8 | Byte(left, N - y);
+      put(y, rows[y % 2]);
     }
-  }
-};
-
-// The next three modes repeat a row two rows down or the row above, moved, with new samples where it leaves a gap.
-struct VerticalRight {
-  template <int N>
-  static void Predict(uint8_t* dst, ptrdiff_t step, const Line<N>& line, uint32_t) {
-    const Filtered<N> f(line);
-    constexpr int C = Line<N>::kCorner;
-    Row<N> even = LoadAs<Row<N>>(f.two + C), odd = LoadAs<Row<N>>(f.three + C);
-    for (int y = 0; y < N; y += 2) {
-      Store<N>(dst + y * step, even);
-      Store<N>(dst + (y + 1) * step, odd);
-      even = even << 8 | f.three[C - 1 - y];
-      odd = odd << 8 | f.three[C - 2 - y];
-    }
-  }
-};
-
-struct HorizontalDown {
-  template <int N>
-  static void Predict(uint8_t* dst, ptrdiff_t step, const Line<N>& line, uint32_t) {
-    const Filtered<N> f(line);
-    constexpr int C = Line<N>::kCorner;
-    Row<N> row = LoadAs<Row<N>>(f.three + C) << 8 | f.two[C - 1];
+  } else if constexpr (M == Mode::HorizontalDown) {
+    const Slopes slopes = RoundTheCorner(n);
+    uint64_t row = FirstSamples<N>(ShiftDown<N>(slopes.three));
+    for (int y = 0; y < N; ++y) put(y, row = row << 16 | slopes.Pair(N - 1 - y));
+  } else if constexpr (M == Mode::VerticalLeft) {
+    const Slopes slopes(n.top);
+    U8x16 rows[2] = {slopes.two, slopes.three};
     for (int y = 0; y < N; ++y) {
-      Store<N>(dst + y * step, row);
-      row = row << 16 | f.three[C - 1 - y] << 8 | f.two[C - 2 - y];
+      StoreBytes<N>(dst + y * step, rows[y % 2]);
+      rows[y % 2] = ShiftDown<1>(rows[y % 2]);
     }
+  } else if constexpr (M == Mode::HorizontalUp) {
+    const Slopes slopes(n.LeftLine());
+    uint64_t row = Byte(n.left, N - 1) * kEachByte;
+    for (int y = N - 1; y >= 0; --y) put(y, row = row << 16 | slopes.Pair(y));
   }
+}
+
+template <int N, Mode M>
+void Block(uint8_t* dst, ptrdiff_t step, const uint8_t* top, uint32_t avail) {
+  const uint64_t above = LoadAs<Row<N>>(top);
+  const uint64_t right = avail & AVC_TOP_RIGHT ? LoadAs<Row<N>>(top + N) : top[N - 1] * kEachByte;
+  const auto beside = static_cast<Row<N>>(Column<uint8_t, N>(dst - 1, step));
+  const uint8_t corner = top[-1];
+  if constexpr (N == 4) {
+    PredictBlock<4, M>(dst, step, {Neighbours<4>::Extended<8>(above | right << 32), beside, corner}, avail);
+  } else {
+    PredictBlock<8, M>(dst, step, Filtered({(U8x16)U64x2{above, right}, beside, corner}, avail), avail);
+  }
+}
+
+// --- Whole macroblocks: rows of 16 bytes, which hold one component (luma) or two in turn (chroma) ---
+
+void Fill(uint8_t* dst, ptrdiff_t step, int rows, U64x2 row) {
+  for (int y = 0; y < rows; ++y) StoreBytes(dst + y * step, (U8x16)row);
+}
+
+template <int Components>
+void MbVertical(uint8_t* dst, ptrdiff_t step, const uint8_t* top, uint32_t) {
+  Fill(dst, step, 16 / Components, LoadAs<U64x2>(top));
+}
+
+template <int Components>
+void MbHorizontal(uint8_t* dst, ptrdiff_t step, const uint8_t*, uint32_t) {
+  for (int y = 0; y < 16 / Components; ++y, dst += step) {
+    StoreBytes(dst, Repeated<Components>(dst - Components));
+  }
+}
+
+// Sample (x, y) is (origin + b * x + c * y) >> 5, which stays inside 16 bits.
+struct Plane {
+  int origin, b, c;
 };
 
-struct HorizontalUp {
-  template <int N>
-  static void Predict(uint8_t* dst, ptrdiff_t step, const Line<N>& line, uint32_t) {
-    const Filtered<N> f(line);
-    constexpr int C = Line<N>::kCorner;
-    const auto pair = [&](int y) -> Row<N> {  // between left samples y and y + 1, then around y + 1
-      const int i = std::max(C - 2 - y, 1);
-      return f.two[i] | f.three[i] << 8;
-    };
-    Row<N> row = 0;
-    for (int y = 0; y < N / 2; ++y) row |= pair(y) << 16 * y;
-    for (int y = 0; y < N; ++y) {
-      Store<N>(dst + y * step, row);
-      row = row >> 16 | pair(y + N / 2) << (8 * N - 16);
-    }
-  }
-};
-
-template <int N, typename Mode>
-void Block(uint8_t* dst, ptrdiff_t step, const uint8_t* top, const uint8_t* left, ptrdiff_t left_step, uint8_t corner,
-           uint32_t avail) {
-  Mode::template Predict<N>(dst, step, Neighbours<N>(top, left, left_step, corner, avail), avail);
-}
-
-// --- Whole macroblocks: rows of 16 bytes ---
-
-struct MbRow {
-  uint64_t low, high;
-};
-
-void Fill(uint8_t* dst, ptrdiff_t step, int from, int to, MbRow row) {
-  for (int y = from; y < to; ++y) std::memcpy(dst + y * step, &row, sizeof row);
-}
-
-template <int Rows>
-void MbVertical(uint8_t* dst, ptrdiff_t step, const uint8_t* top, const uint8_t*, uint32_t) {
-  Fill(dst, step, 0, Rows, LoadAs<MbRow>(top));
-}
-
-void LumaHorizontal(uint8_t* dst, ptrdiff_t step, const uint8_t*, const uint8_t* left, uint32_t) {
-  for (int y = 0; y < 16; ++y) std::memset(dst + y * step, left[y], 16);
-}
-
-void LumaDc(uint8_t* dst, ptrdiff_t step, const uint8_t* top, const uint8_t* left, uint32_t avail) {
-  int sum = 0, shift = 3;
-  for (const uint8_t* p : {avail & AVC_TOP ? top : nullptr, avail & AVC_LEFT ? left : nullptr}) {
-    if (p == nullptr) continue;
-    for (int i = 0; i < 16; ++i) sum += p[i];
-    ++shift;
-  }
-  const int dc = shift == 3 ? kNoSample : (sum + (1 << (shift - 1))) >> shift;
-  for (int y = 0; y < 16; ++y) std::memset(dst + y * step, dc, 16);
-}
-
-// One component of N x N samples, `Pitch` bytes from one to the next.
-template <int N, int Pitch, int Scale, int Shift>
-void PlaneComponent(uint8_t* dst, ptrdiff_t step, const uint8_t* top, const uint8_t* left) {
-  const auto gradient = [corner = top[-Pitch]](const uint8_t* p) {
-    int sum = N / 2 * (p[(N - 1) * Pitch] - corner);
-    for (int i = 1; i < N / 2; ++i) sum += i * (p[(N / 2 - 1 + i) * Pitch] - p[(N / 2 - 1 - i) * Pitch]);
-    return (Scale * sum + (1 << Shift >> 1)) >> Shift;
+template <int Components>
+AVC_INLINE Plane FitPlane(const uint8_t* top, const uint8_t* left, ptrdiff_t step) {
+  constexpr int kHalf = 8 / Components, kLast = 2 * kHalf - 1, kScale = Components == 1 ? 5 : 34;
+  const auto gradient = [corner = top[-Components]](const uint8_t* p, ptrdiff_t pitch) {
+    int sum = kHalf * (p[kLast * pitch] - corner);
+    for (int i = 1; i < kHalf; ++i) sum += i * (p[(kHalf - 1 + i) * pitch] - p[(kHalf - 1 - i) * pitch]);
+    return (kScale * sum + 32) >> 6;
   };
-  const int b = gradient(top), c = gradient(left);
-  const int a = 16 * (top[(N - 1) * Pitch] + left[(N - 1) * Pitch]) + 16 - (N / 2 - 1) * (b + c);
-  for (int y = 0; y < N; ++y) {
-    for (int x = 0; x < N; ++x) dst[y * step + x * Pitch] = Clip((a + b * x + c * y) >> 5);
-  }
+  const int b = gradient(top, Components), c = gradient(left, step);
+  return {16 * (top[kLast * Components] + left[kLast * step]) + 16 - (kHalf - 1) * (b + c), b, c};
 }
 
-void LumaPlane(uint8_t* dst, ptrdiff_t step, const uint8_t* top, const uint8_t* left, uint32_t) {
-  PlaneComponent<16, 1, 5, 6>(dst, step, top, left);
+template <int Components>
+void MbPlane(uint8_t* dst, ptrdiff_t step, const uint8_t* top, uint32_t) {
+  const Plane even = FitPlane<Components>(top, dst - Components, step);
+  const Plane odd = Components == 1 ? even : FitPlane<Components>(top + 1, dst - 1, step);
+  const I16x8 b = SplatPair(even.b, odd.b), c = SplatPair(even.c, odd.c);
+  constexpr I16x8 kColumns = I16x8{0, 1, 2, 3, 4, 5, 6, 7} / int16_t{Components};
+  I16x8 first = SplatPair(even.origin, odd.origin) + b * kColumns, second = first + b * Splat(8 / Components);
+  for (int y = 0; y < 16 / Components; ++y, first += c, second += c)
+    StoreBytes(dst + y * step, Pack(first >> 5, second >> 5));
 }
 
-void ChromaPlane(uint8_t* dst, ptrdiff_t step, const uint8_t* top, const uint8_t* left, uint32_t) {
-  PlaneComponent<8, 2, 17, 5>(dst, step, top, left);
-  PlaneComponent<8, 2, 17, 5>(dst + 1, step, top + 1, left + 1);
+void AvcIntra16x16PredDc(uint8_t* dst, ptrdiff_t step, const uint8_t* top, uint32_t avail) {
+  uint32_t left = 0;
+  for (int y = 0; y < 16; ++y) left += dst[y * step - 1];
+  Fill(dst, step, 16,
+       U64x2{} + Mean<4>(Sum(LoadAs<uint64_t>(top)) + Sum(LoadAs<uint64_t>(top + 8)), left, avail) * kEachByte);
 }
 
-constexpr uint64_t kPairs = 0x0001000100010001;  // repeats a Cb, Cr pair
-
-void ChromaHorizontal(uint8_t* dst, ptrdiff_t step, const uint8_t*, const uint8_t* left, uint32_t) {
-  for (int y = 0; y < 8; ++y) {
-    const uint64_t pairs = LoadAs<uint16_t>(left + 2 * y) * kPairs;
-    Fill(dst, step, y, y + 1, {pairs, pairs});
-  }
-}
-
-// Each quadrant takes the mean of its own neighbours; the two on the other diagonal prefer one side.
-void ChromaDc(uint8_t* dst, ptrdiff_t step, const uint8_t* top, const uint8_t* left, uint32_t avail) {
-  struct Sums {
-    int cb = 0, cr = 0;
+// Each quadrant takes the mean of its own neighbours; the upper right and the lower left one only of those they touch,
+// if these are there.
+void AvcIntraChromaPredDc(uint8_t* dst, ptrdiff_t step, const uint8_t* top, uint32_t avail) {
+  const auto quadrant = [&](int column, int row, uint32_t preferred) {
+    const auto above = LoadAs<uint64_t>(top + 8 * column), beside = Column<uint16_t, 4>(dst + 4 * row * step - 2, step);
+    const uint32_t sides = avail & preferred ? preferred : avail;
+    const uint64_t cb = Mean<2>(EvenSum(above), EvenSum(beside), sides);
+    const uint64_t cr = Mean<2>(EvenSum(above >> 8), EvenSum(beside >> 8), sides);
+    return (cb | cr << 8) * kEachPair;
   };
-  const auto sum = [](const uint8_t* p) { return Sums{p[0] + p[2] + p[4] + p[6], p[1] + p[3] + p[5] + p[7]}; };
-  const auto pairs = [](int cb, int cr) {
-    return (static_cast<uint64_t>(cr) << 8 | static_cast<uint64_t>(cb)) * kPairs;
-  };
-  const auto mean = [&](Sums s) { return pairs((s.cb + 2) >> 2, (s.cr + 2) >> 2); };
-  const auto mean_both = [&](Sums s, Sums t) { return pairs((s.cb + t.cb + 4) >> 3, (s.cr + t.cr + 4) >> 3); };
-
-  MbRow upper{kNoSample * kOnes<8>, kNoSample * kOnes<8>}, lower = upper;
-  const bool has_top = avail & AVC_TOP, has_left = avail & AVC_LEFT;
-  if (has_top && has_left) {
-    const Sums top0 = sum(top), top1 = sum(top + 8), left0 = sum(left), left1 = sum(left + 8);
-    upper = {mean_both(top0, left0), mean(top1)};
-    lower = {mean(left1), mean_both(top1, left1)};
-  } else if (has_top) {
-    upper = lower = {mean(sum(top)), mean(sum(top + 8))};
-  } else if (has_left) {
-    upper.low = upper.high = mean(sum(left));
-    lower.low = lower.high = mean(sum(left + 8));
-  }
-  Fill(dst, step, 0, 4, upper);
-  Fill(dst, step, 4, 8, lower);
+  const U64x2 upper = {quadrant(0, 0, 0), quadrant(1, 0, AVC_TOP)},
+              lower = {quadrant(0, 1, AVC_LEFT), quadrant(1, 1, 0)};
+  Fill(dst, step, 4, upper);
+  Fill(dst + 4 * step, step, 4, lower);
 }
+
+constexpr auto AvcIntra4x4PredVertical = &Block<4, Mode::Vertical>;
+constexpr auto AvcIntra4x4PredHorizontal = &Block<4, Mode::Horizontal>;
+constexpr auto AvcIntra4x4PredDc = &Block<4, Mode::Dc>;
+constexpr auto AvcIntra4x4PredDiagonalDownLeft = &Block<4, Mode::DiagonalDownLeft>;
+constexpr auto AvcIntra4x4PredDiagonalDownRight = &Block<4, Mode::DiagonalDownRight>;
+constexpr auto AvcIntra4x4PredVerticalRight = &Block<4, Mode::VerticalRight>;
+constexpr auto AvcIntra4x4PredHorizontalDown = &Block<4, Mode::HorizontalDown>;
+constexpr auto AvcIntra4x4PredVerticalLeft = &Block<4, Mode::VerticalLeft>;
+constexpr auto AvcIntra4x4PredHorizontalUp = &Block<4, Mode::HorizontalUp>;
+constexpr auto AvcIntra8x8PredVertical = &Block<8, Mode::Vertical>;
+constexpr auto AvcIntra8x8PredHorizontal = &Block<8, Mode::Horizontal>;
+constexpr auto AvcIntra8x8PredDc = &Block<8, Mode::Dc>;
+constexpr auto AvcIntra8x8PredDiagonalDownLeft = &Block<8, Mode::DiagonalDownLeft>;
+constexpr auto AvcIntra8x8PredDiagonalDownRight = &Block<8, Mode::DiagonalDownRight>;
+constexpr auto AvcIntra8x8PredVerticalRight = &Block<8, Mode::VerticalRight>;
+constexpr auto AvcIntra8x8PredHorizontalDown = &Block<8, Mode::HorizontalDown>;
+constexpr auto AvcIntra8x8PredVerticalLeft = &Block<8, Mode::VerticalLeft>;
+constexpr auto AvcIntra8x8PredHorizontalUp = &Block<8, Mode::HorizontalUp>;
+constexpr auto AvcIntra16x16PredHorizontal = &MbHorizontal<1>;
+constexpr auto AvcIntra16x16PredVertical = &MbVertical<1>;
+constexpr auto AvcIntra16x16PredPlane = &MbPlane<1>;
+constexpr auto AvcIntraChromaPredHorizontal = &MbHorizontal<2>;
+constexpr auto AvcIntraChromaPredVertical = &MbVertical<2>;
+constexpr auto AvcIntraChromaPredPlane = &MbPlane<2>;
 
 }  // namespace
 
-constexpr AvcIntraPredTable kAvcIntraPred = {
-    {Block<4, Vertical>, Block<4, Horizontal>, Block<4, Dc>, Block<4, DiagonalDownLeft>, Block<4, DiagonalDownRight>,
-     Block<4, VerticalRight>, Block<4, HorizontalDown>, Block<4, VerticalLeft>, Block<4, HorizontalUp>},
-    {Block<8, Vertical>, Block<8, Horizontal>, Block<8, Dc>, Block<8, DiagonalDownLeft>, Block<8, DiagonalDownRight>,
-     Block<8, VerticalRight>, Block<8, HorizontalDown>, Block<8, VerticalLeft>, Block<8, HorizontalUp>},
-    {LumaDc, LumaHorizontal, MbVertical<16>, LumaPlane},
-    {ChromaDc, ChromaHorizontal, MbVertical<8>, ChromaPlane},
-};
+void AVCDEC_InitIntraPred(AvcIntraPredTable& table) {
+  table.intra4x4 = {AvcIntra4x4PredVertical,         AvcIntra4x4PredHorizontal,        AvcIntra4x4PredDc,
+                    AvcIntra4x4PredDiagonalDownLeft, AvcIntra4x4PredDiagonalDownRight, AvcIntra4x4PredVerticalRight,
+                    AvcIntra4x4PredHorizontalDown,   AvcIntra4x4PredVerticalLeft,      AvcIntra4x4PredHorizontalUp};
+  table.intra8x8 = {AvcIntra8x8PredVertical,         AvcIntra8x8PredHorizontal,        AvcIntra8x8PredDc,
+                    AvcIntra8x8PredDiagonalDownLeft, AvcIntra8x8PredDiagonalDownRight, AvcIntra8x8PredVerticalRight,
+                    AvcIntra8x8PredHorizontalDown,   AvcIntra8x8PredVerticalLeft,      AvcIntra8x8PredHorizontalUp};
+  table.intra16x16 = {AvcIntra16x16PredDc, AvcIntra16x16PredHorizontal, AvcIntra16x16PredVertical,
+                      AvcIntra16x16PredPlane};
+  table.chroma = {AvcIntraChromaPredDc, AvcIntraChromaPredHorizontal, AvcIntraChromaPredVertical,
+                  AvcIntraChromaPredPlane};
+}
 
 }  // namespace tessel

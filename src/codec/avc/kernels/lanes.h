@@ -1,18 +1,27 @@
-// Eight 16-bit lanes: the arithmetic that the kernels share, written with the compiler's vector types so that one
-// source serves every instruction set. Values wrap at 16 bits; conforming streams stay inside.
+// Arithmetic on 16 bytes at once, written with the compiler's vector types so that one source serves every processor.
+// Four operations that have no operator name the instruction where every x86-64 has one: g++ does not find it alone.
 #pragma once
 
+#include <array>
+#include <bit>
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
 
+// For the pieces of a kernel: a real call would send their vectors through memory.
+#define AVC_INLINE [[gnu::always_inline]] inline
+
 namespace tessel::lanes {
 
+static_assert(std::endian::native == std::endian::little, "the first sample of a word is taken to be its lowest byte");
+
+using U8x16 = uint8_t __attribute__((vector_size(16)));
 using I16x8 = int16_t __attribute__((vector_size(16)));
 using U16x8 = uint16_t __attribute__((vector_size(16)));
-using U8x16 = uint8_t __attribute__((vector_size(16)));
 using I32x4 = int32_t __attribute__((vector_size(16)));
-using I64x2 = int64_t __attribute__((vector_size(16)));
+using U64x2 = uint64_t __attribute__((vector_size(16)));
+
+// --- Memory ---
 
 template <typename T>
 T LoadAs(const void* p) {
@@ -21,116 +30,160 @@ T LoadAs(const void* p) {
   return value;
 }
 
+// The word's bytes in the first lanes; the others are 0.
+inline U8x16 FromWord(uint64_t word) { return (U8x16)U64x2{word, 0}; }
+inline U8x16 FromWord(uint32_t word) { return (U8x16)I32x4{static_cast<int32_t>(word), 0, 0, 0}; }
+
+// N = 4, 8 or 16 bytes; the others are 0.
+template <int N = 16>
+U8x16 LoadBytes(const void* p) {
+  if constexpr (N == 4) return FromWord(LoadAs<uint32_t>(p));
+  if constexpr (N == 8) return FromWord(LoadAs<uint64_t>(p));
+  if constexpr (N == 16) return LoadAs<U8x16>(p);
+}
+
+template <int N = 16>
+void StoreBytes(void* p, U8x16 v) {
+  std::memcpy(p, &v, N);
+}
+
+// --- Moving lanes ---
+
 inline I16x8 Splat(int value) { return I16x8{} + static_cast<int16_t>(value); }
+inline I16x8 SplatPair(int even, int odd) { return (I16x8)(I32x4{} + ((even & 0xFFFF) | odd << 16)); }
 inline U8x16 SplatBytes(int value) { return U8x16{} + static_cast<uint8_t>(value); }
-template <typename T>
-T Min(T a, T b) {
+
+// The sample or the pair at p, again and again.
+template <int Bytes>
+U8x16 Repeated(const uint8_t* p) {
+  return Bytes == 1 ? SplatBytes(*p) : (U8x16)Splat(LoadAs<uint16_t>(p));
+}
+
+// Pieces of `Unit` bytes from a and b in turn: those of their lower halves, or of their upper ones.
+template <int Unit, bool Upper, typename V>
+V Zip(V a, V b) {
+  constexpr int k = Upper ? 8 / Unit : 0;
+  if constexpr (Unit == 1) {
+    return (V)__builtin_shufflevector((U8x16)a, (U8x16)b, k, k + 16, k + 1, k + 17, k + 2, k + 18, k + 3, k + 19, k + 4,
+                                      k + 20, k + 5, k + 21, k + 6, k + 22, k + 7, k + 23);
+  } else if constexpr (Unit == 2) {
+    return (V)__builtin_shufflevector((I16x8)a, (I16x8)b, k, k + 8, k + 1, k + 9, k + 2, k + 10, k + 3, k + 11);
+  } else if constexpr (Unit == 4) {
+    return (V)__builtin_shufflevector((I32x4)a, (I32x4)b, k, k + 4, k + 1, k + 5);
+  } else {
+    return (V)__builtin_shufflevector((U64x2)a, (U64x2)b, k, k + 2);
+  }
+}
+template <int Unit, typename V>
+V ZipLow(V a, V b) {
+  return Zip<Unit, false>(a, b);
+}
+template <int Unit, typename V>
+V ZipHigh(V a, V b) {
+  return Zip<Unit, true>(a, b);
+}
+
+// Shuffles the vectors like a deck of cards of `Unit` bytes: cut in the middle, one card from each half in turn. A
+// matrix with 2^Times rows comes out transposed.
+template <int Unit, int Times, typename V, size_t N>
+AVC_INLINE std::array<V, N> Riffle(const std::array<V, N>& deck) {
+  std::array<V, N> mixed;
+  for (size_t i = 0; i < N / 2; ++i) {
+    mixed[2 * i] = ZipLow<Unit>(deck[i], deck[i + N / 2]);
+    mixed[2 * i + 1] = ZipHigh<Unit>(deck[i], deck[i + N / 2]);
+  }
+  if constexpr (Times > 1) return Riffle<Unit, Times - 1>(mixed);
+  return mixed;
+}
+
+// Byte i + N becomes byte i, or the other way round; zeros follow.
+template <int N>
+U8x16 ShiftDown(U8x16 v) {
+  return __builtin_shufflevector(v, U8x16{}, N, N + 1, N + 2, N + 3, N + 4, N + 5, N + 6, N + 7, N + 8, N + 9, N + 10,
+                                 N + 11, N + 12, N + 13, N + 14, N + 15);
+}
+template <int N>
+U8x16 ShiftUp(U8x16 v) {
+  constexpr int k = 16 - N;
+  return __builtin_shufflevector(U8x16{}, v, k, k + 1, k + 2, k + 3, k + 4, k + 5, k + 6, k + 7, k + 8, k + 9, k + 10,
+                                 k + 11, k + 12, k + 13, k + 14, k + 15);
+}
+
+// --- Arithmetic ---
+
+template <typename V>
+V Min(V a, V b) {
   return a < b ? a : b;
 }
-template <typename T>
-T Max(T a, T b) {
+template <typename V>
+V Max(V a, V b) {
   return a > b ? a : b;
 }
 
-// Bytes of a and b in turn: the lower ones, the upper ones.
-inline I16x8 ZipLow(U8x16 a, U8x16 b) {
-  return (I16x8)__builtin_shufflevector(a, b, 0, 16, 1, 17, 2, 18, 3, 19, 4, 20, 5, 21, 6, 22, 7, 23);
+// Whether any bit is set.
+template <typename V>
+bool Any(V v) {
+  return (((U64x2)v)[0] | ((U64x2)v)[1]) != 0;
 }
-inline I16x8 ZipHigh(U8x16 a, U8x16 b) {
-  return (I16x8)__builtin_shufflevector(a, b, 8, 24, 9, 25, 10, 26, 11, 27, 12, 28, 13, 29, 14, 30, 15, 31);
-}
-inline I16x8 WidenLow(U8x16 v) { return ZipLow(v, U8x16{}); }
-inline I16x8 WidenHigh(U8x16 v) { return ZipHigh(v, U8x16{}); }
 
 // Products and sums that damaged streams may drive out of range wrap without being undefined.
 inline I16x8 Mul(I16x8 a, I16x8 b) { return (I16x8)((U16x8)a * (U16x8)b); }
 inline I16x8 Add(I16x8 a, I16x8 b) { return (I16x8)((U16x8)a + (U16x8)b); }
 inline I16x8 Sub(I16x8 a, I16x8 b) { return (I16x8)((U16x8)a - (U16x8)b); }
 
-// N = 4, 8 or 16 bytes; the others are 0.
-template <int N>
-U8x16 LoadBytes(const uint8_t* p) {
-  if constexpr (N == 16) return LoadAs<U8x16>(p);
-  if constexpr (N == 8) return (U8x16)I64x2{LoadAs<int64_t>(p), 0};
-  return (U8x16)I64x2{LoadAs<uint32_t>(p), 0};
-}
+// (a + b) >> 1 even where the sum has no room.
+inline I16x8 HalfSum(I16x8 a, I16x8 b) { return (a & b) + ((a ^ b) >> 1); }
 
-// N = 4 or 8 samples; the other lanes are 0.
-template <int N = 8>
-I16x8 LoadSamples(const uint8_t* p) {
-  return WidenLow(LoadBytes<N>(p));
-}
-
-// Clips to 0..255: a's lanes, then b's.
+// Pack: a's lanes, then b's, clipped to 0..255. AddClipped and SubtractClipped stop at 255 and 0.
+// Average: (a + b + 1) >> 1.
+#ifdef __SSE2__
+using Chars = char __attribute__((vector_size(16)));
+inline U8x16 Pack(I16x8 a, I16x8 b) { return (U8x16)__builtin_ia32_packuswb128(a, b); }
+inline U8x16 AddClipped(U8x16 a, U8x16 b) { return (U8x16)__builtin_ia32_paddusb128((Chars)a, (Chars)b); }
+inline U8x16 SubtractClipped(U8x16 a, U8x16 b) { return (U8x16)__builtin_ia32_psubusb128((Chars)a, (Chars)b); }
+inline U8x16 Average(U8x16 a, U8x16 b) { return (U8x16)__builtin_ia32_pavgb128((Chars)a, (Chars)b); }
+#else
 inline U8x16 Pack(I16x8 a, I16x8 b) {
-#ifdef __SSE2__
-  using Bytes = char __attribute__((vector_size(16)));
-  return (U8x16)(Bytes)__builtin_ia32_packuswb128(a, b);
-#else
-  a = Min(Max(a, Splat(0)), Splat(255));
-  b = Min(Max(b, Splat(0)), Splat(255));
-  return __builtin_shufflevector((U8x16)a, (U8x16)b, 0, 2, 4, 6, 8, 10, 12, 14, 16, 18, 20, 22, 24, 26, 28, 30);
+  const auto clip = [](I16x8 v) { return (U8x16)Min(Max(v, Splat(0)), Splat(255)); };
+  return __builtin_shufflevector(clip(a), clip(b), 0, 2, 4, 6, 8, 10, 12, 14, 16, 18, 20, 22, 24, 26, 28, 30);
+}
+inline U8x16 AddClipped(U8x16 a, U8x16 b) { return Min(a, ~b) + b; }
+inline U8x16 SubtractClipped(U8x16 a, U8x16 b) { return Max(a, b) - b; }
+inline U8x16 Average(U8x16 a, U8x16 b) { return (a | b) - ((a ^ b) >> 1); }
 #endif
+
+inline U8x16 Pack(I16x8 a) { return Pack(a, a); }
+
+// (a + b) >> 1
+inline U8x16 AverageDown(U8x16 a, U8x16 b) { return Average(a, b) - ((a ^ b) & 1); }
+// (a + 2 * b + c + 2) >> 2
+inline U8x16 Smooth(U8x16 a, U8x16 b, U8x16 c) { return Average(AverageDown(a, c), b); }
+
+// --- Rows of samples ---
+
+inline I16x8 WidenLow(U8x16 v) { return (I16x8)ZipLow<1>(v, U8x16{}); }
+inline I16x8 WidenHigh(U8x16 v) { return (I16x8)ZipHigh<1>(v, U8x16{}); }
+
+// The first N of up to 8 samples; the other lanes are 0.
+template <int N>
+I16x8 LoadSamples(const uint8_t* p) {
+  return WidenLow(LoadBytes<(N < 8 ? N : 8)>(p));
 }
 
-// Unsigned bytes that stop at 0 and 255.
-inline U8x16 SubtractClipped(U8x16 a, U8x16 b) {
-#ifdef __SSE2__
-  using Bytes = char __attribute__((vector_size(16)));
-  return (U8x16)__builtin_ia32_psubusb128((Bytes)a, (Bytes)b);
-#else
-  return Max(a, b) - b;
-#endif
-}
-inline U8x16 AddClipped(U8x16 a, U8x16 b) {
-#ifdef __SSE2__
-  using Bytes = char __attribute__((vector_size(16)));
-  return (U8x16)__builtin_ia32_paddusb128((Bytes)a, (Bytes)b);
-#else
-  return Min(a, ~b) + b;
-#endif
+// A row of N bytes out of eight(x), which gives the samples from x on.
+template <int N, typename Eight>
+AVC_INLINE U8x16 PackRow(Eight eight) {
+  const I16x8 first = eight(0);
+  if constexpr (N == 16) return Pack(first, eight(8));
+  return Pack(first);
 }
 
-// (a + b + 1) >> 1 of unsigned bytes.
-inline U8x16 Average(U8x16 a, U8x16 b) {
-#ifdef __SSE2__
-  using Bytes = char __attribute__((vector_size(16)));
-  return (U8x16)__builtin_ia32_pavgb128((Bytes)a, (Bytes)b);
-#else
-  return (a | b) - ((a ^ b) >> 1);
-#endif
-}
+// How a prediction reaches the picture: as it is, or averaged with the one that is there.
+enum class Store { Put, Avg };
 
-template <int N = 8>
-void StoreSamples(uint8_t* p, I16x8 v) {
-  const U8x16 packed = Pack(v, v);
-  std::memcpy(p, &packed, N);
-}
-
-// Lanes of a and b in turn: the lower ones, the upper ones.
-inline I32x4 ZipLow(I16x8 a, I16x8 b) { return (I32x4)__builtin_shufflevector(a, b, 0, 8, 1, 9, 2, 10, 3, 11); }
-inline I32x4 ZipHigh(I16x8 a, I16x8 b) { return (I32x4)__builtin_shufflevector(a, b, 4, 12, 5, 13, 6, 14, 7, 15); }
-inline I64x2 ZipLow(I32x4 a, I32x4 b) { return (I64x2)__builtin_shufflevector(a, b, 0, 4, 1, 5); }
-inline I64x2 ZipHigh(I32x4 a, I32x4 b) { return (I64x2)__builtin_shufflevector(a, b, 2, 6, 3, 7); }
-inline I16x8 ZipLow(I64x2 a, I64x2 b) { return (I16x8)__builtin_shufflevector(a, b, 0, 2); }
-inline I16x8 ZipHigh(I64x2 a, I64x2 b) { return (I16x8)__builtin_shufflevector(a, b, 1, 3); }
-
-// The lower and the upper half of v in turn. Written as one shuffle, the compiler moves single lanes.
-inline I16x8 ZipHalves(U8x16 v) { return ZipLow(v, (U8x16)ZipHigh((I64x2)v, (I64x2)v)); }
-inline I16x8 ZipHalves(I16x8 v) { return (I16x8)ZipLow(v, ZipHigh((I64x2)v, (I64x2)v)); }
-
-// x[j] lane i becomes x[i] lane j.
-inline void Transpose8x8(I16x8 x[8]) {
-  const I32x4 a01 = ZipLow(x[0], x[1]), a23 = ZipLow(x[2], x[3]), a45 = ZipLow(x[4], x[5]), a67 = ZipLow(x[6], x[7]);
-  const I32x4 b01 = ZipHigh(x[0], x[1]), b23 = ZipHigh(x[2], x[3]), b45 = ZipHigh(x[4], x[5]),
-              b67 = ZipHigh(x[6], x[7]);
-  const auto join = [x](int i, I32x4 c01, I32x4 c23, I32x4 c45, I32x4 c67) {
-    const I64x2 top = ZipLow(c01, c23), top2 = ZipHigh(c01, c23), end = ZipLow(c45, c67), end2 = ZipHigh(c45, c67);
-    x[i] = ZipLow(top, end), x[i + 1] = ZipHigh(top, end);
-    x[i + 2] = ZipLow(top2, end2), x[i + 3] = ZipHigh(top2, end2);
-  };
-  join(0, a01, a23, a45, a67);
-  join(4, b01, b23, b45, b67);
+template <int N, Store S>
+void StoreRow(uint8_t* dst, U8x16 samples) {
+  StoreBytes<N>(dst, S == Store::Avg ? Average(samples, LoadBytes<N>(dst)) : samples);
 }
 
 }  // namespace tessel::lanes

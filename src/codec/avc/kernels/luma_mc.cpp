@@ -1,4 +1,6 @@
-// Luma interpolation at quarter-sample positions (H.264 8.4.2.2.1).
+// Luma interpolation at quarter-sample positions (H.264 8.4.2.2.1, whose letters name the samples here).
+#include <algorithm>
+
 #include "codec/avc/kernels/avc_kernels.h"
 #include "codec/avc/kernels/lanes.h"
 
@@ -7,147 +9,169 @@ namespace {
 
 using namespace lanes;
 
-enum class Store { Put, Avg };
+constexpr int kMaxRows = 16;
+constexpr int kLanes = 8;
+constexpr int kTapsBefore = 2, kTapsAfter = 3;
 
-// Where a prediction goes. A quarter sample is the average of two others: the one that is there already comes from
-// `other`, if set, as soon as its partner is known.
-struct Target {
-  uint8_t* at;
-  ptrdiff_t step;
-  const uint8_t* other = nullptr;
-  ptrdiff_t other_step = 0;
+// The six values under the filter, from two before the sample to three after it.
+using Taps = std::array<I16x8, 6>;
 
-  Target Column(int x) const { return {at + x, step, other == nullptr ? nullptr : other + x, other_step}; }
-  void NextRow() { at += step, other += other_step; }
+// E - 5F + 20G + 20H - 5I + J: -2550..10710 for samples.
+AVC_INLINE I16x8 SixTap(const Taps& t) { return (t[0] + t[5]) + (((t[2] + t[3]) << 2) - (t[1] + t[4])) * 5; }
 
-  template <int N, Store S>
-  void Write(U8x16 samples) const {
-    if (other != nullptr) samples = Average(samples, LoadBytes<N>(other));
-    if constexpr (S == Store::Avg) samples = Average(samples, LoadBytes<N>(at));
-    std::memcpy(at, &samples, N);
-  }
-};
+AVC_INLINE I16x8 HalfSample(I16x8 sum) { return (sum + 16) >> 5; }
 
-// E - 5F + 20G + 20H - 5I + J; -2550..10710 for samples.
-I16x8 SixTap(I16x8 e, I16x8 f, I16x8 g, I16x8 h, I16x8 i, I16x8 j) {
-  const I16x8 t = ((g + h) << 2) - (f + i);
-  return (e + j) + t + (t << 2);
+// j = (the same filter over such sums + 512) >> 10 without leaving 16 bits: (a - 5b + 20c) >> 4 is
+// ((((a - b) >> 2) + c - b) >> 2) + c.
+AVC_INLINE I16x8 CentreSample(const Taps& sums) {
+  const I16x8 a = sums[0] + sums[5], b = sums[1] + sums[4], c = sums[2] + sums[3];
+  return ((HalfSum((a - b) >> 2, c - b) >> 1) + c + 32) >> 6;
 }
 
-I16x8 Rounded(I16x8 sum) { return (sum + 16) >> 5; }
-
-// The same weights over such sums, (j1 + 512) >> 10 without leaving 16 bits: (a - 5b + 20c) >> 4 is
-// ((((a - b) >> 2) + c - b) >> 2) + c, and the inner sum is halved without its carry.
-I16x8 RoundedSixTap(I16x8 a, I16x8 b, I16x8 c, I16x8 d, I16x8 e, I16x8 f) {
-  const I16x8 outer = a + f, middle = b + e, inner = c + d;
-  const I16x8 x = (outer - middle) >> 2, y = inner - middle;
-  return ((((x & y) + ((x ^ y) >> 1)) >> 1) + inner + 32) >> 6;
-}
-
-template <int N>
-I16x8 SixTapRow(const uint8_t* p) {
-  return SixTap(LoadSamples<N>(p - 2), LoadSamples<N>(p - 1), LoadSamples<N>(p), LoadSamples<N>(p + 1),
-                LoadSamples<N>(p + 2), LoadSamples<N>(p + 3));
-}
-
-template <int W, Store S>
-void Full(const uint8_t* src, ptrdiff_t step, uint8_t* dst, ptrdiff_t dst_step, int rows) {
-  for (int y = 0; y < rows; ++y, src += step, dst += dst_step) Target{dst, dst_step}.Write<W, S>(LoadBytes<W>(src));
-}
-
-template <int W, Store S>
-void HalfRight(const uint8_t* src, ptrdiff_t step, Target dst, int rows) {
-  constexpr int N = W < 8 ? W : 8;
-  for (int y = 0; y < rows; ++y, src += step, dst.NextRow()) {
-    const I16x8 first = Rounded(SixTapRow<N>(src));
-    dst.Write<W, S>(Pack(first, W == 16 ? Rounded(SixTapRow<N>(src + W - N)) : first));
-  }
-}
-
-// Walks down strips of up to 8 columns with six of their rows in registers. load(p) gives a row, filter(six rows) the
-// samples between the third and the fourth.
-template <int W, Store S, typename Load, typename Filter>
-void DownStrips(const uint8_t* src, ptrdiff_t step, Target dst, int rows, Load load, Filter filter) {
-  constexpr int N = W < 8 ? W : 8;
-  for (int x = 0; x < W; x += N) {
-    const uint8_t* p = src + x;
-    Target to = dst.Column(x);
-    I16x8 a = load(p - 2 * step), b = load(p - step), c = load(p), d = load(p + step), e = load(p + 2 * step);
-    p += 3 * step;
-    for (int y = 0; y < rows; ++y, p += step, to.NextRow()) {
-      const I16x8 f = load(p);
-      to.template Write<N, S>(filter(a, b, c, d, e, f));
-      a = b, b = c, c = d, d = e, e = f;
+// The taps of the samples from p on, along their row.
+template <int W, typename T>
+AVC_INLINE Taps AlongRow(const T* p) {
+  Taps taps;
+  for (int i = -kTapsBefore; i <= kTapsAfter; ++i) {
+    if constexpr (sizeof(T) == 1) {
+      taps[kTapsBefore + i] = LoadSamples<W>(p + i);
+    } else {
+      taps[kTapsBefore + i] = (I16x8)LoadBytes<std::min(2 * W, 16)>(p + i);
     }
   }
+  return taps;
 }
 
-template <int W, Store S>
-void HalfDown(const uint8_t* src, ptrdiff_t step, Target dst, int rows) {
-  DownStrips<W, S>(src, step, dst, rows, LoadSamples < W < 8 ? W : 8 >, [](auto... six) {
-    const I16x8 half = Rounded(SixTap(six...));
-    return Pack(half, half);
-  });
+template <int W>
+AVC_INLINE I16x8 RowSums(const uint8_t* p) {
+  return SixTap(AlongRow<W>(p));
 }
 
-// The half sample in the middle; its quarter neighbours above and below need the half samples of a row, which are at
-// hand here: quarter 1 those of the upper row, 3 of the lower one, 2 none.
-template <int W, Store S>
-void Centre(const uint8_t* src, ptrdiff_t step, Target dst, int rows, int quarter) {
-  const auto load = SixTapRow < W < 8 ? W : 8 > ;
-  const auto centre = [](auto... six) {
-    const I16x8 half = RoundedSixTap(six...);
-    return Pack(half, half);
-  };
-  if (quarter == 2) return DownStrips<W, S>(src, step, dst, rows, load, centre);
-  DownStrips<W, S>(src, step, dst, rows, load, [&](I16x8 a, I16x8 b, I16x8 c, I16x8 d, I16x8 e, I16x8 f) {
-    const I16x8 near = Rounded(quarter == 1 ? c : d);
-    return Average(centre(a, b, c, d, e, f), Pack(near, near));
-  });
+// Walks down up to eight columns and keeps the taps in registers. Load(p) gives a row's values; use(y, taps) follows
+// for each row of the block.
+template <auto Load, typename Use>
+AVC_INLINE void DownColumns(const uint8_t* src, ptrdiff_t step, int rows, Use use) {
+  Taps taps;
+  src -= kTapsBefore * step;
+  for (int i = 1; i < 6; ++i, src += step) taps[i] = Load(src);
+  for (int y = 0; y < rows; ++y, src += step) {
+    taps = {taps[1], taps[2], taps[3], taps[4], taps[5], Load(src)};
+    use(y, taps);
+  }
 }
 
-template <int W, Store S>
-[[gnu::noinline, gnu::noclone]] void Predict(const uint8_t* src, uint8_t* at, ptrdiff_t step, ptrdiff_t at_step,
-                                             AvcMv mv, int rows) {
-  src += (mv.y >> 2) * step + (mv.x >> 2);
-  const int right = mv.x & 3, down = mv.y & 3;
-  const uint8_t* const right_column = src + (right == 3);
-  const uint8_t* const lower_row = src + (down == 3) * step;
-  if (right == 0 && down == 0) return Full<W, S>(src, step, at, at_step, rows);
-  Target dst{at, at_step};
-  if (down == 0) {
-    if (right != 2) dst.other = right_column, dst.other_step = step;
-    return HalfRight<W, S>(src, step, dst, rows);
-  }
-  if (right == 0) {
-    if (down != 2) dst.other = lower_row, dst.other_step = step;
-    return HalfDown<W, S>(src, step, dst, rows);
-  }
-  if (right == 2) return Centre<W, S>(src, step, dst, rows, down);
-  // Between two half samples, one of them that of a column.
-  uint8_t half[16 * W];
-  dst.other = half, dst.other_step = W;
-  if (down == 2) {
-    HalfDown<W, Store::Put>(right_column, step, {half, W}, rows);
-    return Centre<W, S>(src, step, dst, rows, 2);
-  }
-  HalfRight<W, Store::Put>(lower_row, step, {half, W}, rows);
-  HalfDown<W, S>(right_column, step, dst, rows);
+// A quarter sample is the average of its two nearest neighbours. `Quarter` is the position in one direction: 2 is the
+// half sample itself, 1 lies between it and neighbour(0), 3 between it and neighbour(1).
+template <int Quarter, typename Neighbour>
+AVC_INLINE U8x16 Towards(U8x16 half, Neighbour neighbour) {
+  if constexpr (Quarter == 2) return half;
+  return Average(half, neighbour(Quarter / 2));
 }
+
+// --- The 16 positions, Right and Down quarters from G, by the way they are best computed ---
+
+// G
+template <int W, Store S>
+void Copy(const uint8_t* src, uint8_t* dst, ptrdiff_t src_step, ptrdiff_t dst_step, int rows) {
+  for (int y = 0; y < rows; ++y, src += src_step, dst += dst_step) StoreRow<W, S>(dst, LoadBytes<W>(src));
+}
+
+// a, b, c
+template <int W, Store S, int Right>
+void OnRow(const uint8_t* src, uint8_t* dst, ptrdiff_t src_step, ptrdiff_t dst_step, int rows) {
+  for (int y = 0; y < rows; ++y, src += src_step, dst += dst_step) {
+    const U8x16 b = PackRow<W>([&](int x) { return HalfSample(RowSums<W>(src + x)); });
+    const auto full = [&](int side) { return LoadBytes<W>(src + side); };
+    StoreRow<W, S>(dst, Towards<Right>(b, full));
+  }
+}
+
+// h or m with the samples above and below it: full ones for d, h, n; b or s for e, g, p, r.
+template <int W, Store S, int Right, int Down>
+void OnColumn(const uint8_t* src, uint8_t* dst, ptrdiff_t src_step, ptrdiff_t dst_step, int rows) {
+  constexpr int N = std::min(W, kLanes);
+  for (int x = 0; x < W; x += N, src += N, dst += N) {
+    DownColumns<LoadSamples<N>>(src + Right / 2, src_step, rows, [&](int y, const Taps& taps) {
+      const auto neighbour = [&](int side) {
+        const uint8_t* const row = src + (y + side) * src_step;
+        return Right == 0 ? LoadBytes<N>(row) : Pack(HalfSample(RowSums<N>(row)));
+      };
+      StoreRow<N, S>(dst + y * dst_step, Towards<Down>(Pack(HalfSample(SixTap(taps))), neighbour));
+    });
+  }
+}
+
+// f, q: the sums along the rows give both j and b or s.
+template <int W, Store S, int Down>
+void CentreByRows(const uint8_t* src, uint8_t* dst, ptrdiff_t src_step, ptrdiff_t dst_step, int rows) {
+  constexpr int N = std::min(W, kLanes);
+  for (int x = 0; x < W; x += N, src += N, dst += N) {
+    DownColumns<RowSums<N>>(src, src_step, rows, [&](int y, const Taps& sums) {
+      const auto half = [&](int side) { return Pack(HalfSample(sums[kTapsBefore + side])); };
+      StoreRow<N, S>(dst + y * dst_step, Towards<Down>(Pack(CentreSample(sums)), half));
+    });
+  }
+}
+
+// i, j, k: the sums down the columns give both j and h or m.
+template <int W, Store S, int Right>
+void CentreByColumns(const uint8_t* src, uint8_t* dst, ptrdiff_t src_step, ptrdiff_t dst_step, int rows) {
+  constexpr int kColumns = kTapsBefore + W + kTapsAfter;
+  int16_t sums[kMaxRows][kColumns];
+  for (int strip = 0; strip < kColumns; strip += kLanes) {
+    const int x = std::min(strip, kColumns - kLanes);  // the last strip overlaps rather than read too far
+    const auto keep = [&](int y, const Taps& taps) { StoreBytes(&sums[y][x], (U8x16)SixTap(taps)); };
+    DownColumns<LoadSamples<kLanes>>(src + x - kTapsBefore, src_step, rows, keep);
+  }
+  for (int y = 0; y < rows; ++y, dst += dst_step) {
+    const auto taps = [&](int x) { return AlongRow<W>(&sums[y][kTapsBefore + x]); };
+    const U8x16 j = PackRow<W>([&](int x) { return CentreSample(taps(x)); });
+    const auto half = [&](int side) {
+      return PackRow<W>([&](int x) { return HalfSample(taps(x)[kTapsBefore + side]); });
+    };
+    StoreRow<W, S>(dst, Towards<Right>(j, half));
+  }
+}
+
+// By yFrac and xFrac. Blocks of one width share their code, which has to fit the processor's cache.
+template <int W, Store S>
+constexpr decltype(&Copy<W, S>) kPositions[4][4] = {
+    {Copy<W, S>, OnRow<W, S, 1>, OnRow<W, S, 2>, OnRow<W, S, 3>},
+    {OnColumn<W, S, 0, 1>, OnColumn<W, S, 1, 1>, CentreByRows<W, S, 1>, OnColumn<W, S, 3, 1>},
+    {OnColumn<W, S, 0, 2>, CentreByColumns<W, S, 1>, CentreByColumns<W, S, 2>, CentreByColumns<W, S, 3>},
+    {OnColumn<W, S, 0, 3>, OnColumn<W, S, 1, 3>, CentreByRows<W, S, 3>, OnColumn<W, S, 3, 3>},
+};
 
 template <int W, int H, Store S>
 void LumaMc(const uint8_t* src, uint8_t* dst, ptrdiff_t src_step, ptrdiff_t dst_step, AvcMv mv) {
-  Predict<W, S>(src, dst, src_step, dst_step, mv, H);
+  src += (mv.y >> 2) * src_step + (mv.x >> 2);
+  kPositions<W, S>[mv.y & 3][mv.x & 3](src, dst, src_step, dst_step, H);
 }
+
+constexpr auto AvcLumaMc16x16Put_C = &LumaMc<16, 16, Store::Put>;
+constexpr auto AvcLumaMc16x16Avg_C = &LumaMc<16, 16, Store::Avg>;
+constexpr auto AvcLumaMc16x8Put_C = &LumaMc<16, 8, Store::Put>;
+constexpr auto AvcLumaMc16x8Avg_C = &LumaMc<16, 8, Store::Avg>;
+constexpr auto AvcLumaMc8x16Put_C = &LumaMc<8, 16, Store::Put>;
+constexpr auto AvcLumaMc8x16Avg_C = &LumaMc<8, 16, Store::Avg>;
+constexpr auto AvcLumaMc8x8Put_C = &LumaMc<8, 8, Store::Put>;
+constexpr auto AvcLumaMc8x8Avg_C = &LumaMc<8, 8, Store::Avg>;
+constexpr auto AvcLumaMc4x4Put_C = &LumaMc<4, 4, Store::Put>;
+constexpr auto AvcLumaMc4x4Avg_C = &LumaMc<4, 4, Store::Avg>;
 
 }  // namespace
 
-void AvcInstallLumaMc(AvcDspTable& t) {
-  t.AvcLumaMc16x16Put = LumaMc<16, 16, Store::Put>, t.AvcLumaMc16x16Avg = LumaMc<16, 16, Store::Avg>;
-  t.AvcLumaMc16x8Put = LumaMc<16, 8, Store::Put>, t.AvcLumaMc16x8Avg = LumaMc<16, 8, Store::Avg>;
-  t.AvcLumaMc8x16Put = LumaMc<8, 16, Store::Put>, t.AvcLumaMc8x16Avg = LumaMc<8, 16, Store::Avg>;
-  t.AvcLumaMc8x8Put = LumaMc<8, 8, Store::Put>, t.AvcLumaMc8x8Avg = LumaMc<8, 8, Store::Avg>;
-  t.AvcLumaMc4x4Put = LumaMc<4, 4, Store::Put>, t.AvcLumaMc4x4Avg = LumaMc<4, 4, Store::Avg>;
+void AvcInstallLumaMc(AvcDspTable& table) {
+  table.AvcLumaMc16x16Put = AvcLumaMc16x16Put_C;
+  table.AvcLumaMc16x16Avg = AvcLumaMc16x16Avg_C;
+  table.AvcLumaMc16x8Put = AvcLumaMc16x8Put_C;
+  table.AvcLumaMc16x8Avg = AvcLumaMc16x8Avg_C;
+  table.AvcLumaMc8x16Put = AvcLumaMc8x16Put_C;
+  table.AvcLumaMc8x16Avg = AvcLumaMc8x16Avg_C;
+  table.AvcLumaMc8x8Put = AvcLumaMc8x8Put_C;
+  table.AvcLumaMc8x8Avg = AvcLumaMc8x8Avg_C;
+  table.AvcLumaMc4x4Put = AvcLumaMc4x4Put_C;
+  table.AvcLumaMc4x4Avg = AvcLumaMc4x4Avg_C;
 }
 
 }  // namespace tessel

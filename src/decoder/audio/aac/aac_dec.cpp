@@ -27,6 +27,7 @@ class Decoder {
 
   AudioDecResult ReadHeader(ByteSpan input, BitWindow& bits);
   AudioDecResult ParseBlock(BitWindow& bits, int* found);
+  AudioDecResult CheckRoom(int channels) const;
   AudioDecResult ParsePair(BitWindow& bits, Channel* left, Channel* right);
 
   Format format_ = kUnknown;
@@ -89,20 +90,19 @@ AudioDecResult Decoder::ReadHeader(ByteSpan input, BitWindow& bits) {
 
 AudioDecResult Decoder::ParseBlock(BitWindow& bits, int* found) {
   const Rate& rate = kRateTable[header_.rate_index];
-  const int room = header_.channels > 0 ? header_.channels : kMaxChannels;
   while (bits.Ok()) {
     AudioDecResult result = AUDIO_DEC_OK;
     switch (bits.Bits(3)) {
       case kSingle:
       case kLowFrequency:
-        if (*found + 1 > room) return AACDEC_ERR_CHANNELS;
+        if (result = CheckRoom(*found + 1); result != AUDIO_DEC_OK) return result;
         bits.Skip(4);  // tag
         result = ParseChannel(bits, rate, nullptr, &channel_[*found]);
         if (result == AUDIO_DEC_OK) FillNoise({}, &noise_, &channel_[*found], nullptr);
         *found += 1;
         break;
       case kPair:
-        if (*found + 2 > room) return AACDEC_ERR_CHANNELS;
+        if (result = CheckRoom(*found + 2); result != AUDIO_DEC_OK) return result;
         result = ParsePair(bits, &channel_[*found], &channel_[*found + 1]);
         *found += 2;
         break;
@@ -133,6 +133,11 @@ AudioDecResult Decoder::ParseBlock(BitWindow& bits, int* found) {
     if (result != AUDIO_DEC_OK) return result;
   }
   return AACDEC_ERR_SHORT;
+}
+
+AudioDecResult Decoder::CheckRoom(int channels) const {
+  if (channels > kMaxChannels) return AACDEC_ERR_CHANNELS;
+  return header_.channels > 0 && channels > header_.channels ? AACDEC_ERR_DATA : AUDIO_DEC_OK;
 }
 
 AudioDecResult Decoder::ParsePair(BitWindow& bits, Channel* left, Channel* right) {

@@ -28,8 +28,9 @@ struct Powers {
   static constexpr int kLargeBits = 13;
 
   Powers() {
-    for (int q = 0; q < kSmall; ++q)
+    for (int q = 0; q < kSmall; ++q) {
       small[q] = static_cast<int32_t>(std::lrint(std::pow(q, 4.0 / 3) * (1 << kSmallBits)));
+    }
     for (int q = 0; q <= kMaxQuantised; ++q) {
       large[q] = static_cast<int32_t>(std::lrint(std::pow(q, 4.0 / 3) * (1 << kLargeBits)));
     }

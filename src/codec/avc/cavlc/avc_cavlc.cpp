@@ -1,0 +1,239 @@
+// The CAVLC element source (clauses 9.1 and 9.2) of the macroblock layer; avc_macroblock.h says what its members give.
+#include "codec/avc/cavlc/avc_cavlc_tables.h"
+#include "codec/avc/core/avc_slice_data.h"
+
+namespace tessel {
+namespace {
+
+using avc_cavlc::Entry;
+using avc_cavlc::Table;
+
+constexpr Table<15, 3> kCoeffToken[3] = {Table<15, 3>(avc_cavlc::kCoeffToken0), Table<15, 3>(avc_cavlc::kCoeffToken2),
+                                         Table<15, 3>(avc_cavlc::kCoeffToken4)};
+constexpr Table<7, 2> kCoeffTokenChromaDc(avc_cavlc::kCoeffTokenChromaDc);
+constexpr auto kTotalZeros = avc_cavlc::MakeTables<Table<9, 2>>(avc_cavlc::kTotalZeros);
+constexpr auto kTotalZerosChromaDc = avc_cavlc::MakeTables<Table<3, 1>>(avc_cavlc::kTotalZerosChromaDc);
+constexpr auto kRunBefore = avc_cavlc::MakeTables<Table<11, 2>>(avc_cavlc::kRunBefore);
+
+constexpr int kChromaDcLevels = 4;
+constexpr int kMaxLevelPrefix = 24;  // far more than a level of 16 bits needs
+constexpr int kMaxSuffixLength = 6;
+constexpr int kDamaged = -1;
+
+// An 8x8 block is coded as four parts that take its scan positions in turn. By field_pic_flag and part.
+constexpr auto kPartScans = [] {
+  std::array<std::array<std::array<uint8_t, 16>, 4>, 2> scans = {};
+  for (int field = 0; field < 2; ++field) {
+    for (int i = 0; i < 64; ++i) scans[field][i % 4][i / 4] = kAvcScan[field].scan8x8[i];
+  }
+  return scans;
+}();
+
+// Its value is 4 * TotalCoeff + TrailingOnes. `context` is nC.
+template <int kMax>
+Entry FindCoeffToken(int context, uint64_t window) {
+  if constexpr (kMax == kChromaDcLevels) return kCoeffTokenChromaDc.Find(window);
+  if (context < 8) return kCoeffToken[(context >= 2) + (context >= 4)].Find(window);
+  constexpr uint8_t kLength = 6, kNoCoefficient = 3;
+  const int code = static_cast<int>(window >> (64 - kLength));  // TotalCoeff - 1 and TrailingOnes
+  if (code == kNoCoefficient) return {kLength, 0};
+  if ((code & 3) > (code >> 2) + 1) return {};
+  return {kLength, static_cast<uint8_t>(code + 4)};
+}
+
+// The levels behind the trailing ones (clause 9.2.2.1).
+[[gnu::always_inline]] inline bool ReadLevels(AvcBitReader& bits, int ones, int total, int16_t* level) {
+  int suffix_length = total > 10 && ones < 3;
+  int least = ones < 3 ? 2 : 1;  // fewer than three trailing ones say that the next level is larger
+  for (int i = ones; i < total; ++i, least = 1) {
+    bits.Refill();
+    const int prefix = std::countl_zero(bits.Window() | 1);
+    int size = suffix_length;
+    int code = prefix << suffix_length;
+    if (prefix >= 14) [[unlikely]] {
+      if (prefix > kMaxLevelPrefix) return false;
+      if (prefix == 14 && suffix_length == 0) size = 4;
+      if (prefix >= 15) {
+        size = prefix - 3;
+        code = (15 << std::max(suffix_length, 1)) + (1 << size) - 4096;
+      }
+    }
+    const int length = prefix + 1 + size;
+    code += static_cast<int>(bits.Window() >> (64 - length)) - (1 << size);  // without the 1 that ends the prefix
+    bits.Drop(length);
+    const int magnitude = (code >> 1) + least, sign = -(code & 1);
+    level[i] = static_cast<int16_t>((magnitude ^ sign) - sign);
+    suffix_length += suffix_length == 0;
+    suffix_length += (magnitude > 3 << (suffix_length - 1)) & (suffix_length < kMaxSuffixLength);
+  }
+  return true;
+}
+
+// Puts the levels, the last first, at their places (clauses 9.2.3, 9.2.4). All these codes fit one window.
+template <int kMax>
+[[gnu::always_inline]] inline bool PlaceLevels(AvcBitReader& bits, int total, const int16_t* level, const uint8_t* scan,
+                                               int16_t* levels) {
+  int zeros = 0;
+  bits.Refill();
+  if (total < kMax) {
+    const Entry entry = kMax == kChromaDcLevels ? kTotalZerosChromaDc[total - 1].Find(bits.Window())
+                                                : kTotalZeros[total - 1].Find(bits.Window());
+    if (entry.length == 0 || entry.value + total > kMax) return false;
+    bits.Drop(entry.length);
+    zeros = entry.value;
+  }
+  const uint8_t* at = scan + total - 1 + zeros;
+  levels[*at] = level[0];
+  int i = 1;
+  for (; i < total && zeros > 0; ++i) {
+    const Entry run = kRunBefore[std::min<size_t>(zeros, kRunBefore.size()) - 1].Find(bits.Window());
+    if (run.length == 0 || run.value > zeros) return false;
+    bits.Drop(run.length);
+    zeros -= run.value;
+    at -= 1 + run.value;
+    levels[*at] = level[i];
+  }
+  for (; i < total; ++i) levels[*--at] = level[i];
+  return true;
+}
+
+// One block of kMax levels. Returns how many are not zero, or kDamaged.
+template <int kMax>
+[[gnu::noinline]] int AVCDEC_cavld_coefftoken_b4x4(AvcBitReader& reader, int context, const uint8_t* scan,
+                                                   int16_t* levels) {
+  AvcBitReader bits = reader;  // a copy that can live in registers
+  bits.Refill();
+  const Entry token = FindCoeffToken<kMax>(context, bits.Window());
+  const int total = token.value >> 2, ones = token.value & 3;
+  if (token.length == 0 || total > kMax) return kDamaged;
+  bits.Drop(token.length);
+  if (total != 0) {
+    int16_t level[16];
+    for (int i = 0; i < 3; ++i) level[i] = static_cast<int16_t>(static_cast<int64_t>(bits.Window() << i) >> 63 | 1);
+    bits.Drop(ones);
+    if (!ReadLevels(bits, ones, total, level) || !PlaceLevels<kMax>(bits, total, level, scan, levels)) return kDamaged;
+  }
+  reader = bits;
+  return total;
+}
+
+class CavlcSource : public AvcElementSource {
+ public:
+  CavlcSource(AvcDecContext& context, const AvcBitReader& bits)
+      : c_(context), bits_(bits), field_(context.slice.field_picture()) {}
+
+  bool Start() { return true; }
+
+  bool ReadSkip() {
+    if (skip_run_ < 0) skip_run_ = AVCDEC_ReadUe(bits_);
+    return skip_run_-- > 0;
+  }
+  uint32_t ReadMbType() { return AVCDEC_ReadUe(bits_); }
+  const uint8_t* ReadPcm() {
+    AVCDEC_AlignByte(bits_);
+    const ByteSpan rest = bits_.Rest();
+    bits_.SkipBytes(kAvcMbSamples);
+    return rest.size() >= kAvcMbSamples ? rest.data() : nullptr;
+  }
+  bool ReadTransform8x8Flag() { return AVCDEC_ReadFlag(bits_); }
+  int ReadIntraMode(int predicted) {
+    const int code = static_cast<int>(AVCDEC_PeekBits(bits_, 4));  // the flag and, when it is 0, the remaining mode
+    const bool as_predicted = code >> 3;
+    bits_.Drop(as_predicted ? 1 : 4);
+    return as_predicted ? predicted : code + (code >= predicted);
+  }
+  uint32_t ReadChromaMode() { return AVCDEC_ReadUe(bits_); }
+  uint32_t ReadSubMbType() { return AVCDEC_ReadUe(bits_); }
+  uint32_t ReadRefIndex(int list, int, int) {
+    return c_.slice.ref_count[list] == 2 ? !AVCDEC_ReadFlag(bits_) : AVCDEC_ReadUe(bits_);
+  }
+  template <int, int>
+  AvcMv ReadMvd(int, int, int) {
+    return {static_cast<int16_t>(AVCDEC_ReadSe(bits_)), static_cast<int16_t>(AVCDEC_ReadSe(bits_))};
+  }
+  template <int, int>
+  void SkipMvd(int, int, int) {}
+  uint32_t ReadCbp() { return Below(AVCDEC_ReadMe(bits_, c_.mb->mb_type & kMbNxN), kCbpChroma); }
+  int ReadQpDelta() { return AVCDEC_ReadSe(bits_); }
+
+  void StartResidual() {
+    uint8_t* const nnz = c_.mb->nnz;
+    const uint8_t* const left = CountsOf(*c_.near[kNearLeft]);
+    const uint8_t* const top = CountsOf(*c_.near[kNearTop]);
+    std::memset(nnz, 0, kAvcGridSize);
+    std::memcpy(nnz + AvcLumaPlace(0, -1), top + AvcLumaPlace(0, 3), 4);
+    for (int y = 0; y < 4; ++y) nnz[AvcLumaPlace(-1, y)] = left[AvcLumaPlace(3, y)];
+    for (int plane = 0; plane < 2; ++plane) {
+      std::memcpy(nnz + AvcChromaPlace(plane, 0, -1), top + AvcChromaPlace(plane, 0, 1), 2);
+      for (int y = 0; y < 2; ++y) nnz[AvcChromaPlace(plane, -1, y)] = left[AvcChromaPlace(plane, 1, y)];
+    }
+  }
+
+  template <AvcBlockKind kKind>
+  void ReadBlock(int place, int16_t* levels) {
+    const uint8_t* const scan = kAvcScan[field_].scan4x4;
+    if constexpr (kKind == kChromaDc) {
+      Checked(AVCDEC_cavld_coefftoken_b4x4<kChromaDcLevels>(bits_, 0, kAvcChromaDcScan, levels));
+    } else if constexpr (kKind == kLumaDc) {
+      Read<16>(place, scan, levels);
+    } else if constexpr (kKind == kLuma8x8) {
+      for (int i = 0; i < 4; ++i)
+        ReadAndCount<16>(place + i % 2 + i / 2 * kAvcGridStep, kPartScans[field_][i].data(), levels);
+    } else if constexpr (kKind == kLuma4x4) {
+      ReadAndCount<16>(place, scan, levels);
+    } else {
+      ReadAndCount<15>(place, scan + 1, levels);
+    }
+  }
+
+  bool EndOfSlice() { return skip_run_ <= 0 && bits_.BitsLeft() <= 0; }
+  bool Overrun() const { return bits_.BitsLeft() < -kOverrunBits; }
+
+ private:
+  // The count of a block that is not available: the sum of two counts tells whether one of them is.
+  static constexpr uint8_t kUnavailable = 64;
+
+  static const uint8_t* CountsOf(const AvcMbRecord& mb) {
+    static constexpr std::array<uint8_t, kAvcGridSize> kNone = {};
+    static constexpr auto kMissing = [] {
+      std::array<uint8_t, kAvcGridSize> counts = {};
+      counts.fill(kUnavailable);
+      return counts;
+    }();
+    return mb.mb_type & kMbUnavailable ? kMissing.data() : mb.coded != 0 ? mb.nnz : kNone.data();
+  }
+
+  int Checked(int count) { return static_cast<int>(Below(count, 16 + 1)); }
+
+  template <int kMax>
+  int Read(int place, const uint8_t* scan, int16_t* levels) {
+    // nC, clause 9.2.1: the mean of the two neighbours, or the one that is available.
+    const int sum = c_.mb->nnz[place - 1] + c_.mb->nnz[place - kAvcGridStep];
+    const int context = sum < kUnavailable ? (sum + 1) >> 1 : sum % kUnavailable;
+    if (context < 2 && AVCDEC_PeekBits(bits_, 1) != 0) {  // nothing: the most frequent block of all
+      bits_.Drop(1);
+      return 0;
+    }
+    return Checked(AVCDEC_cavld_coefftoken_b4x4<kMax>(bits_, context, scan, levels));
+  }
+
+  template <int kMax>
+  void ReadAndCount(int place, const uint8_t* scan, int16_t* levels) {
+    const int count = Read<kMax>(place, scan, levels);
+    c_.mb->nnz[place] = static_cast<uint8_t>(count);
+    c_.mb->coded |= uint64_t{count != 0} << place;
+  }
+
+  AvcDecContext& c_;
+  AvcBitReader bits_;
+  bool field_;
+  int64_t skip_run_ = -1;  // skipped macroblocks still to come; -1: read the next mb_skip_run first
+};
+
+}  // namespace
+
+CodecResult AVCDEC_DecodeCavlcSlice(AvcDecContext& c, const AvcBitReader& bits) {
+  return AVCDEC_decode_MB_dec<CavlcSource>(c, bits);
+}
+
+}  // namespace tessel

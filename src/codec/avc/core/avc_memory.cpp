@@ -1,0 +1,144 @@
+#include "codec/avc/core/avc_memory.h"
+
+#include <algorithm>
+#include <cstring>
+#include <new>
+#include <type_traits>
+
+#include "codec/avc/core/avc_decoder.h"
+
+namespace tessel {
+namespace {
+
+constexpr size_t kAlignment = 64;
+static_assert(1 + kAvcMaxStores <= kAvcMemBlocks);
+static_assert(std::is_trivially_destructible_v<AvcPictureJob>, "AVCDEC_Destroy ends only the decoder itself");
+
+// Hands out the parts of one block, each aligned; without a block it only counts.
+class Arena {
+ public:
+  explicit Arena(uint8_t* base) : base_(base) {}
+  template <class T = uint8_t>
+  T* Take(size_t count = 1) {
+    uint8_t* const at = base_ != nullptr ? base_ + used_ : nullptr;
+    used_ += (count * sizeof(T) + kAlignment - 1) / kAlignment * kAlignment;
+    return reinterpret_cast<T*>(at);
+  }
+  bool dry() const { return base_ == nullptr; }
+  size_t used() const { return used_; }
+
+ private:
+  uint8_t* base_;
+  size_t used_ = 0;
+};
+
+// What the macroblocks at the edge of a picture or slice see beside them.
+void MakeUnavailable(AvcMbRecord& mb) {
+  mb.mb_type = kMbUnavailable;
+  mb.cbp = kCbpLuma;  // for the contexts of coded_block_pattern (clause 9.3.3.1.1.4)
+  std::memset(mb.ref, kAvcUnavailableRef, sizeof mb.ref);
+}
+
+class Plan {
+ public:
+  explicit Plan(const AvcDecParams& params)
+      : params_(params), mb_width_((params.width + 15) / 16), mb_height_((params.height + 15) / 16) {}
+
+  // A sequence of I pictures may say 0 references, and still keeps one.
+  int StoreCount() const { return std::max(params_.ref_count, 1) + params_.threads; }
+
+  // Returns the bytes that it takes. Without `block` it only counts.
+  size_t PlaceBlock(int index, uint8_t* block, AvcDecoder*& decoder) const {
+    Arena arena(block);
+    index == 0 ? PlaceDecoder(arena, decoder) : PlacePicture(arena, decoder, index - 1);
+    return arena.used();
+  }
+
+ private:
+  size_t Mbs() const { return static_cast<size_t>(mb_width_) * mb_height_; }
+
+  void PlaceDecoder(Arena& arena, AvcDecoder*& decoder) const {
+    void* const at = arena.Take<AvcDecoder>();
+    if (!arena.dry()) {
+      decoder = new (at) AvcDecoder;
+      decoder->mb_width = mb_width_;
+      decoder->mb_height = mb_height_;
+      decoder->ref_limit = params_.ref_count;
+      decoder->tolerate_errors = params_.tolerate_errors;
+      decoder->store_list.store_count = StoreCount();
+    }
+    for (int thread = 0; thread < params_.threads; ++thread) PlaceContext(arena, decoder, thread);
+  }
+
+  void PlaceContext(Arena& arena, AvcDecoder* decoder, int thread) const {
+    const size_t row = mb_width_ + 2;
+    const size_t line = AvcFrameStep(mb_width_);
+    void* const at = arena.Take<AvcPictureJob>();
+    AvcMbRecord* const records = arena.Take<AvcMbRecord>(2 * row);
+    uint8_t* const edges = arena.Take(2 * line);
+    uint8_t* const from_coefficients = arena.Take(AvcWatermark::kBytesPerMb * Mbs());
+    uint8_t* const from_modes = arena.Take(Mbs());
+    if (arena.dry()) return;
+
+    AvcPictureJob& job = *(decoder->contexts[thread] = new (at) AvcPictureJob);
+    job.watermark.coefficients.room = {from_coefficients, AvcWatermark::kBytesPerMb * Mbs()};
+    job.watermark.modes.room = {from_modes, Mbs()};
+    AvcDecContext& c = job.context;
+    c.mb_width = mb_width_;
+    c.kernels = &AVCDEC_InitDsp();
+    c.abort_word = &decoder->abort_word;
+    c.edge_row_luma_above = edges + kAvcBorderBytes;
+    c.edge_row_chroma_above = edges + line + kAvcBorderBytes;
+    for (int i = 0; i < 2; ++i) {
+      c.mb_rows[i] = {records + i * row, row};
+      MakeUnavailable(c.mb_rows[i].front());
+      MakeUnavailable(c.mb_rows[i].back());
+    }
+    c.near[kNearRight] = records;
+  }
+
+  void PlacePicture(Arena& arena, AvcDecoder* decoder, int store) const {
+    const size_t step = AvcFrameStep(mb_width_);
+    const size_t rows = 16 * mb_height_ + 2 * kAvcBorderRows;
+    uint8_t* const luma = arena.Take(step * rows);
+    uint8_t* const chroma = arena.Take(step * rows / 2);
+    AvcColRef* const col_ref = arena.Take<AvcColRef>(Mbs());
+    AvcMv* const col_mv = arena.Take<AvcMv>(16 * Mbs());
+    if (arena.dry()) return;
+
+    AvcPicture& picture = decoder->store_list.pictures[store];
+    picture.luma = luma + kAvcBorderRows * step + kAvcBorderBytes;
+    picture.chroma = chroma + kAvcBorderRows / 2 * step + kAvcBorderBytes;
+    picture.col_ref = col_ref;
+    picture.col_mv = col_mv;
+  }
+
+  const AvcDecParams& params_;
+  int mb_width_, mb_height_;
+};
+
+}  // namespace
+
+void AvcPlanMemory(AvcDecParams& params) {
+  const Plan plan(params);
+  AvcDecoder* none = nullptr;
+  for (int i = 0; i < kAvcMemBlocks; ++i) {
+    params.mem_sizes[i] = i <= plan.StoreCount() ? plan.PlaceBlock(i, nullptr, none) : 0;
+  }
+}
+
+AvcDecoder* AvcLayOutDecoder(const AvcDecParams& params) {
+  const Plan plan(params);
+  AvcDecoder* decoder = nullptr;
+  for (int i = 0; i <= plan.StoreCount(); ++i) {
+    const size_t needed = plan.PlaceBlock(i, nullptr, decoder);
+    uint8_t* const block = params.mem_blocks[i];
+    if (block == nullptr || reinterpret_cast<uintptr_t>(block) % kAlignment != 0) return nullptr;
+    if (params.mem_sizes[i] < needed) return nullptr;
+    std::memset(block, 0, needed);  // damaged pictures show and use what no slice has written
+  }
+  for (int i = 0; i <= plan.StoreCount(); ++i) plan.PlaceBlock(i, params.mem_blocks[i], decoder);
+  return decoder;
+}
+
+}  // namespace tessel

@@ -1,0 +1,37 @@
+// Scaling lists and the dequantisation factors that follow from them (clauses 7.3.2.1.1.1, 8.5.9). Matrices are stored
+// column by column, as coefficient blocks are: column x, row y at 4 * x + y (8 * x + y).
+#pragma once
+
+#include <cstdint>
+
+#include "core/bytes/bit_reader.h"
+
+namespace tessel {
+
+inline constexpr int kAvcLists4x4 = 6;  // Intra Y, Cb, Cr, Inter Y, Cb, Cr
+inline constexpr int kAvcLists8x8 = 2;  // Intra Y, Inter Y
+inline constexpr int kAvcQpPeriod = 6;  // after so many steps of the QP the factors repeat, doubled
+
+// As one parameter set brings them.
+struct AvcScalingLists {
+  bool matrix_present = false;  // seq_scaling_matrix_present_flag or pic_scaling_matrix_present_flag
+  bool present4x4[kAvcLists4x4] = {};
+  bool present8x8[kAvcLists8x8] = {};
+  uint8_t list4x4[kAvcLists4x4][16] = {};
+  uint8_t list8x8[kAvcLists8x8][64] = {};
+  bool operator==(const AvcScalingLists&) const = default;
+};
+
+// LevelScale4x4 and LevelScale8x8.
+struct AvcLevelScale {
+  int32_t scale4x4[kAvcLists4x4][kAvcQpPeriod][16];
+  int32_t scale8x8[kAvcLists8x8][kAvcQpPeriod][64];
+};
+
+// The present flag and the lists that follow it.
+void AVCDEC_read_scaling_matrix(BitReader& bits, bool with_8x8, AvcScalingLists& lists);
+
+// From the lists of the two active sets, with their fall-back rules.
+void AVCDEC_MakeLevelScale(const AvcScalingLists& sps, const AvcScalingLists& pps, AvcLevelScale& scale);
+
+}  // namespace tessel

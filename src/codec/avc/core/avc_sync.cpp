@@ -1,0 +1,58 @@
+#include "codec/avc/core/avc_sync.h"
+
+#include <algorithm>
+
+namespace tessel {
+namespace {
+
+// Who has to sleep waits for so many rows more than needed. Otherwise a picture that is quicker than its reference
+// would be woken for every row, and waking costs as much as decoding one.
+constexpr int kRowsAhead = 6;
+
+}  // namespace
+
+bool AvcToken::Await(uint64_t job_number) {
+  std::unique_lock guard(lock_);
+  passed_.wait(guard, [&] { return aborted_ || holder_ == job_number; });
+  return !aborted_;
+}
+
+void AvcToken::Pass() {
+  {
+    const std::lock_guard guard(lock_);
+    ++holder_;
+  }
+  passed_.notify_all();
+}
+
+void AvcToken::Abort() {
+  {
+    const std::lock_guard guard(lock_);
+    aborted_ = true;
+  }
+  passed_.notify_all();
+}
+
+// Each side writes its word and then reads the other's, in sequential consistency: one of them sees the other.
+void AvcRowProgress::Publish(int rows) {
+  rows_ = rows;
+  if (rows < wanted_) return;
+  {
+    const std::lock_guard guard(lock_);
+    wanted_ = kNobody;
+  }
+  published_.notify_all();
+}
+
+int AvcRowProgress::Await(int rows) {
+  if (const int final_rows = rows_; final_rows >= rows) return final_rows;
+  const int enough = rows + kRowsAhead;
+  std::unique_lock guard(lock_);
+  published_.wait(guard, [&] {
+    if (rows_ < enough) wanted_ = std::min<int>(wanted_, enough);
+    return rows_ >= enough;
+  });
+  return rows_;
+}
+
+}  // namespace tessel

@@ -1,0 +1,49 @@
+// How the threads of one decoder wait for each other: for their turn, and for the rows of a reference picture. Both
+// sleep; the lock of each guards only that sleep, and nothing is taken under it.
+#pragma once
+
+#include <atomic>
+#include <condition_variable>
+#include <cstdint>
+#include <mutex>
+
+namespace tessel {
+
+// The right to something that jobs do one after the other, in the order of their numbers.
+class AvcToken {
+ public:
+  // False: the decoder has stopped.
+  bool Await(uint64_t job_number);
+  void Pass();
+  void Abort();
+
+ private:
+  std::mutex lock_;
+  std::condition_variable passed_;
+  uint64_t holder_ = 0;
+  bool aborted_ = false;
+};
+
+// How many macroblock rows of a frame or field are final: reconstructed, deblocked and with their borders.
+class AvcRowProgress {
+ public:
+  // The picture is complete, or will never get further.
+  static constexpr int kAllRows = 65535;
+
+  // By the thread that decodes the picture.
+  void Reset() { rows_.store(0, std::memory_order_relaxed); }
+  void Publish(int rows);
+
+  // Returns, when at least `rows` are final, how many are.
+  int Await(int rows);
+
+ private:
+  static constexpr int kNobody = kAllRows + 1;
+
+  std::atomic<int> rows_{kAllRows};
+  std::atomic<int> wanted_{kNobody};  // the least that a sleeper waits for; written under the lock
+  std::mutex lock_;
+  std::condition_variable published_;
+};
+
+}  // namespace tessel

@@ -1,0 +1,102 @@
+#include "codec/hevc/picture_tracker.h"
+
+#include <algorithm>
+#include <bit>
+#include <utility>
+
+namespace tessel {
+namespace {
+
+constexpr uint32_t RoundUp8(int32_t size) { return (static_cast<uint32_t>(size) + 7) & ~7u; }
+
+constexpr bool IsIdr(uint32_t nal_type) { return nal_type >= kNalIdrFirst && nal_type < kNalCra; }
+
+// The set that a slice header brings or names (H.265 7.3.6.1).
+std::optional<ShortTermSet> ReadReferences(BitReader& slice, const std::vector<ShortTermSet>& known) {
+  if (!slice.Flag()) return ReadShortTermSet(slice, known, true);  // short_term_ref_pic_set_sps_flag
+  if (known.empty()) return std::nullopt;
+  const uint32_t index = slice.Bits(static_cast<int>(std::bit_width(known.size() - 1)));
+  return index < known.size() ? std::optional(known[index]) : std::nullopt;
+}
+
+}  // namespace
+
+PictureTracker::PictureTracker(int32_t width, int32_t height)
+    : max_width_(RoundUp8(width)), max_height_(RoundUp8(height)) {}
+
+bool PictureTracker::TakeSps(BitReader& rbsp) {
+  HevcSps sps;
+  const bool good = ReadSps(rbsp, &sps) && sps.width <= max_width_ && sps.height <= max_height_;
+  if (sps.id >= spss_.size()) return false;
+  std::optional<HevcSps>& kept = spss_[sps.id];
+  kept = good ? std::optional(std::move(sps)) : std::nullopt;
+  return good;
+}
+
+void PictureTracker::TakePps(BitReader& rbsp) {
+  const PpsHead pps = ReadPpsHead(rbsp);
+  if (rbsp.Ok() && pps.id < ppss_.size() && pps.sps_id < spss_.size()) ppss_[pps.id] = pps;
+}
+
+std::optional<TrackedPicture> PictureTracker::TakeSlice(const NalHeader& nal, BitReader& slice) {
+  const SliceHead head = ReadSliceHead(slice, nal.type);
+  if (!head.first_in_picture) return std::nullopt;
+  TrackedPicture picture;
+  const PpsHead* pps = HEVCDEC_FindPps(ppss_, head.pps_id);
+  if (!pps || !spss_[pps->sps_id]) return picture;
+  const HevcSps& sps = *spss_[pps->sps_id];
+
+  slice.Skip(pps->extra_slice_header_bits);
+  const bool intra = slice.Ue() == kSliceTypeI;
+  const bool wanted = !pps->output_flag_present || slice.Flag();
+  const int low_bit_count = static_cast<int>(sps.log2_max_poc_lsb_minus4) + 4;
+  const uint32_t low_bits = IsIdr(nal.type) ? 0 : slice.Bits(low_bit_count);
+  const std::optional<ShortTermSet> set = IsIdr(nal.type) ? ShortTermSet() : ReadReferences(slice, sps.short_term_sets);
+  if (!set || !slice.Ok()) return picture;
+
+  if (IsRandomAccess(nal.type)) {
+    picture.order_restart = leading_lost_ = nal.type < kNalCra || sequence_start_;  // NoRaslOutputFlag of H.265 8.1
+    sequence_start_ = false;
+  }
+  if (picture.order_restart) {
+    anchor_order_ = low_bits;
+    references_.clear();
+  }
+  const uint32_t order = CountOrder(nal, low_bits, low_bit_count);
+  picture.order = static_cast<int32_t>(order);
+  // Nothing but other leading pictures refers to a leading one, so decoding goes on without it.
+  const bool leading = nal.type == kNalRaslN || nal.type == kNalRaslR;
+  if (leading) picture.fate = TrackedPicture::kHidden;
+  if (!(leading && leading_lost_) && (KeepReferences(*set, order) || intra)) {
+    picture.fate = wanted ? TrackedPicture::kShown : TrackedPicture::kHidden;
+    references_.push_back(order);
+  }
+  return picture;
+}
+
+// H.265 8.3.1: of all counts with these low bits the nearest to that of the last picture that no stream leaves out.
+uint32_t PictureTracker::CountOrder(const NalHeader& nal, uint32_t low_bits, int low_bit_count) {
+  const uint32_t range = 1u << low_bit_count;
+  const uint32_t ahead = (low_bits - anchor_order_) % range;
+  const uint32_t order = anchor_order_ + ahead - (ahead > range / 2 ? range : 0);
+  const bool trailing_reference = nal.type < kNalRadlN && nal.type % 2 == 1;
+  if (nal.temporal_id_plus1 == 1 && (trailing_reference || IsRandomAccess(nal.type))) anchor_order_ = order;
+  return order;
+}
+
+// Forgets the references that the set does not name. False when the picture uses one that is not there.
+bool PictureTracker::KeepReferences(const ShortTermSet& set, uint32_t order) {
+  const std::vector<uint32_t> before = std::exchange(references_, {});
+  bool complete = true;
+  for (const ShortTermReference& reference : set) {
+    const uint32_t named = order + static_cast<uint32_t>(reference.order_distance);
+    if (std::ranges::find(before, named) != before.end()) {
+      references_.push_back(named);
+    } else if (reference.used) {
+      complete = false;
+    }
+  }
+  return complete;
+}
+
+}  // namespace tessel

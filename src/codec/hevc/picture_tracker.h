@@ -1,0 +1,54 @@
+// Follows the pictures of a stream through their headers, for what libavcodec keeps to itself: where a picture stands
+// in the display order, and whether its references have come. It would make up a grey one for each that has not.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+#include "codec/hevc/parameter_sets.h"
+
+namespace tessel {
+
+struct TrackedPicture {
+  enum Fate : uint8_t {
+    kLost,    // its parameter sets or a reference are missing
+    kHidden,  // by the stream's wish, or a leading picture whose references before its key frame are missing
+    kShown,
+  };
+  Fate fate = kLost;
+  int32_t order = 0;           // PicOrderCntVal
+  bool order_restart = false;  // it counts anew from this picture on
+};
+
+// Every reader begins behind the NAL unit header.
+class PictureTracker {
+ public:
+  PictureTracker(int32_t width, int32_t height);
+
+  // False: not for this decoder, and neither are the pictures that name it.
+  bool TakeSps(BitReader& rbsp);
+  void TakePps(BitReader& rbsp);
+  void EndSequence() { sequence_start_ = true; }
+  // None for another slice than the first of a picture.
+  std::optional<TrackedPicture> TakeSlice(const NalHeader& nal, BitReader& slice);
+
+  const HevcPpsStore& Ppss() const { return ppss_; }
+
+ private:
+  uint32_t CountOrder(const NalHeader& nal, uint32_t low_bits, int low_bit_count);
+  bool KeepReferences(const ShortTermSet& set, uint32_t order);
+
+  const uint32_t max_width_;
+  const uint32_t max_height_;
+  std::array<std::optional<HevcSps>, kHevcSpsIds> spss_;
+  HevcPpsStore ppss_;
+
+  bool sequence_start_ = true;        // no picture since the start or an end of sequence
+  bool leading_lost_ = false;         // the last random access point came without the pictures before it
+  uint32_t anchor_order_ = 0;         // of prevTid0Pic; order counts wrap
+  std::vector<uint32_t> references_;  // order counts of the short-term ones
+};
+
+}  // namespace tessel

@@ -1,0 +1,75 @@
+#include "core/handle/handle_pool.h"
+
+#include <utility>
+#include <vector>
+
+namespace tessel {
+
+// Never destroyed: players may still run, and call the application, while the process ends.
+CHandlePool& CHandlePool::Get() {
+  static CHandlePool& pool = *new CHandlePool;
+  return pool;
+}
+
+PlayerHandle CHandlePool::Create(bool pooled) {
+  if (pooled) Reap();
+  const auto node = std::make_shared<HandlePoolNode>();
+  if (pooled) node->lock.emplace();
+  std::lock_guard lock(mutex_);
+  nodes_[&node->player] = node;
+  return &node->player;
+}
+
+std::shared_ptr<HandlePoolNode> CHandlePool::Find(PlayerHandle handle) {
+  std::lock_guard lock(mutex_);
+  const auto found = nodes_.find(handle);
+  return found == nodes_.end() ? nullptr : found->second;
+}
+
+void CHandlePool::Remove(PlayerHandle handle) {
+  decltype(nodes_)::node_type removed;  // released behind the lock
+  std::lock_guard lock(mutex_);
+  removed = nodes_.extract(handle);
+}
+
+void CHandlePool::Retire(HandlePoolNode& node) {
+  std::lock_guard lock(mutex_);
+  node.retired = true;
+}
+
+// Each is closed first: otherwise one of its own callbacks could be the last to hold it, and would wait for itself. One
+// that cannot be closed from this thread stays for the next time.
+void CHandlePool::Reap() {
+  std::vector<PlayerHandle> retired;
+  {
+    std::lock_guard lock(mutex_);
+    for (const auto& [handle, node] : nodes_) {
+      if (node->retired) retired.push_back(handle);
+    }
+  }
+  for (const PlayerHandle handle : retired) {
+    const CHandleLock guard(handle, CHandleLock::kActs);
+    if (guard.Refusal() != TQ_OK) continue;
+    std::unique_lock lock(mutex_);
+    if (!guard.Node().retired) continue;  // another thread was faster, and a new player has got the address
+    lock.unlock();
+    if (guard.Node().player.Close() == TQ_OK) Remove(handle);
+  }
+}
+
+CHandleLock::CHandleLock(PlayerHandle handle, Use use) : node_(CHandlePool::Get().Find(handle)) {
+  if (!node_) {
+    refusal_ = TQ_ERR_HANDLE;
+    return;
+  }
+  const bool needs_lock = node_->lock && use != kUnlocked && (use != kAsks || !InCallback::Of(handle));
+  locked_ = needs_lock && node_->lock->Lock();
+  if (locked_ != needs_lock || (use == kWaits && !wait_.emplace(handle).Allowed())) refusal_ = TQ_ERR_ORDER;
+}
+
+CHandleLock::~CHandleLock() {
+  wait_.reset();
+  if (locked_) node_->lock->Unlock();
+}
+
+}  // namespace tessel

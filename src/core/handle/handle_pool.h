@@ -1,0 +1,75 @@
+// The players that live, by their handles, and the right to call one.
+#pragma once
+
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <unordered_map>
+
+#include "core/os/port_lock.h"
+#include "core/player/player.h"
+
+namespace tessel {
+
+struct HandlePoolNode {
+  std::optional<PortLock> lock;  // of pooled handles; outlives the player
+  CPlayer player;
+  bool retired = false;  // under the pool's lock
+};
+
+// A handle is only ever looked up, never followed: one that was destroyed is unknown and no more.
+class CHandlePool {
+ public:
+  static CHandlePool& Get();
+
+  PlayerHandle Create(bool pooled);
+  std::shared_ptr<HandlePoolNode> Find(PlayerHandle handle);  // null when unknown; stays as long as the caller holds it
+  void Remove(PlayerHandle handle);
+  void Retire(HandlePoolNode& node);  // it lives on until the next pooled handle is made
+
+ private:
+  void Reap();
+
+  std::mutex mutex_;  // bindings only: no player is made, used or destroyed under it
+  std::unordered_map<PlayerHandle, std::shared_ptr<HandlePoolNode>> nodes_;
+};
+
+inline bool IsValidHandle(PlayerHandle handle) { return CHandlePool::Get().Find(handle) != nullptr; }
+
+// Serialises the calls of a pooled handle; those of a direct one are its caller's to serialise.
+class CHandleLock {
+ public:
+  enum Use {
+    kUnlocked,  // the operation is safe beside any other
+    kAsks,      // a question: answered at once in the player's own callbacks
+    kActs,
+    kWaits,  // until other threads have left a callback
+  };
+  CHandleLock(PlayerHandle handle, Use use);
+  ~CHandleLock();
+  CHandleLock(const CHandleLock&) = delete;
+  CHandleLock& operator=(const CHandleLock&) = delete;
+
+  ResultCode Refusal() const { return refusal_; }  // TQ_OK: go on
+  HandlePoolNode& Node() const { return *node_; }
+
+ private:
+  const std::shared_ptr<HandlePoolNode> node_;
+  bool locked_ = false;
+  std::optional<ForeignWait> wait_;
+  ResultCode refusal_ = TQ_OK;
+};
+
+// Does `operation` with the player behind the handle. Nothing that it throws gets out.
+template <class Operation>
+ResultCode WithPlayer(PlayerHandle handle, CHandleLock::Use use, Operation operation) {
+  const CHandleLock lock(handle, use);
+  if (lock.Refusal() != TQ_OK) return lock.Refusal();
+  try {
+    return operation(lock.Node().player);
+  } catch (const std::exception&) {
+    return TQ_ERR_ALLOC;
+  }
+}
+
+}  // namespace tessel

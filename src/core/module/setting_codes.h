@@ -1,0 +1,45 @@
+// The numbers and records by which callers name the settings of a player and its modules.
+#pragma once
+
+#include <cstdint>
+
+namespace tessel {
+
+struct alignas(8) _TQ_STREAM_PARA_ {  // aligned, so that it can be read and written at once
+  uint32_t stream_count = 0;
+  uint32_t stream_mode = 0;  // 0 a live view, 1 the display paces the input
+};
+
+struct _TQ_DECRYPT_KEY_ {
+  uint32_t type = 0;             // 0 none, 1 AES
+  int32_t bits = 0;              // the splitters take 128
+  const uint8_t* key = nullptr;  // copied
+};
+inline constexpr int32_t kLongestKeyBits = 256;
+
+// Which pictures leave the decoder, by their stamps.
+enum PlayMode : uint32_t {
+  kPlayFromLimit = 2,  // forwards
+  kPlayUpToLimit = 4,  // backwards: each group is decoded forwards, the first one only up to where play turned round
+};
+
+// Each changes some of a channel's DecodeFlags and leaves the others.
+enum _TQ_DECODE_TYPE_ : uint32_t {
+  kDecodingAll = 0,
+  kDecodingNothing = 1,
+  kDecodingVideoOn = 2,
+  kDecodingVideoOff = 3,
+  kDecodingSoundOn = 4,
+  kDecodingSoundOff = 5,
+  kDecodingKeyFrames = 6,
+  kDecodingDropOneB = 7,
+  kDecodingDropTwoB = 8,
+  kDecodingCheckNumbers = 9,  // after a gap or a damaged picture, wait for a key frame
+  kDecodingIgnoreNumbers = 10,
+  kDecodingSoundToCallback = 11,  // and not to the output
+  kDecodingSoundToOutput = 12,
+  kDecodingWatermarks = 13,
+  kDecodingNoWatermarks = 14,
+};
+
+}  // namespace tessel

@@ -1,0 +1,64 @@
+// The loop that shows the queued pictures and plays the queued sound at their time: a thread that goes by the stamps,
+// or a timer that goes by the frame rate.
+#pragma once
+
+#include "core/os/turn.h"
+#include "core/player/display_clock.h"
+#include "core/player/display_timer.h"
+#include "core/player/module_chain.h"
+#include "core/player/sound_pacer.h"
+#include "core/player/step_loop.h"
+
+namespace tessel {
+
+enum DisplayMode : uint32_t { kDisplayByTimer = 0, kDisplayByThread = 1 };
+
+enum _TQ_TIMER_ : uint32_t {
+  kTimerMultimedia = 1,  // one picture a tick
+  kTimerWaitable = 2,    // ticks are counted and held against the stamps
+};
+
+class Display {
+ public:
+  Display(ModuleChain& chain, const PlayStatus& status, LatencyControl& latency);
+
+  ResultCode StartDisplay(DisplayMode mode, uint32_t timer_type);
+  void StopDisplay();
+  Turn& GetTurn() { return turn_; }
+
+  // From any thread.
+  void Resync();  // time has passed that the stamps know nothing of
+  void OnSpeedChanged();
+
+  // Shows the head of the queue now. Expects the turn.
+  ResultCode ShowNext();
+
+ private:
+  Ms DisplayLoop();
+  Ms TimedDisplay(uint32_t stamp_ms, Ms now);
+  bool MayDropLatePicture();
+  void DisplayOneFrame();
+  Ms OnNoPicture(Ms now);
+  Ms Repaint(Ms now, bool black);
+
+  void TimerDisplay(_TQ_TIMER_ type);
+  void TimerStepWaitable();
+
+  ModuleChain& chain_;
+  const PlayStatus& status_;
+  LatencyControl& latency_;
+  Turn turn_;
+
+  // These belong to the turn.
+  DisplayClock clock_;
+  SoundPacer sound_;
+  Ms last_picture_{0};  // when there last was one to show, or no need for one
+  Ms last_repaint_{0};
+  uint32_t ticks_ = 0;
+  bool own_format_ = false;
+
+  StepLoop loop_;
+  DisplayTimer timer_;
+};
+
+}  // namespace tessel

@@ -1,0 +1,52 @@
+#include "core/player/display_clock.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace tessel {
+namespace {
+
+constexpr int64_t kLongestGapMs = 17000;  // a larger step of the stamps is a jump, not a pause of the recording
+constexpr int64_t kLongestStayMs = 1000;  // nobody waits longer for the first picture after a seek or a pause
+
+}  // namespace
+
+void DisplayClock::Reset() {
+  resync_ = true;
+  fast_speed_ = 1.0f;
+  shown_stamp_ms_.reset();
+}
+
+Ms DisplayClock::TimeUntilPicture(const Head& head, float speed_factor, bool backwards, Ms now) {
+  const int64_t sign = backwards ? -1 : 1;
+  const int64_t gap_ms = sign * static_cast<int32_t>(head.stamp_ms - shown_stamp_ms_.value_or(head.stamp_ms));
+  const float fast_speed = std::max(head.decoded_at_speed, 1.0f);
+  bool resync = resync_.exchange(false) | (std::exchange(fast_speed_, fast_speed) != fast_speed);
+  if (!resync && (gap_ms < 0 || gap_ms > kLongestGapMs || sign * SinceAnchor(head.stamp_ms) < 0)) {
+    latency_.OnJump();
+    resync = true;
+  }
+  if (resync) {
+    // The picture on the screen stays for its time. A head that does not follow it comes at once.
+    const bool follows = gap_ms > 0 && gap_ms <= kLongestStayMs;
+    anchor_ = {follows ? *shown_stamp_ms_ : head.stamp_ms, now};
+    if (!follows) return Ms::zero();
+  }
+  return TimeUntil(sign * SinceAnchor(head.stamp_ms), fast_speed > 1.0f ? fast_speed : speed_factor, now);
+}
+
+std::optional<Ms> DisplayClock::TimeUntilSound(uint32_t stamp_ms, Ms now) const {
+  if (resync_ || latency_.Target() == LatencyControl::kOff) return {};
+  return TimeUntil(SinceAnchor(stamp_ms), 1.0f, now);
+}
+
+Ms DisplayClock::TimeUntil(int64_t since_anchor_ms, float speed_factor, Ms now) const {
+  const Ms media_time(static_cast<double>(since_anchor_ms - anchor_.shift_ms + latency_.Target()));
+  return anchor_.time + media_time / (speed_factor * latency_.CatchUp()) - now;
+}
+
+void DisplayClock::OnQueueEmpty() {
+  if (latency_.OnQueueEmpty()) resync_ = true;
+}
+
+}  // namespace tessel

@@ -1,0 +1,59 @@
+// Turns stamps into times. It is tied to one picture, the anchor; every other is due as much later as its stamp says,
+// plus the latency target, divided by the speed. It reads no clock itself and belongs to the display's turn.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <optional>
+
+#include "core/player/latency_control.h"
+#include "core/player/play_status.h"
+
+namespace tessel {
+
+class DisplayClock {
+ public:
+  static constexpr Ms kSoon{1};   // what is due within this time is not worth a sleep
+  static constexpr Ms kLate{15};  // what was due longer ago may be dropped
+
+  struct Head {  // the next picture
+    uint32_t stamp_ms = 0;
+    float decoded_at_speed = 0;  // fast play may have left out pictures around it
+  };
+
+  explicit DisplayClock(LatencyControl& latency) : latency_(latency) {}
+
+  void Reset();                      // no picture is on the screen
+  void Resync() { resync_ = true; }  // the next picture gives a new anchor; from any thread
+
+  // Negative when it is overdue. Takes a new anchor when one was asked for and when the stamps jump.
+  Ms TimeUntilPicture(const Head& head, float speed_factor, bool backwards, Ms now);
+  // Nothing while there is no anchor. Sound only plays forwards at normal speed.
+  std::optional<Ms> TimeUntilSound(uint32_t stamp_ms, Ms now) const;
+  // Milliseconds from the anchor to a stamp.
+  int32_t SinceAnchor(uint32_t stamp_ms) const { return static_cast<int32_t>(stamp_ms - anchor_.stamp_ms); }
+
+  void OnShown(uint32_t stamp_ms) { shown_stamp_ms_ = stamp_ms; }
+  std::optional<uint32_t> ShownStamp() const { return shown_stamp_ms_; }
+
+  // Live views: the latency control has its say.
+  void Steer(const LatencyControl::Shown& shown) { anchor_.shift_ms += latency_.OnShown(shown); }
+  void OnQueueEmpty();
+
+ private:
+  struct Anchor {
+    uint32_t stamp_ms = 0;
+    Ms time{0};
+    int64_t shift_ms = 0;  // by the latency control: pictures come that much earlier
+  };
+
+  Ms TimeUntil(int64_t since_anchor_ms, float speed_factor, Ms now) const;
+
+  LatencyControl& latency_;
+  std::atomic<bool> resync_{true};
+  Anchor anchor_;
+  float fast_speed_ = 1.0f;  // at which the last picture was decoded, 1 for the slower ones
+  std::optional<uint32_t> shown_stamp_ms_;
+};
+
+}  // namespace tessel

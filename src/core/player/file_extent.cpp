@@ -1,0 +1,36 @@
+#include "core/player/file_extent.h"
+
+#include <algorithm>
+
+namespace tessel {
+namespace {
+
+// Counts with years that begin in March, so that the leap day is their last one.
+int64_t DayNumber(const _TQ_SYSTEM_TIME_& time) {
+  const int64_t year = time.year - (time.month <= 2);
+  const int64_t month = (time.month + 9) % 12;
+  return 365 * year + year / 4 - year / 100 + year / 400 + (153 * month + 2) / 5 + time.day;
+}
+
+int64_t Milliseconds(const _TQ_SYSTEM_TIME_& time) {
+  return (((DayNumber(time) * 24 + time.hour) * 60 + time.minute) * 60 + time.second) * 1000 + time.milliseconds;
+}
+
+}  // namespace
+
+uint64_t GetFileFrameCount(const VideoTrackInfo& video) {
+  return video.last_frame > video.first_frame ? std::min<uint64_t>(video.last_frame - video.first_frame, UINT32_MAX) + 1
+                                              : 1;
+}
+
+uint64_t GetFileDuration(const VideoTrackInfo& video) {
+  if (video.last_time_ms >= video.first_time_ms) return video.last_time_ms - video.first_time_ms;
+  const uint64_t by_dates = CalculateFiletimeByGolbeTime(video.first_time, video.last_time);
+  return by_dates > 0 && video.first_time.year != 0 ? by_dates : kUnknownDuration;
+}
+
+uint64_t CalculateFiletimeByGolbeTime(const _TQ_SYSTEM_TIME_& start, const _TQ_SYSTEM_TIME_& end) {
+  return static_cast<uint64_t>(std::max<int64_t>(0, Milliseconds(end) - Milliseconds(start)));
+}
+
+}  // namespace tessel

@@ -1,0 +1,45 @@
+#include "core/player/module_chain.h"
+
+namespace tessel {
+
+ModuleChain::ModuleChain(PlayerHandle handle) {
+  link.handle = handle;
+  source.SetNextModule(&splitter);
+  splitter.SetNextModule(&decoder);
+  decoder.SetNextModule(&renderer);
+}
+
+void ModuleChain::FlushModules() {
+  source.ResetBuffer();
+  splitter.ResetParsers();
+  for (const Pin channel : {kPinVideo, kPinAudio, kPinPrivate}) decoder.Reset(channel);
+  for (const Pin channel : {kPinVideo, kPinAudio}) renderer.ResetBuffer(channel);
+}
+
+void ModuleChain::ReleaseChannels() {
+  source.ReleaseChannels();
+  splitter.CloseChannel();  // first: its thread must not be the one that lets go of it last
+  splitter.ReleaseChannels();
+  decoder.ReleaseChannels();
+}
+
+void ModuleChain::CloseChannels() {
+  ReleaseChannels();
+  source.Close();
+  splitter.Close();
+  decoder.Close();
+  renderer.Close();
+  link.callbacks.Clear();
+}
+
+_TQ_MEDIA_INFO_ ModuleChain::MediaInfo() {
+  _TQ_MEDIA_INFO_ info;
+  source.GetMediaInfo(&info);
+  return info;
+}
+
+bool ModuleChain::DecodesPictures() {
+  return (decoder.GetDecodeFlags(kPinVideo) & (kDecodeVideo | kDecodeKeyFramesOnly)) != 0;
+}
+
+}  // namespace tessel

@@ -1,0 +1,29 @@
+// The four modules of a player, linked, and what is done to all of them at once.
+#pragma once
+
+#include "core/module/decoder_module.h"
+#include "core/module/renderer_module.h"
+#include "core/module/source_module.h"
+#include "core/module/splitter_module.h"
+
+namespace tessel {
+
+struct ModuleChain {
+  explicit ModuleChain(PlayerHandle handle);
+
+  // These expect both turns, or that no loop runs.
+  void FlushModules();     // forgets every byte, unit and picture that is on its way
+  void ReleaseChannels();  // ends the threads of source and splitter and drops all that knows the input; settings stay
+  void CloseChannels();    // the same, and forgets settings and callbacks too
+
+  _TQ_MEDIA_INFO_ MediaInfo();  // empty while nothing is open
+  bool DecodesPictures();       // as far as the decode type goes
+
+  PlayerLink link;
+  CSource source{link};
+  CSplitter splitter{link};
+  CDecoder decoder{link};
+  CRenderer renderer{link};
+};
+
+}  // namespace tessel

@@ -1,0 +1,57 @@
+// What a player is doing. Its operations write it, one at a time; its loops and the questions of any thread read it.
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <cstdint>
+
+namespace tessel {
+
+using Ms = std::chrono::duration<double, std::milli>;
+
+enum PlayState : uint32_t {
+  kOpened = 0,
+  kClosed = 1,
+  kPlaying = 2,
+  kPaused = 3,
+  kStopped = 4,
+  kSteppingForward = 5,
+  kSteppingBackward = 6,
+  kReverse = 7,
+};
+
+enum class SourceKind {
+  kNone,
+  kFile,
+  kPendingStream,  // opened without a header that says anything: its first bytes are being probed
+  kLiveStream,     // stream mode 0: kept near real time, at the price of late pictures and sound
+  kPacedStream,    // stream mode 1: nothing is lost, the display paces the input
+};
+
+// Speeds are 1, 2, 4, 8 and 16, and -2 to -16 for their inverses.
+inline float SpeedFactor(int32_t speed) {
+  return speed > 0 ? static_cast<float>(speed) : -1.0f / static_cast<float>(speed);
+}
+
+struct PlayStatus {
+  bool IsIdle() const {
+    const PlayState now = state;
+    return now == kOpened || now == kClosed || now == kStopped;
+  }
+  bool IsDisplayActive() const {  // pictures follow each other by the clock
+    const PlayState now = state;
+    return now == kPlaying || now == kReverse;
+  }
+  bool IsBackwards() const { return resume_state == kReverse; }
+  bool IsFile() const { return source == SourceKind::kFile; }
+  bool IsLive() const { return source == SourceKind::kLiveStream; }
+  bool IsStream() const { return !IsFile() && source != SourceKind::kNone; }
+
+  std::atomic<PlayState> state{kClosed};
+  std::atomic<PlayState> resume_state{kPlaying};  // the direction: kPlaying or kReverse, also while paused or stepping
+  std::atomic<SourceKind> source{SourceKind::kNone};
+  std::atomic<int32_t> speed{1};
+  std::atomic<bool> sound_timed{true};  // the display hands sound on by the pictures' clock; else it goes as it comes
+};
+
+}  // namespace tessel

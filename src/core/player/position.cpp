@@ -1,0 +1,205 @@
+// Seeks, single steps and reverse play, and the questions where the player stands.
+//
+// In reverse play the source hands on one group of pictures after the other backwards, each group forwards, and the
+// renderer turns each one round.
+#include <algorithm>
+
+#include "core/player/control.h"
+#include "core/player/file_extent.h"
+
+namespace tessel {
+namespace {
+
+constexpr std::chrono::milliseconds kStepPoll{10};  // and all the time that a stream has to bring a picture
+constexpr uint32_t kLongestStepMs = 20000;          // a file that cannot be read any more neither brings one nor ends
+
+SeekTarget FrameTarget(uint32_t number, bool not_behind) {
+  SeekTarget target{.kind = kPosFrame, .place = {}, .not_behind = not_behind};
+  target.place.value = number;
+  return target;
+}
+
+}  // namespace
+
+// ---- seeks
+
+ResultCode CPlayer::SetPlayPosition(_TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place) {
+  if (status_.IsIdle()) return TQ_ERR_ORDER;
+  SeekTarget target;
+  if (status_.IsFile()) {
+    if (const ResultCode result = Seeker(chain_).FindTarget(kind, place, &target); result != TQ_OK) return result;
+  } else if (kind == kPosRatio || status_.IsLive()) {
+    return TQ_ERR_NOT_SUPPORTED;
+  }
+  const Control control(*this, Control::kBothTurns);
+  if (!control) return TQ_ERR_ORDER;
+  if (status_.IsFile()) return MoveTo(target);
+  FlushModules();  // the application feeds from the new place on
+  return TQ_OK;
+}
+
+// Shows the target on this thread. Play goes on from there in the direction it had.
+ResultCode CPlayer::MoveTo(const SeekTarget& target) {
+  if (!chain_.DecodesPictures()) return TQ_ERR_NOT_SUPPORTED;
+  Seeker seeker(chain_);
+  if (const ResultCode result = seeker.SetPositionDirect(target); result != TQ_OK) return result;
+  pump_.Restart();
+  display_.Resync();
+  const ResultCode result = seeker.DecodeToTarget(target, [this] { display_.ShowNext(); });
+  if (status_.IsBackwards()) StartReverse();
+  return result;
+}
+
+// ---- steps
+
+// TQ_ERR_NO_OBJECT when the picture that is shown is the first or the last one of its file.
+ResultCode CPlayer::CheckStep(bool towards_begin) {
+  _TQ_FRAME_INFO_ shown;
+  if (!status_.IsFile() || chain_.renderer.GetCurrentFrameInfo(&shown) != TQ_OK) return TQ_OK;
+  if (towards_begin) return shown.frame_number == 0 ? TQ_ERR_NO_OBJECT : TQ_OK;
+  const VideoTrackInfo video = chain_.MediaInfo().video[0];
+  const uint64_t frames = GetFileFrameCount(video);
+  TQ_FRAME_POS key;
+  const bool last_key_frame = (chain_.decoder.GetDecodeFlags(kPinVideo) & kDecodeKeyFramesOnly) != 0 &&
+                              chain_.source.GetNextKeyFramePos(kPosTime, shown.stamp_ms, &key) == TQ_ERR_NO_KEY_FRAME;
+  return last_key_frame || (frames > 1 && shown.frame_number == frames - 1) ? TQ_ERR_NO_OBJECT : TQ_OK;
+}
+
+// One picture on in the direction of play.
+ResultCode CPlayer::FrameForward() {
+  if (status_.IsIdle()) return TQ_ERR_ORDER;
+  const Control control(*this, Control::kDisplay);
+  if (!control) return TQ_ERR_ORDER;
+  if (const ResultCode result = CheckStep(status_.IsBackwards()); result != TQ_OK) return result;
+  SetState(kSteppingForward);
+  const ResultCode result = WaitForPicture();
+  return result == TQ_OK ? display_.ShowNext() : result;
+}
+
+ResultCode CPlayer::WaitForPicture() {
+  const SysClock waited;
+  for (;;) {
+    const uint64_t seen = chain_.link.display_bell.Look();
+    const bool ended = pump_.EndReported();
+    if (chain_.renderer.HasFrame()) return TQ_OK;
+    if (status_.IsStream() && waited.ElapsedMs() >= kStepPoll.count()) return TQ_ERR_NEED_DATA;
+    if (waited.ElapsedMs() >= kLongestStepMs) return TQ_ERR_ORDER;
+    // In one of the player's own callbacks this may be the very thread that would have to bring the picture.
+    if (ended || !chain_.renderer.Get(kPinVideo) || InCallback::Of(this)) return TQ_ERR_ORDER;
+    PortLock::Waits lends;
+    chain_.link.display_bell.Wait(seen, kStepPoll);
+  }
+}
+
+// One picture against the direction of play.
+ResultCode CPlayer::FrameBackward() {
+  if (status_.IsStream()) return TQ_ERR_NOT_SUPPORTED;
+  if (status_.IsIdle() || !chain_.source.HasKeyFrameIndex()) return TQ_ERR_ORDER;
+  const Control control(*this, Control::kBothTurns);
+  if (!control) return TQ_ERR_ORDER;
+  const bool backwards = status_.IsBackwards();
+  _TQ_FRAME_INFO_ shown;
+  if (chain_.renderer.GetCurrentFrameInfo(&shown) != TQ_OK) return TQ_ERR_NO_OBJECT;
+  if (const ResultCode result = CheckStep(!backwards); result != TQ_OK) return result;
+
+  const PlayState old_state = status_.state;
+  SetState(kSteppingBackward);
+  const ResultCode result =
+      MoveTo(backwards ? FrameTarget(shown.frame_number + 1, false) : FrameTarget(shown.frame_number - 1, true));
+  if (result != TQ_OK) SetState(old_state);
+  return result;
+}
+
+// ---- reverse play
+
+ResultCode CPlayer::BackPlay() {
+  if (status_.IsIdle()) return TQ_ERR_ORDER;
+  if (status_.IsBackwards()) return SetPlaySpeed(1);
+  const Control control(*this, Control::kBothTurns);
+  if (!control) return TQ_ERR_ORDER;
+  const ResultCode result = StartReverse();
+  return result == TQ_OK ? SetPlaySpeed(1) : result;
+}
+
+// Makes the chain bring the pictures before the one that is shown. A stream is fed backwards by the application.
+ResultCode CPlayer::StartReverse() {
+  _TQ_FRAME_INFO_ shown;
+  if (chain_.renderer.GetCurrentFrameInfo(&shown) != TQ_OK) return TQ_ERR_NO_OBJECT;
+  if (status_.IsFile() && !chain_.source.HasKeyFrameIndex()) return TQ_ERR_NO_OBJECT;
+  status_.resume_state = kReverse;
+  chain_.renderer.EnableReverseCache(true);
+  FlushModules();
+  const uint32_t from_ms = status_.IsFile() ? std::max(shown.stamp_ms, 1u) - 1 : shown.stamp_ms - 1;
+  chain_.splitter.SetPlayMode(kPlayUpToLimit, from_ms, 0);
+  chain_.decoder.SetPlayMode(kPlayUpToLimit, from_ms, 0);
+  if (status_.IsFile()) {
+    chain_.source.SetBackPlayParams(kPosTime, from_ms);
+    pump_.TurnRound(from_ms);
+  }
+  return TQ_OK;
+}
+
+// The decoder's limit goes with the flush that must follow.
+void CPlayer::LeaveReverse() {
+  if (status_.resume_state.exchange(kPlaying) != kReverse) return;
+  chain_.renderer.EnableReverseCache(false);
+  chain_.splitter.SetPlayMode(kPlayFromLimit, 0, 0);
+}
+
+// Plays on forwards from the picture that is shown.
+ResultCode CPlayer::ReverseToForward() {
+  const Control control(*this, Control::kBothTurns);
+  if (!control) return TQ_ERR_ORDER;
+  LeaveReverse();
+  FlushModules();
+  SetPlaySpeed(1);
+  _TQ_FRAME_INFO_ shown;
+  if (!status_.IsFile() || chain_.renderer.GetCurrentFrameInfo(&shown) != TQ_OK) return TQ_OK;
+  return MoveTo(FrameTarget(shown.frame_number, false));
+}
+
+// ---- questions
+
+ResultCode CPlayer::GetCurrentFrameInfo(_TQ_FRAME_INFO_* info) {
+  if (status_.IsIdle()) return TQ_ERR_ORDER;
+  const ResultCode result = chain_.renderer.GetCurrentFrameInfo(info);
+  if (result == TQ_OK || !status_.IsFile()) return result;
+  // Nothing was shown yet, but a file knows its size.
+  constexpr uint32_t kUsualWidth = 352, kUsualHeight = 288, kFieldWidth = 704;
+  *info = {};
+  if (chain_.source.GetPictureSize(&info->width, &info->height) != TQ_OK || info->width == 0) {
+    info->width = kUsualWidth;
+    info->height = kUsualHeight;
+  }
+  if (info->width == kFieldWidth && (info->height == 240 || info->height == 288)) info->height *= 2;  // one field
+  return TQ_OK;
+}
+
+ResultCode CPlayer::GetPlayPosition(_TQ_POS_TYPE_ kind, _TQ_POS_INFO_* place) {
+  if (kind > kPosFrame) return TQ_ERR_NOT_SUPPORTED;
+  if (kind == kPosRatio && status_.IsStream()) {
+    place->ratio = -1.0f;
+    return TQ_ERR_NOT_SUPPORTED;
+  }
+  _TQ_FRAME_INFO_ shown;
+  if (const ResultCode result = GetCurrentFrameInfo(&shown); result != TQ_OK) return result;
+  if (kind != kPosRatio) {
+    place->value = kind == kPosTime ? shown.stamp_ms : shown.frame_number;
+    return TQ_OK;
+  }
+  const uint64_t frames = GetFileFrameCount(chain_.MediaInfo().video[0]);
+  if (frames == 1) return chain_.source.GetPosition(kPosRatio, &place->ratio);
+  const uint64_t percent = std::min<uint64_t>((uint64_t{shown.frame_number} + 1) * 100 / frames, 100);
+  place->ratio = !pump_.EndReported() ? static_cast<float>(percent) / 100 : status_.IsBackwards() ? 0.0f : 1.0f;
+  return TQ_OK;
+}
+
+ResultCode CPlayer::GetKeyFramePos(_TQ_POS_TYPE_ kind, uint32_t value, TQ_FRAME_POS* found) {
+  return chain_.source.HasKeyFrameIndex() ? chain_.source.GetKeyFramePos(kind, value, found) : TQ_ERR_ORDER;
+}
+
+ResultCode CPlayer::GetNextKeyFramePos(_TQ_POS_TYPE_ kind, uint32_t value, TQ_FRAME_POS* found) {
+  return chain_.source.HasKeyFrameIndex() ? chain_.source.GetNextKeyFramePos(kind, value, found) : TQ_ERR_ORDER;
+}
+
+}  // namespace tessel

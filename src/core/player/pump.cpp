@@ -1,0 +1,134 @@
+#include "core/player/pump.h"
+
+#include <algorithm>
+
+namespace tessel {
+namespace {
+
+constexpr Ms kAtOnce{0};
+constexpr Ms kPoll{10};    // for what may end without a ring: the sound device takes a block, a codec is being emptied
+constexpr Ms kIdle{1000};  // paused or at the end: only an operation changes that
+
+// A failed read may have cost a unit, or have taken nothing and fail the same way for ever.
+constexpr uint32_t kMostFailedReadsInARow = 32;
+
+}  // namespace
+
+bool Pump::StartPumpThreads() {
+  return loop_.Start("pump", [this] { return PumpLoop(); });
+}
+
+void Pump::Restart() {
+  phase_ = Phase::kReading;
+  sound_held_ = false;
+  failed_reads_ = 0;
+  reverse_from_ms_.reset();
+  end_reported_ = false;
+}
+
+// A step back leaves the chain right behind its picture; the next one would only throw away what was read on.
+bool Pump::MayRun() const {
+  const PlayState state = status_.state;
+  return state != kPaused && state != kStopped && (state != kSteppingBackward || status_.IsBackwards());
+}
+
+// One pass of the loop; answers how long there will be nothing to do.
+Ms Pump::PumpLoop() {
+  Ms wait = kIdle;
+  bool has_ended = false;
+  if (const Turn::Step step(turn_); step && MayRun()) {
+    const bool had_ended = end_reported_;
+    wait = Step();
+    has_ended = end_reported_ && !had_ended;
+  }
+  // Between two steps, so that the application may seek in it. Not when a seek or a stop has come first.
+  if (has_ended && end_reported_ && status_.state != kStopped) {
+    const PlayerHandle player = chain_.link.handle;
+    chain_.link.callbacks.play_end.Call(player, [&](auto function, void* user) { function(player, user, 0); });
+  }
+  return wait;
+}
+
+// Empty calls first: the decoders hand on what is finished. Then one unit is read, unless a queue is full.
+Ms Pump::Step() {
+  const bool pictures_held = chain_.decoder.Flush(kPinVideo) == TQ_ERR_VIDEO_OUT_FULL;
+  if (sound_held_) sound_held_ = chain_.decoder.Flush(kPinAudio) == TQ_ERR_AUDIO_OUT_FULL;
+  if (sound_held_) return kPoll;
+  if (pictures_held) return kUntilRung;
+  if (phase_ == Phase::kEndingSegment) return EndSegment();
+  if (phase_ == Phase::kDraining && status_.IsFile()) return Drain();
+  return ReadStep();  // a stream may go on behind its end
+}
+
+Ms Pump::ReadStep() {
+  bool segment_done = false;
+  const ResultCode read = reverse_from_ms_ ? ReadSegment(&segment_done) : chain_.source.ReadData();
+  if (read == TQ_ERR_END_OF_DATA || read == TQ_ERR_SOURCE_END) {
+    if (phase_ == Phase::kDraining) return Drain();
+    EndOfData(Phase::kDraining);
+    return kAtOnce;
+  }
+  phase_ = Phase::kReading;
+  end_reported_ = false;
+
+  if (read == TQ_OK && status_.IsStream()) chain_.splitter.StorePreRecordFrame();
+  if (read == TQ_OK || read == TQ_ERR_DECODE || read == TQ_ERR_AUDIO_DEVICE) {
+    sound_held_ = chain_.splitter.DeliverFrames() == TQ_ERR_AUDIO_OUT_FULL;  // a unit that nobody takes is lost
+  }
+  if (segment_done) {
+    EndOfData(Phase::kEndingSegment);
+    return kAtOnce;
+  }
+  if (read == TQ_ERR_NEED_DATA) return status_.IsFile() ? kPoll : kUntilRung;
+  failed_reads_ = read == TQ_OK ? 0 : failed_reads_ + 1;
+  return failed_reads_ % kMostFailedReadsInARow == kMostFailedReadsInARow - 1 ? kPoll : kAtOnce;
+}
+
+// A segment may reach into the one that was shown before it, and the first one goes past the place where play turned.
+ResultCode Pump::ReadSegment(bool* done) {
+  const ResultCode result = chain_.source.ReadDataReverse();
+  const ReverseSegment segment = chain_.source.GetReverseSegment();
+  chain_.decoder.SetPlayMode(kPlayUpToLimit, std::min(*reverse_from_ms_, segment.end_ms - 1), 0);
+  *done = segment.done;
+  return result;
+}
+
+// The splitter gives up the frame that was waiting for the begin of another one.
+void Pump::EndOfData(Phase next) {
+  if (chain_.splitter.EndOfData() == TQ_ERR_AUDIO_OUT_FULL) sound_held_ = true;
+  phase_ = next;
+}
+
+Ms Pump::EndSegment() {
+  if (chain_.decoder.HasPendingFrames() == TQ_ERR_END_OF_DATA) return kPoll;
+  chain_.renderer.PumpOutput(kPinVideo);  // turns them round; not every segment begins with a picture that would
+  chain_.link.display_bell.Ring();
+  chain_.splitter.ResetParsers();
+  chain_.decoder.Reset(kPinVideo);
+  phase_ = Phase::kReading;
+  return kAtOnce;
+}
+
+Ms Pump::Drain() {
+  if (end_reported_) return kIdle;
+  if (!IsPlaybackFinished()) return kPoll;
+  end_reported_ = true;
+  chain_.link.display_bell.Ring();  // a step may be waiting for a picture
+  return kAtOnce;
+}
+
+// First the decoder becomes empty, then the queues.
+bool Pump::IsPlaybackFinished() {
+  CRenderer& renderer = chain_.renderer;
+  const bool decoding = chain_.decoder.HasPendingFrames() == TQ_ERR_END_OF_DATA;
+  if (!decoding && status_.IsBackwards() && renderer.PumpOutput(kPinVideo) == TQ_OK) chain_.link.display_bell.Ring();
+  uint32_t pictures = 0, blocks = 0;
+  renderer.GetBufferValue(kBufferVideoRemain, &pictures);
+  const bool all_shown = !decoding && pictures == 0;
+  // Behind the last picture nothing keeps the sound back, whatever its stamps say.
+  if (all_shown || !status_.sound_timed) renderer.PumpOutput(kPinAudio);
+  renderer.GetBufferValue(kBufferAudioRemain, &blocks);
+  return all_shown && blocks == 0;
+}
+
+}  // namespace tessel

@@ -1,0 +1,58 @@
+// The loop that moves units from the source to the renderers' queues, and finds the end of the data.
+#pragma once
+
+#include <atomic>
+#include <optional>
+
+#include "core/os/turn.h"
+#include "core/player/module_chain.h"
+#include "core/player/play_status.h"
+#include "core/player/step_loop.h"
+
+namespace tessel {
+
+class Pump {
+ public:
+  Pump(ModuleChain& chain, const PlayStatus& status) : chain_(chain), status_(status), loop_(chain.link.pump_bell) {}
+
+  bool StartPumpThreads();  // one: more would only share its turn
+  void StopPumpThreads() { loop_.Stop(); }
+  Turn& GetTurn() { return turn_; }
+  bool EndReported() const { return end_reported_; }
+
+  // These expect the turn, or that the thread does not run.
+  void Restart();  // the chain was flushed: reading begins anew, and the end will be reported again
+  void TurnRound(uint32_t last_stamp_ms) { reverse_from_ms_ = last_stamp_ms; }  // of a file; until the next Restart
+
+ private:
+  enum class Phase {
+    kReading,
+    kEndingSegment,  // reverse play: all pictures of one segment leave the decoder before the next one begins
+    kDraining,       // the source is exhausted
+  };
+
+  Ms PumpLoop();
+  bool MayRun() const;
+  Ms Step();
+  Ms ReadStep();
+  ResultCode ReadSegment(bool* done);
+  void EndOfData(Phase next);
+  Ms EndSegment();
+  Ms Drain();
+  bool IsPlaybackFinished();
+
+  ModuleChain& chain_;
+  const PlayStatus& status_;
+  Turn turn_;
+  std::atomic<bool> end_reported_{false};
+
+  // These belong to the turn.
+  Phase phase_ = Phase::kReading;
+  bool sound_held_ = false;  // the sound decoder has a block for which the queue had no room
+  uint32_t failed_reads_ = 0;
+  std::optional<uint32_t> reverse_from_ms_;
+
+  StepLoop loop_;
+};
+
+}  // namespace tessel

@@ -1,0 +1,157 @@
+#include "core/player/seeker.h"
+
+#include <algorithm>
+#include <memory>
+#include <optional>
+
+#include "core/player/file_extent.h"
+
+namespace tessel {
+namespace {
+
+// A reference frame, the group's own, and the next one for the pictures that lead it. Where more pass, the stream
+// doesn't count as its index does, and the search would go on to the end of the file.
+constexpr uint32_t kMostKeyFramesOnTheWay = 3;
+
+float Ratio(uint64_t part, uint64_t whole) {
+  return whole == 0 ? 0.0f : static_cast<float>(static_cast<double>(part) / static_cast<double>(whole));
+}
+
+uint32_t PartOf(uint64_t whole, float ratio) { return static_cast<uint32_t>(static_cast<double>(whole) * ratio); }
+
+// A picture that outlasts the reader's next call.
+FrameReader::Picture Keep(DecodedUnit unit) {
+  if (unit.record.storage.get() != unit.data) {
+    const std::shared_ptr<uint8_t[]> copy(new uint8_t[unit.length]);
+    std::copy_n(unit.data, unit.length, copy.get());
+    unit.record.storage = copy;
+    unit.data = copy.get();
+  }
+  unit.record.watermark = {};
+  return {unit, {}};
+}
+
+// Frames or milliseconds from the target to a picture. A ratio of the bytes means the key frame that follows there; a
+// date has brought the time of its key frame along, since a reference frame may come first.
+int64_t Beyond(const DecodedFrameRecord& picture, const SeekTarget& target) {
+  if (target.kind == kPosRatio) return 0;
+  if (target.kind == kPosFrame) return int64_t{picture.frame_number} - target.place.value;
+  return static_cast<int32_t>(picture.stamp_ms - target.place.value);  // stamps before the first one wrap
+}
+
+// Whether the last picture before the target is the one to show, or the first one behind it. A time belongs to the
+// picture that is on the screen then, unless it lies in a pause of the recording. The frame rate cannot tell: many
+// streams don't name theirs, or don't keep to it.
+bool StandsFor(const DecodedFrameRecord& before, const SeekTarget& target) {
+  constexpr int64_t kLongestIntervalMs = 1000;
+  return target.kind == kPosTime ? -Beyond(before, target) < kLongestIntervalMs : target.not_behind;
+}
+
+}  // namespace
+
+Seeker::Seeker(ModuleChain& chain) : chain_(chain) {
+  const _TQ_MEDIA_INFO_ info = chain.MediaInfo();
+  video_ = info.video[0];
+  mp4_ = info.system_format == kFormatMp4;
+}
+
+ResultCode Seeker::FindTarget(_TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place, SeekTarget* target) {
+  const bool indexed = chain_.source.HasKeyFrameIndex();
+  if (!indexed && mp4_) return TQ_ERR_NOT_SUPPORTED;
+  const uint64_t last_frame = GetFileFrameCount(video_) - 1;
+  const uint64_t duration_ms = GetFileDuration(video_);
+  *target = {kind, place};
+  switch (kind) {
+    case kPosRatio:
+      if (!(place.ratio >= 0.0f && place.ratio <= 1.0f)) return TQ_ERR_PARAM;  // no number fails too
+      if (indexed) {
+        target->kind = kPosFrame;
+        target->place.value = PartOf(last_frame, place.ratio);
+      }
+      return TQ_OK;
+    case kPosTime:
+    case kPosFrame: {
+      const uint64_t last = kind == kPosTime ? duration_ms : last_frame;
+      if (place.value > last) return TQ_ERR_PARAM;
+      if (!indexed) {
+        target->kind = kPosRatio;
+        target->place.ratio = Ratio(place.value, last);
+      }
+      return TQ_OK;
+    }
+    case kPosAbsoluteTime:
+      if (KeyFrameLocation key; chain_.source.LocateKeyFrame(kind, place, &key)) target->place.value = key.value;
+      return indexed ? TQ_OK : TQ_ERR_ORDER;
+  }
+  return TQ_ERR_PARAM;
+}
+
+ResultCode Seeker::SetPositionDirect(const SeekTarget& target) {
+  // Stamps count from the file's first frame, and some files have their parameter sets nowhere else. MP4 has both in
+  // its tables.
+  const bool start_unseen = !mp4_ && chain_.decoder.InputMediaType(kPinVideo) == 0;
+  if (FrameReader::Picture first; start_unseen && Move(kPosFrame, {}) == TQ_OK) FrameReader(chain_).Next(&first);
+
+  if (target.kind == kPosRatio) return MoveByBytes(target.place);
+  _TQ_POS_INFO_ place = target.place;
+  if (target.kind == kPosFrame) place.value += static_cast<uint32_t>(video_.first_frame);
+  return Move(target.kind, place);
+}
+
+ResultCode Seeker::Move(_TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place) {
+  const ResultCode result = chain_.source.SetPosition(kind, place);
+  if (result == TQ_OK) chain_.FlushModules();
+  return result;
+}
+
+// Without an index nobody knows where this is. Where frames carry no numbers, the stamp of the key frame that follows
+// gives a guess.
+ResultCode Seeker::MoveByBytes(const _TQ_POS_INFO_& place) {
+  if (const ResultCode result = Move(kPosRatio, place); result != TQ_OK) return result;
+  std::optional<ParsedFrameInfo> key_frame;
+  {
+    FrameReader reader(chain_);
+    if (const ParsedFrameInfo* const frame = reader.SkipFrame()) key_frame = *frame;
+  }
+  if (!key_frame) return TQ_OK;
+  const ResultCode result = Move(kPosRatio, place);
+  chain_.splitter.SetNextFrameNumber(GuessFrameNumber(*key_frame), key_frame->stamp_ms);
+  return result;
+}
+
+uint32_t Seeker::GuessFrameNumber(const ParsedFrameInfo& frame) const {
+  const uint64_t last_frame = GetFileFrameCount(video_) - 1;
+  if (last_frame > 0) return PartOf(last_frame, std::min(Ratio(frame.stamp_ms, GetFileDuration(video_)), 1.0f));
+  const double number = frame.stamp_ms / 1000.0 * FrameRateOrDefault(frame.frame_rate) + 0.5;
+  return static_cast<uint32_t>(std::min<double>(number, UINT32_MAX));
+}
+
+ResultCode Seeker::DecodeToTarget(const SeekTarget& target, const std::function<void()>& show) {
+  const auto present = [&](const FrameReader::Picture& picture) {
+    const ResultCode result = Queue(picture);
+    if (result == TQ_OK) show();
+    return result;
+  };
+  FrameReader reader(chain_);
+  FrameReader::Picture picture;
+  std::optional<FrameReader::Picture> before;
+  for (uint32_t key_frames = 0;; before = Keep(picture.unit)) {
+    if (const ResultCode result = reader.Next(&picture); result != TQ_OK) {
+      return before ? present(*before) : result;  // the file ends before the target
+    }
+    key_frames += picture.unit.record.key_frame;
+    if (Beyond(picture.unit.record, target) >= 0 || key_frames > kMostKeyFramesOnTheWay) break;
+  }
+  const bool passed = Beyond(picture.unit.record, target) > 0;
+  if (!passed || !before || !StandsFor(before->unit.record, target)) return present(picture);
+  const ResultCode result = present(*before);
+  Queue(picture);
+  return result;
+}
+
+ResultCode Seeker::Queue(const FrameReader::Picture& picture) {
+  const DecodedUnit& unit = picture.unit;
+  return chain_.renderer.PutFrame({unit.data, unit.length}, picture.private_data, unit.record);
+}
+
+}  // namespace tessel

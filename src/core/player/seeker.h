@@ -1,0 +1,42 @@
+// Finds a place in a file: the source jumps to the key frame before it, and frames are decoded on the caller's thread
+// until the wanted picture comes out.
+#pragma once
+
+#include <functional>
+
+#include "core/player/frame_reader.h"
+#include "core/player/module_chain.h"
+
+namespace tessel {
+
+// A place in the form in which this file can be searched. Without an index that is always a ratio of its bytes.
+struct SeekTarget {
+  _TQ_POS_TYPE_ kind = kPosFrame;
+  _TQ_POS_INFO_ place;      // frames count from 0
+  bool not_behind = false;  // when that frame is not decoded, take the picture before it and not the one behind
+};
+
+class Seeker {
+ public:
+  explicit Seeker(ModuleChain& chain);
+
+  // Checks a place that the application names; nothing moves.
+  ResultCode FindTarget(_TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place, SeekTarget* target);
+
+  // These expect both turns. The first moves the source and empties the chain, or fails and leaves both alone. The
+  // second calls `show` when the target is the head of the display queue; the pump can go on behind it.
+  ResultCode SetPositionDirect(const SeekTarget& target);
+  ResultCode DecodeToTarget(const SeekTarget& target, const std::function<void()>& show);
+
+ private:
+  ResultCode Move(_TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place);
+  ResultCode MoveByBytes(const _TQ_POS_INFO_& place);
+  uint32_t GuessFrameNumber(const ParsedFrameInfo& frame) const;
+  ResultCode Queue(const FrameReader::Picture& picture);
+
+  ModuleChain& chain_;
+  VideoTrackInfo video_;
+  bool mp4_ = false;
+};
+
+}  // namespace tessel

@@ -1,0 +1,79 @@
+#include "core/player/sound_pacer.h"
+
+#include <algorithm>
+
+#include "core/player/step_loop.h"
+
+namespace tessel {
+namespace {
+
+constexpr Ms kAtOnce{0};
+constexpr Ms kDeviceFull{10};
+constexpr Ms kLead{35};  // for a block's way through the device
+
+// Sound may stand behind its pictures in a file, so that after a seek it begins this much before the target. Stamps
+// that lie still farther back count from somewhere else and tell nothing.
+constexpr int32_t kLeastStaleMs = 100, kMostStaleMs = 1500;
+
+}  // namespace
+
+Ms SoundPacer::Play(Ms now) {
+  if (!status_.sound_timed) return kUntilRung;
+  Ms wait = kAtOnce;
+  for (Head head; wait == kAtOnce;) {
+    if (!GetHead(&head)) return kUntilRung;
+    if (!HasPictures()) {
+      wait = Output();  // only the device paces it
+    } else if (const std::optional<Ms> until_due = clock_.TimeUntilSound(head.stamp_ms, now)) {
+      wait = TimedAudio(head, *until_due - kLead);
+    } else {
+      wait = AudioCatchUp(head);
+    }
+  }
+  return wait;
+}
+
+bool SoundPacer::GetHead(Head* head) {
+  if (chain_.renderer.GetNextFrameStamp(&head->stamp_ms, kPinAudio) != TQ_OK) return false;
+  uint32_t used = 0, free = 0;
+  chain_.renderer.GetQueueCounts(&used, &free, kPinAudio);
+  head->full = free == 0;
+  head->nearly_full = free <= std::max(1u, (used + free) / 5);
+  return true;
+}
+
+bool SoundPacer::HasPictures() {
+  return chain_.decoder.Get(kPinVideo) && chain_.DecodesPictures() && chain_.renderer.NeedsFrames();
+}
+
+Ms SoundPacer::TimedAudio(const Head& head, Ms until_due) {
+  const int32_t before_anchor_ms = -std::max(clock_.SinceAnchor(head.stamp_ms), -kMostStaleMs);
+  if (before_anchor_ms > kLeastStaleMs && before_anchor_ms < kMostStaleMs) {
+    chain_.renderer.PopFrame(kPinAudio);  // played now, it would keep all later sound behind
+    return kAtOnce;
+  }
+  // A full queue holds up the pump, and with it the pictures. In a live view a block that the device refuses is lost,
+  // so there it goes early only when it must.
+  const bool in_the_way = status_.IsLive() ? head.full : head.nearly_full;
+  if (until_due > DisplayClock::kSoon && !in_the_way) return std::min(until_due, kUntilRung);
+
+  // The device never plays faster, so late sound stays late unless some is left out. That would not help sound that
+  // comes late, only sound that has waited: behind a stall, or in a full queue. A live view has lost it already.
+  const bool late = until_due + kLead <= -DisplayClock::kLate;
+  stalled_ = stalled_ && late;
+  const Ms wait = Output();
+  if (wait == kAtOnce || !late || !(stalled_ || head.full) || status_.IsLive()) return wait;
+  chain_.renderer.PopFrame(kPinAudio);
+  return kAtOnce;
+}
+
+// Without a clock, sound follows the picture that is shown.
+Ms SoundPacer::AudioCatchUp(const Head& head) {
+  const std::optional<uint32_t> shown_ms = clock_.ShownStamp();
+  const bool behind = shown_ms && static_cast<int32_t>(head.stamp_ms - *shown_ms) <= kLead.count();
+  return behind || head.full ? Output() : kUntilRung;
+}
+
+Ms SoundPacer::Output() { return chain_.renderer.DisplayFrame(kPinAudio) == TQ_OK ? kAtOnce : kDeviceFull; }
+
+}  // namespace tessel

@@ -1,0 +1,37 @@
+// Hands the queued sound to the device in step with the pictures. Belongs to the display's turn.
+#pragma once
+
+#include "core/player/display_clock.h"
+#include "core/player/module_chain.h"
+#include "core/player/play_status.h"
+
+namespace tessel {
+
+class SoundPacer {
+ public:
+  SoundPacer(ModuleChain& chain, const PlayStatus& status, const DisplayClock& clock)
+      : chain_(chain), status_(status), clock_(clock) {}
+
+  Ms Play(Ms now);                     // all that is due; answers how long nothing more will be
+  void OnStall() { stalled_ = true; }  // the pictures hurry to get back to their time
+
+ private:
+  struct Head {  // the next block
+    uint32_t stamp_ms = 0;
+    bool full = false;  // its queue
+    bool nearly_full = false;
+  };
+
+  bool GetHead(Head* head);
+  bool HasPictures();
+  Ms TimedAudio(const Head& head, Ms until_due);
+  Ms AudioCatchUp(const Head& head);
+  Ms Output();
+
+  ModuleChain& chain_;
+  const PlayStatus& status_;
+  const DisplayClock& clock_;
+  bool stalled_ = false;  // and no block has been in time since
+};
+
+}  // namespace tessel

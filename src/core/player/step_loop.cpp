@@ -1,0 +1,34 @@
+#include "core/player/step_loop.h"
+
+#include <exception>
+#include <utility>
+
+#include "core/os/port_lock.h"
+#include "core/os/thread.h"
+
+namespace tessel {
+
+bool StepLoop::Start(const char* name, std::function<Ms()> step) {
+  run_ = true;
+  thread_ = SYS_CreateThread(name, [this, step = std::move(step)] {
+    for (uint64_t seen = bell_.Look(); run_; seen = bell_.Look()) {
+      Ms wait(10);  // memory may come back
+      try {
+        wait = step();
+      } catch (const std::exception&) {
+      }
+      if (wait > Ms::zero()) bell_.Wait(seen, std::chrono::ceil<std::chrono::microseconds>(wait));
+    }
+  });
+  return thread_.joinable();
+}
+
+void StepLoop::Stop() {
+  if (!thread_.joinable()) return;
+  run_ = false;
+  bell_.Ring();
+  PortLock::Waits lends;
+  thread_.join();
+}
+
+}  // namespace tessel

@@ -1,0 +1,31 @@
+// A thread that runs one step after the other, and sleeps in between for as long as the step says or until its bell
+// rings.
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <thread>
+
+#include "core/os/bell.h"
+#include "core/player/play_status.h"
+
+namespace tessel {
+
+// For waits whose every end rings the bell. Not for ever, so that a ring that somebody forgot costs only time.
+inline constexpr Ms kUntilRung{100};
+
+class StepLoop {
+ public:
+  explicit StepLoop(Bell& bell) : bell_(bell) {}
+
+  // False when no thread could be made. A step that throws has lost its unit; the loop goes on.
+  bool Start(const char* name, std::function<Ms()> step);
+  void Stop();  // returns when the thread has ended; never from that thread
+
+ private:
+  Bell& bell_;
+  std::atomic<bool> run_{false};
+  std::thread thread_;
+};
+
+}  // namespace tessel

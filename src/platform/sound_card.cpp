@@ -1,0 +1,85 @@
+#include "platform/sound_card.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cstdarg>
+
+extern "C" {
+#include <alsa/error.h>  // forgets to say this itself for one of its functions
+}
+#include <alsa/asoundlib.h>
+
+namespace tessel {
+namespace {
+
+constexpr unsigned kBufferUs = 200'000;
+// Of silence before a sound, so that its next block may come late without a click. All of it is heard that much later.
+constexpr uint32_t kLeadMs = 20;
+
+void PrintNothing(const char*, int, const char*, int, const char*, va_list) {}
+
+}  // namespace
+
+std::unique_ptr<SoundCard> SoundCard::Open(size_t channels, uint32_t rate) {
+  // Searching takes a while and finds nothing new, so a machine without a card is searched once.
+  static std::atomic<bool> no_card = false;
+  if (no_card) return nullptr;
+  snd_lib_error_set_local(PrintNothing);  // for this thread only; the process's own handler stays
+
+  auto card = std::make_unique<SoundCard>();
+  snd_pcm_t* pcm = nullptr;
+  if (const int error = snd_pcm_open(&pcm, "default", SND_PCM_STREAM_PLAYBACK, SND_PCM_NONBLOCK); error < 0) {
+    if (error == -ENOENT) no_card = true;  // others pass: a card in use, a sound server that is not up yet
+    return nullptr;
+  }
+  card->pcm_.reset(pcm);
+  // The null device, which some set up on machines without sound, would swallow everything at once.
+  if (snd_pcm_type(pcm) == SND_PCM_TYPE_NULL || !card->Prepare(channels, rate)) return nullptr;
+  return card;
+}
+
+void SoundCard::Close::operator()(snd_pcm_t* pcm) const {
+  snd_pcm_drop(pcm);
+  snd_pcm_close(pcm);
+}
+
+// False when the card refuses the format.
+bool SoundCard::Prepare(size_t channels, uint32_t rate) {
+  snd_pcm_t* const pcm = pcm_.get();
+  snd_pcm_uframes_t buffer, period;
+  if (snd_pcm_set_params(pcm, SND_PCM_FORMAT_S16, SND_PCM_ACCESS_RW_INTERLEAVED, static_cast<unsigned>(channels), rate,
+                         /*soft_resample=*/1, kBufferUs) != 0 ||
+      snd_pcm_get_params(pcm, &buffer, &period) != 0) {
+    return false;
+  }
+  buffer_frames_ = buffer;
+  lead_frames_ = rate * kLeadMs / 1000;
+  lead_.resize(channels * lead_frames_);
+
+  // By default a card starts when its buffer is full, which may never happen.
+  snd_pcm_sw_params_t* params;
+  snd_pcm_sw_params_alloca(&params);
+  return snd_pcm_sw_params_current(pcm, params) == 0 && snd_pcm_sw_params_set_start_threshold(pcm, params, 1) == 0 &&
+         snd_pcm_sw_params(pcm, params) == 0;
+}
+
+int64_t SoundCard::Write(const int16_t* samples, size_t frames) {
+  snd_pcm_t* const pcm = pcm_.get();
+  if (snd_pcm_state(pcm) != SND_PCM_STATE_RUNNING) {  // new, silenced or run dry
+    if (snd_pcm_prepare(pcm) < 0) return -1;
+    snd_pcm_writei(pcm, lead_.data(), lead_frames_);
+  }
+  const snd_pcm_sframes_t taken = snd_pcm_writei(pcm, samples, frames);
+  if (taken == -EAGAIN || taken == -EPIPE || taken == -ESTRPIPE) return 0;  // full, run dry, asleep
+  return taken < 0 ? -1 : taken;
+}
+
+// What left the buffer counts as heard. The card's own delay would not do: a wireless one is always far behind.
+size_t SoundCard::Waiting() {
+  const snd_pcm_sframes_t room = snd_pcm_avail(pcm_.get());
+  return room < 0 ? 0 : buffer_frames_ - std::min(buffer_frames_, static_cast<size_t>(room));
+}
+
+void SoundCard::Silence() { snd_pcm_drop(pcm_.get()); }
+
+}  // namespace tessel

@@ -1,0 +1,36 @@
+// The machine's sound card. Only .cpp files of this folder include this header.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+struct _snd_pcm;
+
+namespace tessel {
+
+// Takes 16-bit samples, those of all channels side by side: a frame. One thread at a time. No call waits for room, but
+// any may hang when the sound server behind the card does.
+class SoundCard {
+ public:
+  static std::unique_ptr<SoundCard> Open(size_t channels, uint32_t rate);  // null when there is none for this format
+
+  int64_t Write(const int16_t* samples, size_t frames);  // how many it took; -1 when it has failed for good
+  size_t Waiting();                                      // frames taken and not heard yet
+  void Silence();                                        // forgets them
+
+ private:
+  struct Close {
+    void operator()(_snd_pcm* pcm) const;
+  };
+
+  bool Prepare(size_t channels, uint32_t rate);
+
+  std::unique_ptr<_snd_pcm, Close> pcm_;
+  size_t buffer_frames_ = 0;
+  size_t lead_frames_ = 0;
+  std::vector<int16_t> lead_;  // silence
+};
+
+}  // namespace tessel

@@ -1,0 +1,61 @@
+// Reads a file of the own format, a program stream or a transport stream into the stream buffer.
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <optional>
+
+#include "core/media/stage_owner.h"
+#include "core/os/file.h"
+#include "source/file_description.h"
+#include "source/file_feed.h"
+#include "source/stream_buffer.h"
+
+namespace tessel {
+
+class ByteFeed final : public FileFeed {
+ public:
+  ByteFeed(IStageOwner& owner, FileHandle file, std::shared_ptr<CStreamBuffer> buffer, FileDescription description);
+
+  ResultCode ReadData() override;
+  ResultCode FetchData(SourceFetchRequest* request) override;
+  void ResetBuffer() override { buffer_->Clear(); }
+  ResultCode MoveTo(float ratio) override;
+  ResultCode MoveTo(const KeyFrameEntry& key_frame) override;
+  ResultCode BeginSegment(const KeyFrameEntry& key_frame, const KeyFrameEntry* next) override;
+  ResultCode ReadSegment() override { return ReadData(); }
+
+  float Progress() const override { return progress_; }
+  void SetBufferSize(uint32_t bytes) override { buffer_size_ = bytes; }
+  uint32_t GetBufferSize() const override { return buffer_size_; }
+
+ private:
+  static constexpr uint64_t kFileEnd = UINT64_MAX;  // wherever it is by then: the recorder may still be writing
+  struct Stretch {
+    uint64_t position = 0;  // of what is read next
+    uint64_t end = kFileEnd;
+  };
+
+  ResultCode Start(const KeyFrameEntry& key_frame, uint64_t end);
+  ResultCode Start(Stretch stretch, std::optional<Stretch> then, const SourceChunk& jump);
+  void Announce();
+  ResultCode ReadMore(uint32_t taken);
+  std::span<uint8_t> MakeRoom();
+  uint32_t ReadFile(std::span<uint8_t> room);
+  uint64_t FileSize() const;
+
+  IStageOwner& owner_;
+  const FileHandle file_;
+  const std::shared_ptr<CStreamBuffer> buffer_;
+  const FileDescription description_;
+  std::atomic<uint32_t> buffer_size_;  // while no larger unit needs more
+  std::atomic<float> progress_{0};
+
+  bool header_written_ = false;
+  SourceChunk jump_;  // that the splitter has not heard of
+  Stretch reading_;
+  std::optional<Stretch> then_;  // behind a reference frame: the key frame that needs it
+  uint64_t file_size_ = 0;       // at the last read
+};
+
+}  // namespace tessel

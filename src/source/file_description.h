@@ -1,0 +1,22 @@
+// What is known of a recorded file once it is open.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "core/media/media_header.h"
+#include "core/media/media_info.h"
+
+namespace tessel {
+
+struct FileDescription {
+  MediaHeaderBytes header{};    // the file's own, or one made from what was found in it
+  std::vector<uint8_t> tables;  // what a splitter must have read before it can start in the middle of the file
+  _TQ_MEDIA_INFO_ info;
+
+  // Of a file whose frames have no numbers: how it ends. With a stored index that is enough to count them all.
+  uint64_t last_key_offset = 0;
+  uint32_t frames_behind_last_key = 0;
+};
+
+}  // namespace tessel

@@ -1,0 +1,102 @@
+#include "source/index/index_builder.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <utility>
+
+namespace tessel {
+namespace {
+
+constexpr int64_t kLongestReorderingMs = 10'000;
+constexpr size_t kMostEntries = 1u << 20;  // 12 days of a key frame a second
+
+uint32_t Distance(uint64_t from, uint64_t to) {
+  return static_cast<uint32_t>(std::min<uint64_t>(to - std::min(from, to), UINT32_MAX));
+}
+
+}  // namespace
+
+bool IndexBuilder::AddPicture(const IndexedPicture& picture) {
+  const bool goes_back = !empty_ && GoesBack(picture);
+  if (measuring_) {
+    MeasureEntry(picture.offset);
+    measuring_ = !goes_back && picture.access == IndexedPicture::kNoAccess && picture.time_ms < entry_time_ms_;
+    list_.back().leading += measuring_;
+  }
+  if (IsListed(picture)) AddKeyFrame(picture);
+
+  last_frame_ = picture.frame_number;
+  if (std::exchange(empty_, false) || goes_back || picture.time_ms >= last_time_ms_) {
+    last_time_ms_ = picture.time_ms;
+    last_date_ = picture.date;
+  }
+  return !goes_back;
+}
+
+// B pictures are shown before those decoded ahead of them; no picture that can be entered is.
+bool IndexBuilder::GoesBack(const IndexedPicture& picture) const {
+  const int64_t reordering_ms = picture.access == IndexedPicture::kNoAccess ? kLongestReorderingMs : 0;
+  return picture.frame_number < last_frame_ || picture.time_ms + reordering_ms < last_time_ms_;
+}
+
+// The last entry, or one of its leading pictures, ends here.
+void IndexBuilder::MeasureEntry(uint64_t end) {
+  KeyFrameEntry& entry = list_.back();
+  if (entry.size == 0) entry.size = Distance(entry.offset, end);
+  if (entry.leading > 0) entry.leading_size = Distance(entry.offset, end);
+  if (entry.reference.size == 0) reference_ = entry;
+}
+
+// Encoders say where decoding can begin. While one has said so of its first picture only, other intra pictures must do,
+// but only where a seek would take too long without them: the pictures behind them may come out wrong for a while.
+bool IndexBuilder::IsListed(const IndexedPicture& picture) {
+  constexpr int64_t kLongestRunUpMs = 30'000;
+  switch (picture.access) {
+    case IndexedPicture::kKeyFrame:
+      if (!list_.empty() && !std::exchange(trusted_, true) && guessed_) list_.resize(1);
+      return true;
+    case IndexedPicture::kIntra:
+      if (trusted_ || (!list_.empty() && std::abs(picture.time_ms - entry_time_ms_) < kLongestRunUpMs)) return false;
+      guessed_ = true;
+      return true;
+    case IndexedPicture::kSeekPoint:
+      return reference_.size != 0;
+    default:
+      return false;
+  }
+}
+
+void IndexBuilder::AddKeyFrame(const IndexedPicture& picture) {
+  if (list_.size() == kMostEntries) {
+    // Where every picture is a key frame, every other one is enough. Forged files must not fill the memory.
+    for (size_t i = 0; i < kMostEntries / 2; ++i) list_[i] = list_[2 * i];
+    list_.resize(kMostEntries / 2);
+  }
+  KeyFrameEntry entry{.offset = picture.offset,
+                      .time_ms = static_cast<uint32_t>(picture.time_ms - first_time_ms_),
+                      .frame_number = picture.frame_number,
+                      .size = picture.size,
+                      .time = picture.date,
+                      .map_distance = picture.map_distance};
+  if (picture.access == IndexedPicture::kSeekPoint) {
+    entry.reference = {.size = reference_.size,
+                       .distance = Distance(reference_.offset, picture.offset),
+                       .time_ms = reference_.time_ms,
+                       .frame_number = reference_.frame_number};
+  }
+  list_.push_back(entry);
+  entry_time_ms_ = picture.time_ms;
+  measuring_ = true;
+}
+
+CKeyFrameList IndexBuilder::Finish(uint64_t end, VideoTrackInfo* range) {
+  if (std::exchange(measuring_, false)) MeasureEntry(end);
+  if (!empty_) {
+    range->last_frame = last_frame_;
+    range->last_time_ms = static_cast<uint64_t>(std::max<int64_t>(0, last_time_ms_));
+    range->last_time = last_date_;
+  }
+  return std::move(list_);
+}
+
+}  // namespace tessel

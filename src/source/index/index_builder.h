@@ -1,0 +1,56 @@
+// Makes the key-frame list of a file from its pictures, whatever container they came in.
+#pragma once
+
+#include <cstdint>
+
+#include "core/media/media_info.h"
+#include "source/key_frame_list.h"
+
+namespace tessel {
+
+struct IndexedPicture {
+  enum Access {
+    kNoAccess,
+    kSeekPoint,  // refers to the last key frame alone
+    kIntra,      // decodes by itself, but those behind it may refer to pictures before it
+    kKeyFrame,
+  };
+  Access access = kNoAccess;
+  uint64_t offset = 0;
+  uint32_t size = 0;  // 0: up to the next picture
+  uint32_t map_distance = 0;
+  uint32_t frame_number = 0;  // as the index counts
+  int64_t time_ms = 0;        // when it is shown, by the container's clock
+  _TQ_SYSTEM_TIME_ date{};
+};
+
+class IndexBuilder {
+ public:
+  explicit IndexBuilder(uint64_t first_time_ms) : first_time_ms_(static_cast<int64_t>(first_time_ms)) {}
+
+  // In decoding order. False when number or time have gone back, as where two recordings were joined.
+  bool AddPicture(const IndexedPicture& picture);
+  // `end` is the offset behind the last picture. Writes where the pictures end into `range`, if there were any.
+  CKeyFrameList Finish(uint64_t end, VideoTrackInfo* range);
+
+ private:
+  bool GoesBack(const IndexedPicture& picture) const;
+  void MeasureEntry(uint64_t end);
+  bool IsListed(const IndexedPicture& picture);
+  void AddKeyFrame(const IndexedPicture& picture);
+
+  const int64_t first_time_ms_;
+  CKeyFrameList list_;
+  bool measuring_ = false;  // only leading pictures have come since the last entry
+  int64_t entry_time_ms_ = 0;
+  KeyFrameEntry reference_;  // the last entry that decodes by itself
+  bool guessed_ = false;     // the list has intra pictures that the encoder did not mark
+  bool trusted_ = false;     // the encoder marks its key frames
+
+  bool empty_ = true;
+  uint32_t last_frame_ = 0;
+  int64_t last_time_ms_ = 0;  // of the picture that is shown last
+  _TQ_SYSTEM_TIME_ last_date_;
+};
+
+}  // namespace tessel

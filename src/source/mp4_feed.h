@@ -1,0 +1,39 @@
+// The splitter of MP4 reads the file itself: it is handed the path, and the frame to go on from.
+#pragma once
+
+#include <array>
+#include <string>
+
+#include "core/media/stage_owner.h"
+#include "source/file_feed.h"
+
+namespace tessel {
+
+class Mp4Feed final : public FileFeed {
+ public:
+  Mp4Feed(IStageOwner& owner, std::string path, uint32_t last_frame)
+      : owner_(owner), path_(std::move(path)), last_frame_(last_frame) {}
+
+  ResultCode ReadData() override;
+  ResultCode FetchData(SourceFetchRequest* request) override;  // 4 bytes, little-endian: the frame to go on from
+  ResultCode MoveTo(float ratio) override;
+  ResultCode MoveTo(const KeyFrameEntry& key_frame) override;
+  ResultCode BeginSegment(const KeyFrameEntry& key_frame, const KeyFrameEntry* next) override;
+  ResultCode ReadSegment() override;
+
+ private:
+  ResultCode HandOnFrame(uint32_t number);
+
+  IStageOwner& owner_;
+  const std::string path_;
+  const uint32_t last_frame_;
+  bool path_known_ = false;
+  uint32_t jump_to_ = 0;  // frame, counted from 1; 0: the splitter reads on
+  std::array<uint8_t, 4> fetched_{};
+
+  // Of the segment.
+  uint32_t next_frame_ = 0;
+  uint32_t end_frame_ = 0;  // not included
+};
+
+}  // namespace tessel

@@ -1,0 +1,11 @@
+// The frame around every unit of a program stream (ISO/IEC 13818-1, 2.5.3). Units have at least kPesLengthEnd bytes.
+#pragma once
+
+#include "core/media/ts_packets.h"
+
+namespace tessel {
+
+inline bool BeginsWithStartCode(ByteSpan unit) { return LoadBe32(unit.data()) >> 8 == 1; }
+inline size_t PsUnitSize(ByteSpan unit) { return kPesLengthEnd + LoadBe16(&unit[kPsStartCodeSize]); }
+
+}  // namespace tessel

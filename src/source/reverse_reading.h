@@ -1,0 +1,23 @@
+// Reads a file backwards: segment by segment from the last one to the first, each of them forwards.
+#pragma once
+
+#include "source/file_feed.h"
+
+namespace tessel {
+
+class ReverseReading {
+ public:
+  ReverseReading() = default;
+  // The segments of the first `count` key frames.
+  ReverseReading(SharedKeyFrames key_frames, size_t count) : key_frames_(std::move(key_frames)), left_(count) {}
+
+  ResultCode Step(FileFeed& feed);  // see ISource::ReadDataReverse
+  const ReverseSegment& Segment() const { return segment_; }
+
+ private:
+  SharedKeyFrames key_frames_;
+  size_t left_ = 0;  // segments that have not begun
+  ReverseSegment segment_{.done = true};
+};
+
+}  // namespace tessel

@@ -1,0 +1,29 @@
+// MP4 files and RTP carry AAC frames bare; the decoder wants each behind an ADTS header (ISO/IEC 13818-7, 6.2).
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+
+#include "core/media/aac_rates.h"
+#include "splitter/frame_buffer.h"
+
+namespace tessel {
+
+inline constexpr size_t kAdtsHeaderSize = 7;
+
+// The profile is always low complexity. False: the frame is longer than a header can say.
+inline bool AppendAdtsHeader(uint32_t sample_rate, uint32_t channels, size_t frame_size, FrameBuffer* frame) {
+  constexpr uint64_t kSyncWithoutCrc = 0xFFF9, kLowComplexity = 1, kVariableRate = 0x7FF, kLongest = 0x1FFF;
+  constexpr uint64_t kUsualRateIndex = 8;  // 16 kHz, what cameras send when nothing tells
+  const uint64_t length = kAdtsHeaderSize + frame_size;
+  if (length > kLongest) return false;
+  const auto rate = std::ranges::find(kAacSampleRates, sample_rate);
+  const uint64_t rate_index = rate == kAacSampleRates.end() ? kUsualRateIndex : rate - kAacSampleRates.begin();
+  const uint64_t bits = kSyncWithoutCrc << 40 | kLowComplexity << 38 | rate_index << 34 | uint64_t{channels & 7} << 30 |
+                        length << 13 | kVariableRate << 2;
+  uint8_t header[kAdtsHeaderSize];
+  for (size_t i = 0; i < kAdtsHeaderSize; ++i) header[i] = static_cast<uint8_t>(bits >> 8 * (kAdtsHeaderSize - 1 - i));
+  return frame->Append(header);
+}
+
+}  // namespace tessel

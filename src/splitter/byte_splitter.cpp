@@ -1,0 +1,45 @@
+#include "splitter/byte_splitter.h"
+
+namespace tessel {
+
+ResultCode ByteSplitter::InputData(const uint8_t* data, uint32_t length, SourceChunk* chunk) {
+  if (!data) return TQ_ERR_PARAM;
+  DropReady();
+  pulling_ = false;
+  ByteSpan bytes(data, length);
+  const ResultCode result = Parse(&bytes);
+  chunk->left = static_cast<uint32_t>(bytes.size());
+  return result;
+}
+
+ResultCode ByteSplitter::ParseFrame(ParseRequest* request, ParsedFrame* frame) {
+  if (!request || !frame) return TQ_ERR_PARAM;
+  request->consumed = 0;
+  if (!request->flush && !request->data) return TQ_ERR_PARAM;
+  DropReady();
+  pulling_ = true;
+  ResultCode result;
+  if (request->flush) {
+    result = Flush();
+  } else {
+    ByteSpan bytes(request->data, request->length);
+    result = Parse(&bytes);
+    request->consumed = request->length - static_cast<uint32_t>(bytes.size());
+  }
+  if (result == TQ_OK) TakeReady(frame);
+  return result;
+}
+
+ResultCode ByteSplitter::EndOfData() {
+  DropReady();
+  pulling_ = false;
+  // Several streams may have a frame left. The decoders take them all, whatever they answer; the pump waits for sound.
+  ResultCode result = TQ_OK;
+  while (Flush() != TQ_ERR_NEED_DATA) {
+    const ResultCode answer = DeliverFrame();
+    if (result != TQ_ERR_AUDIO_OUT_FULL) result = answer;
+  }
+  return result;
+}
+
+}  // namespace tessel

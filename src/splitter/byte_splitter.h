@@ -1,0 +1,29 @@
+// The splitters that are given a stream's bytes, pushed by the pump or pulled by a seek.
+#pragma once
+
+#include "splitter/splitter_base.h"
+
+namespace tessel {
+
+class ByteSplitter : public SplitterBase {
+ public:
+  using SplitterBase::SplitterBase;
+
+  ResultCode InputData(const uint8_t* data, uint32_t length, SourceChunk* chunk) final;
+  ResultCode ParseFrame(ParseRequest* request, ParsedFrame* frame) override;
+  ResultCode EndOfData() final;
+
+ protected:
+  // Reads on until a unit is ready, and leaves the rest in `bytes`. TQ_ERR_NEED_DATA when none is complete; any other
+  // error has cost one unit.
+  virtual ResultCode Parse(ByteSpan* bytes) = 0;
+  // The same at the end of the data, for frames that no further byte completes.
+  virtual ResultCode Flush() { return TQ_ERR_NEED_DATA; }
+
+  bool pulling() const { return pulling_; }  // sound is not wanted then
+
+ private:
+  bool pulling_ = false;
+};
+
+}  // namespace tessel

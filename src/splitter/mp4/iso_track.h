@@ -1,0 +1,45 @@
+// Where reading stands in one track of an MP4 file.
+#pragma once
+
+#include <optional>
+
+#include "core/media/mp4_boxes.h"
+#include "splitter/mp4/elementary_form.h"
+
+namespace tessel {
+
+class IsoTrackRecord {
+ public:
+  // The track must have a timescale, and stay as long as this.
+  IsoTrackRecord(const Mp4Track& track, uint64_t file_size);
+
+  const Mp4Sample* Next();  // null behind the last one
+  uint32_t next_number() const { return next_; }
+  void Pass() { MoveTo(next_ + 1); }
+  void MoveTo(uint32_t number);
+  void MoveToTime(uint64_t stamp_ms);  // to the first sample that is not before it
+
+  // When a sample is shown, since the first one.
+  uint64_t StampMs(const Mp4Sample& sample) const { return ToMs(sample, -int64_t{first_show_offset_}); }
+  // The file's own time, at which the sample is over.
+  uint64_t ContainerStampMs(const Mp4Sample& sample) const { return ToMs(sample, sample.duration); }
+
+  const Mp4Track& track() const { return track_; }
+  float FrameRate() const;  // 0: unknown
+  bool IsReordered() const { return reordered_; }
+
+  ElementaryForm form;
+
+ private:
+  uint64_t ToMs(const Mp4Sample& sample, int64_t shift) const;
+
+  const Mp4Track& track_;
+  Mp4SampleReader reader_;
+  uint32_t sample_count_;
+  int32_t first_show_offset_ = 0;
+  bool reordered_ = false;
+  uint32_t next_ = 0;
+  std::optional<Mp4Sample> ahead_;  // sample next_, once it was looked up
+};
+
+}  // namespace tessel

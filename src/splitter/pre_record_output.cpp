@@ -1,0 +1,151 @@
+#include "splitter/pre_record_output.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "core/bytes/annex_b.h"
+#include "core/media/media_header.h"
+#include "core/media/stream_types.h"
+#include "core/media/ts_tables.h"
+#include "splitter/picture_merger.h"
+#include "splitter/private_data.h"
+
+namespace tessel {
+namespace {
+
+constexpr uint32_t kTicksPerMs = 45;
+
+// A number of 256 to 511 spells a start code, and players that search a pack's stuffing for those lose pictures there.
+// Readers of the maker's streams count from the first number that they see.
+constexpr uint32_t kFirstPackNumber = 0x10000;
+
+// Slices, parameter sets, delimiters and notes get packets of their own.
+bool BeginsAvcPiece(uint32_t type) { return type == 1 || (type >= 5 && type <= 9); }
+
+// Where the piece of a picture that begins at `start` ends: at the start code of the next NAL unit that begins one.
+size_t EndOfPiece(CodecId codec, ByteSpan picture, size_t start) {
+  if (codec != kCodecH264 && codec != kCodecH265 && codec != kCodecSvac) return picture.size();
+  constexpr size_t kStartCode = 3;  // or a zero more
+  const size_t from = start + kStartCode + 1;
+  for (size_t nal = FindNal(picture, from); nal < picture.size(); nal = FindNal(picture, nal)) {
+    if (codec == kCodecH264 && !BeginsAvcPiece(AvcNalType(picture[nal]))) continue;
+    const size_t end = nal - kStartCode;
+    return end > from && picture[end - 1] == 0 ? end - 1 : end;
+  }
+  return picture.size();
+}
+
+// The pictures of a codec-1 unit follow each other, each behind a header that tells its length.
+ByteSpan TakePicture(ByteSpan* unit, bool last) {
+  const bool takes_all = last || unit->size() < kVideoFrameHeaderSize;
+  const ByteSpan picture = takes_all ? *unit : unit->first(std::min<uint64_t>(unit->size(), PictureSize(*unit)));
+  *unit = unit->subspan(picture.size());
+  return picture;
+}
+
+PsMuxKind KindOf(FrameType type) {
+  return type == kFrameI ? PsMuxKind::kVideoKey : type == kFrameB ? PsMuxKind::kVideoB : PsMuxKind::kVideoP;
+}
+
+}  // namespace
+
+void PreRecordOutput::Put(const PreRecordFrame& frame) {
+  if (const auto* video = std::get_if<ParsedFrameInfo>(&frame.info)) {
+    if (!std::exchange(header_sent_, true)) PutHeader(frame.codec);
+    PutVideo(frame, *video);
+  } else if (const auto* audio = std::get_if<AudioFrameInfo>(&frame.info)) {
+    // The media information may not have known the sound yet; the next map says it.
+    if (CodecIdToStreamType(frame.codec) != CodecIdToStreamType(sound_.codec)) {
+      sound_ = {frame.codec, audio->channels, audio->bits_per_sample, audio->sample_rate, audio->bit_rate};
+    }
+    PutWhole(kRecordAudio, frame.data, frame.stamp_ms);
+  } else {
+    const std::vector<uint8_t> packet = WritePrivatePacket(std::get<PrivateFrameInfo>(frame.info), frame.data);
+    if (!packet.empty()) PutWhole(kRecordPrivate, packet, frame.stamp_ms);
+  }
+}
+
+void PreRecordOutput::PutHeader(CodecId video_codec) {
+  MediaHeader header;
+  header.system_format = kFormatProgramStream;
+  header.video_codec = video_codec;
+  header.audio_codec = sound_.codec >= kCodecG7221Old1 && sound_.codec <= kCodecG7221Old3 ? kCodecG7221 : sound_.codec;
+  header.channels = sound_.channels;
+  header.bits_per_sample = sound_.bits_per_sample;
+  header.sample_rate = sound_.sample_rate;
+  header.bit_rate = sound_.bit_rate;
+  Call({.kind = kRecordHeader, .time = {}}, WriteMediaHeader(header));
+}
+
+// What the stream map in front of a key frame says.
+void PreRecordOutput::Describe(CodecId video_codec, const ParsedFrameInfo& key) {
+  constexpr uint16_t kWriterMark = 0x5451;  // "TQ"
+  constexpr _TQ_SYSTEM_TIME_ kLayoutDate{.year = 2013, .month = 11, .day = 21};
+  constexpr float kTicksPerSecond = 90000;
+  PsMuxParam param;
+  param.video_type = CodecIdToStreamType(video_codec);
+  param.audio_type = CodecIdToStreamType(sound_.codec);
+  param.private_type = CodecIdToStreamType(kCodecPrivate);
+  param.descriptors = kWriteTime | kWriteVideo | kWriteAudio | kWriteRegion;
+  param.video.mark = kWriterMark;
+  param.video.date = kLayoutDate;
+  param.video.width = param.region.width = key.width;
+  param.video.height = param.region.height = key.height;
+  param.video.interlaced = key.interlaced;
+  param.video.frame_period_90k = static_cast<uint32_t>(kTicksPerSecond / FrameRateOrDefault(key.frame_rate));
+  param.audio.channels = sound_.channels;
+  param.audio.sample_rate = sound_.sample_rate;
+  param.audio.bit_rate = sound_.bit_rate;
+  PSMUX_SetParam(&packer_, param);
+}
+
+void PreRecordOutput::PutVideo(const PreRecordFrame& frame, const ParsedFrameInfo& info) {
+  if (info.frame_type == kFrameI) Describe(frame.codec, info);
+  ByteSpan unit = frame.data;
+  for (uint32_t i = 0; i <= info.further_pictures && !unit.empty(); ++i, ++pictures_) {
+    PsMuxFrame picture;
+    picture.data = TakePicture(&unit, i == info.further_pictures);
+    picture.kind = i == 0 ? KindOf(info.frame_type) : PsMuxKind::kVideoB;
+    picture.system_header = picture.kind == PsMuxKind::kVideoKey;
+    // The P picture of a unit comes first and is shown last.
+    const uint32_t place = i == 0 ? info.further_pictures : i - 1;
+    picture.clock_45k = picture.stamp_45k = (frame.stamp_ms + place * info.frame_interval_ms) * kTicksPerMs;
+    picture.mark = kMakerMark;
+    picture.time = info.time;
+    PutPicture(frame.codec, picture, frame.number ? *frame.number + i : pictures_);
+  }
+}
+
+void PreRecordOutput::PutPicture(CodecId codec, PsMuxFrame picture, uint32_t number) {
+  const ByteSpan bytes = picture.data;
+  picture.frame_number = kFirstPackNumber + number;
+  out_.clear();
+  for (size_t start = 0; start < bytes.size();) {
+    const size_t end = EndOfPiece(codec, bytes, start);
+    picture.data = bytes.subspan(start, end - start);
+    picture.first_piece = start == 0;
+    picture.last_piece = end == bytes.size();
+    PSMUX_PackFrame(&packer_, picture, &out_);
+    start = end;
+  }
+  Call({.kind = kRecordVideo, .stamp_45k = picture.stamp_45k, .frame_number = number, .time = picture.time}, out_);
+}
+
+void PreRecordOutput::PutWhole(RecordKind kind, ByteSpan data, uint32_t stamp_ms) {
+  PsMuxFrame piece;
+  piece.kind = kind == kRecordAudio ? PsMuxKind::kAudio : PsMuxKind::kPrivate;
+  piece.clock_45k = piece.stamp_45k = stamp_ms * kTicksPerMs;
+  piece.data = data;
+  out_.clear();
+  PSMUX_PackFrame(&packer_, piece, &out_);
+  Call({.kind = kind, .stamp_45k = piece.stamp_45k, .time = {}}, out_);
+}
+
+void PreRecordOutput::Call(TQ_RECORD_DATA_INFO info, ByteSpan bytes) {
+  info.data = bytes.data();
+  info.data_size = static_cast<uint32_t>(bytes.size());
+  owner_.Callbacks().pre_record.Call(
+      owner_.Handle(), [&](PreRecordCB function, void* user) { function(owner_.Handle(), &info, user, channel_); });
+}
+
+}  // namespace tessel

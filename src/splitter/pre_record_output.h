@@ -1,0 +1,53 @@
+// Hands frames to the application's pre-record callback as a program stream: the media header, then a piece for each
+// picture, sound frame and private unit.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <variant>
+#include <vector>
+
+#include "core/media/frame_info.h"
+#include "core/media/media_info.h"
+#include "core/media/stage_owner.h"
+#include "splitter/mpeg2/program_stream_packer.h"
+
+namespace tessel {
+
+struct PreRecordFrame {
+  CodecId codec = kCodecNone;
+  ByteSpan data;                   // elementary, without a header in front; codec 1: with its picture headers
+  uint32_t stamp_ms = 0;           // as it will be written
+  std::optional<uint32_t> number;  // the same; empty: the pictures are counted
+  std::variant<ParsedFrameInfo, AudioFrameInfo, PrivateFrameInfo> info;
+};
+
+class PreRecordOutput {
+ public:
+  PreRecordOutput(IStageOwner& owner, uint32_t channel, const AudioTrackInfo& sound)
+      : owner_(owner), channel_(static_cast<int32_t>(channel)), sound_(sound) {}
+
+  // The first frame must be a key frame.
+  void Put(const PreRecordFrame& frame);
+
+ private:
+  enum RecordKind : uint32_t { kRecordHeader = 1, kRecordVideo = 2, kRecordAudio = 3, kRecordPrivate = 4 };
+
+  void PutHeader(CodecId video_codec);
+  void PutVideo(const PreRecordFrame& frame, const ParsedFrameInfo& info);
+  void PutPicture(CodecId codec, PsMuxFrame picture, uint32_t number);
+  void PutWhole(RecordKind kind, ByteSpan data, uint32_t stamp_ms);
+  void Describe(CodecId video_codec, const ParsedFrameInfo& key);
+  void Call(TQ_RECORD_DATA_INFO info, ByteSpan bytes);
+
+  IStageOwner& owner_;
+  const int32_t channel_;
+  AudioTrackInfo sound_;
+
+  bool header_sent_ = false;
+  uint32_t pictures_ = 0;
+  PsMuxContext packer_;
+  std::vector<uint8_t> out_;
+};
+
+}  // namespace tessel

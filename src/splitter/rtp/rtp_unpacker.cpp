@@ -1,0 +1,60 @@
+#include "splitter/rtp/rtp_unpacker.h"
+
+namespace tessel {
+namespace {
+
+// False: something comes before it, and then the same packet again.
+bool TakePacket(ByteSpan bytes, RtpUnpackIo* io, RtpUnpackContext* context) {
+  RtpPacket packet;
+  if (!ParseRtpPacket(bytes, &packet)) return true;  // the media header, for one
+  if (PrivatePieces::Takes(packet)) {
+    const PrivatePiece piece =
+        context->pieces.Take(packet, &context->program, &context->video.info, &context->audio.info);
+    if (piece.bytes)
+      io->record = {
+          .codec = kCodecPrivate, .private_type = piece.sub_type, .stamp = packet.stamp, .bytes = piece.bytes};
+    return true;
+  }
+  if (context->video.Takes(packet.payload_type)) return context->video.Take(packet, bytes);
+  if (context->audio.Takes(packet.payload_type)) return context->audio.Take(packet, bytes);
+  return true;  // reports of the sender, or a stream that nobody asked for
+}
+
+// False when there is nothing to do.
+bool Step(RtpUnpackIo* io, RtpUnpackContext* context) {
+  if (io->flush) return context->video.Flush() || context->audio.Flush();
+  if (context->video.TakeKept() || context->audio.TakeKept()) return true;
+  ByteReader input(io->data);
+  const ByteSpan packet = input.Take(input.L32());
+  if (!input.Ok()) return false;
+  if (TakePacket(packet, io, context)) io->data = input.Rest();
+  return true;
+}
+
+}  // namespace
+
+void RtpUnpackContext::Reset() {
+  video.Reset();
+  audio.Reset();
+  pieces.Reset();
+}
+
+RtpUnpackContext RTPUNPACK_Create(const RtpUnpackParam& param) {
+  RtpUnpackContext context{RtpTrackState(param.video), RtpTrackState(param.audio), {}, {}};
+  context.audio.info = param.sound;
+  return context;
+}
+
+void RTPUNPACK_Input(RtpUnpackIo* io, RtpUnpackContext* context) {
+  io->record.reset();
+  while (!io->record && Step(io, context)) {
+    for (RtpTrackState* track : {&context->video, &context->audio}) {  // a step completes one frame at most
+      if (RtpFrame* frame = track->TakeFrame()) {
+        io->record = {track->codec(), 0, frame->stamp, frame->encryption, frame->damaged, &frame->bytes};
+      }
+    }
+  }
+  io->lost = context->video.TakeLoss();
+}
+
+}  // namespace tessel

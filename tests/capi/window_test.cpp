@@ -1,0 +1,92 @@
+// What the display functions put into the application's windows.
+#include <cairo.h>
+
+#include "capi/decoded.h"
+#include "capi/port.h"
+#include "support/xvfb.h"
+
+namespace tessel::test {
+namespace {
+
+constexpr uint32_t kRed = 0xFF0000, kBlue = 0x0000FF, kWhite = 0xFFFFFF, kGrey = 0x808080;
+constexpr int kSide = 100;  // of the windows
+
+// Plays a minute of one picture: red on the left, blue on the right.
+class Window : public testing::Test {
+ protected:
+  void SetUp() override {
+    const std::string file = MakeFile(
+        "ffmpeg -nostdin -y -v error -f lavfi -i color=red:size=320x240:rate=10,drawbox=x=160:c=blue:t=fill -t 60 "
+        "-c:v libx264 -bf 0 -f mpegts {out}",
+        "ts");
+    ASSERT_TRUE(Kavra_OpenFile(port_, file.c_str()));
+    ASSERT_TRUE(Kavra_Play(port_, main_));
+    ASSERT_TRUE(Shows(main_, kRed, kBlue));
+  }
+
+  // Waits for these colours in the upper left and the lower right quarter.
+  bool Shows(uintptr_t window, uint32_t upper_left, uint32_t lower_right) {
+    return Comes([&] {
+      const Screenshot seen = screen_.Look(window);
+      return seen.Shows(kSide / 4, kSide / 4, upper_left) && seen.Shows(kSide * 3 / 4, kSide * 3 / 4, lower_right);
+    });
+  }
+
+  Xvfb screen_;
+  const uintptr_t main_ = screen_.OpenWindow(kSide, kSide);
+  const uintptr_t other_ = screen_.OpenWindow(kSide, kSide, 2 * kSide);
+  Decoded decoded_;
+  const Port port_;
+};
+
+TEST_F(Window, RegionsShowTheirPartsInTheirOwnWays) {
+  const _TQ_RECT_ right_half = {176, 0, 320, 240};
+  ASSERT_TRUE(Kavra_SetDisplayRegion(port_, 1, &right_half, other_, 1));
+  EXPECT_TRUE(Shows(other_, kBlue, kBlue));
+  EXPECT_TRUE(Kavra_SetRotateAngle(port_, 0, 2));
+  EXPECT_TRUE(Shows(main_, kBlue, kRed));
+
+  // Without saturation blue is a dark grey. It would be black without contrast or brightness.
+  EXPECT_TRUE(Kavra_SetColor(port_, 1, 64, 64, 0, 64));
+  EXPECT_TRUE(Shows(other_, 0x1D1D1D, 0x1D1D1D));
+  EXPECT_TRUE(Kavra_SetColor(port_, 1, 1, 2, 3, 4));
+  int32_t colour[4] = {};
+  EXPECT_TRUE(Kavra_GetColor(port_, 1, &colour[0], &colour[1], &colour[2], &colour[3]));
+  EXPECT_EQ(std::vector(colour, colour + 4), (std::vector{1, 2, 3, 4}));
+  EXPECT_TRUE(Shows(main_, kBlue, kRed));
+}
+
+TEST_F(Window, TheApplicationDrawsOnEachRegion) {
+  const auto paint_left_half = [](int32_t, cairo_t* context, void* user) {
+    const double grey = *static_cast<const double*>(user);
+    cairo_set_source_rgb(context, grey, grey, grey);
+    cairo_rectangle(context, 0, 0, kSide / 2, kSide);
+    cairo_fill(context);
+  };
+  static double white = 1, grey = 0.5;
+  ASSERT_TRUE(Kavra_SetDisplayRegion(port_, 3, nullptr, other_, 1));
+  EXPECT_TRUE(Kavra_RegisterDrawFun(port_, paint_left_half, &white));
+  EXPECT_TRUE(Kavra_RegisterDrawFunEx(port_, 3, paint_left_half, &grey));
+  EXPECT_TRUE(Shows(main_, kWhite, kBlue));
+  EXPECT_TRUE(Shows(other_, kGrey, kBlue));
+
+  ASSERT_TRUE(Kavra_Pause(port_, 1));
+  EXPECT_TRUE(Kavra_RegisterDrawFun(port_, nullptr, nullptr));
+  EXPECT_TRUE(Kavra_RefreshPlay(port_));
+  EXPECT_TRUE(Shows(main_, kRed, kBlue));
+}
+
+TEST_F(Window, GivesWayToADecodeCallbackAndComesBack) {
+  ASSERT_TRUE(Kavra_SetVideoWindow(port_, 0, other_));
+  EXPECT_TRUE(Shows(other_, kRed, kBlue));
+  ASSERT_TRUE(Kavra_SetDecCallBackMend(port_, Decoded::Take, &decoded_));
+  EXPECT_TRUE(Kavra_SetRotateAngle(port_, 0, 2));
+  ASSERT_TRUE(decoded_.WaitFor(3));
+  EXPECT_TRUE(Shows(other_, kRed, kBlue));  // nothing new was drawn
+
+  ASSERT_TRUE(Kavra_SetDecCallBack(port_, nullptr));
+  EXPECT_TRUE(Shows(other_, kBlue, kRed));
+}
+
+}  // namespace
+}  // namespace tessel::test

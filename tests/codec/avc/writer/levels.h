@@ -1,0 +1,32 @@
+// Writes one block of levels, given by scan position.
+#pragma once
+
+#include <span>
+
+#include "codec/avc/writer/cabac_encoder.h"
+#include "codec/avc/writer/headers.h"
+
+namespace tessel::test::avc {
+
+// Clause 9.2. nC is -1 for chroma DC.
+void WriteCavlcBlock(std::span<const int> levels, int nc, BitWriter& bits);
+
+class CabacWriter : public CabacEncoder {
+ public:
+  explicit CabacWriter(const Slice& slice);
+
+  bool Put(int context, bool bin) {
+    Encode(states_[context], bin);
+    return bin;
+  }
+  // The Exp-Golomb suffix of order k.
+  void PutSuffix(int value, int k);
+  // What follows a coded_block_flag of 1; `category` is ctxBlockCat.
+  void PutBlock(std::span<const int> levels, int category);
+
+ private:
+  bool field_;
+  uint8_t states_[avc_cabac::kContextCount];
+};
+
+}  // namespace tessel::test::avc

@@ -1,0 +1,68 @@
+// An encoder's view of its reference pictures (clauses 8.2.4, 8.2.5), which makes random list and marking commands that
+// are valid.
+#pragma once
+
+#include <array>
+#include <list>
+#include <set>
+
+#include "codec/avc/writer/dice.h"
+#include "codec/avc/writer/headers.h"
+
+namespace tessel::test::avc {
+
+struct Frame {
+  int id = 0;  // counts the frames of the stream
+  int frame_num = 0;
+  bool exists = true;
+  int marked = 0;  // Structure: its fields that are references
+  std::optional<int> long_term = {};
+  int order[2] = {INT32_MAX, INT32_MAX};  // top, bottom
+  std::array<std::set<int>, 2> uses =
+      {};  // Reference::Id of all that its frame or top field, and its bottom field refer to
+
+  int Order() const { return std::min(order[0], order[1]); }
+};
+
+struct Reference {
+  const Frame* frame;
+  Structure structure;
+
+  int Id() const { return 4 * frame->id + structure; }
+  bool operator==(const Reference&) const = default;
+};
+using List = std::vector<Reference>;
+
+class References {
+ public:
+  // `at_once`: pictures may make themselves long-term references. ffmpeg loses a first field that does.
+  References(const Sps& sps, Dice& dice, bool at_once) : sps_(sps), dice_(dice), at_once_(at_once) {}
+
+  // All references in the order of the initial list. For B slices after gaps it is right only with order type 0.
+  List InitialList(const Slice& slice, int list, int order) const;
+  // Writes the commands that put `front` at the start of a list, and returns the list.
+  List Modify(Slice& slice, int list, const List& initial, const List& front) const;
+
+  // Whether a frame with this number can be added by the sliding window.
+  bool CanSlide(int frame_num) const;
+  void AddMissing(int frame_num);
+  // Chooses the marking of a reference frame or field and carries it out. `restart`: by operation 5.
+  void Mark(Slice& slice, const Frame& current, bool commands, bool restart);
+
+ private:
+  int Age(const Frame& frame, int frame_num) const;
+  int Number(const Slice& slice, Reference reference) const;
+  void Command(Slice& slice, int operation, Reference reference);
+  void Unmark(Slice& slice, Frame& frame, int fields);
+  void RandomCommand(Slice& slice, int current_id);
+  void TakeIndex(Frame& frame, int index);
+  void Slide();
+
+  const Sps& sps_;
+  Dice& dice_;
+  bool at_once_;
+  std::list<Frame> frames_;  // in decoding order
+  int long_term_indices_ = 0;
+};
+
+}  // namespace tessel::test::avc

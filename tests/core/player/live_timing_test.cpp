@@ -1,0 +1,175 @@
+// A live view over hours of simulated time: the display's clock and the latency control, handed stamps, queue counts
+// and clock readings.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <deque>
+#include <random>
+
+#include "core/player/arrival_stamp.h"
+#include "core/player/display_clock.h"
+#include "support/own_stream.h"
+#include "support/program_stream.h"
+#include "support/rtp_packets.h"
+
+namespace tessel::test {
+namespace {
+
+constexpr double kMinute = 60000, kHour = 60 * kMinute, kInterval = 40;
+
+struct Camera {
+  const char* name;
+  double drift;     // of its clock: positive is faster than ours
+  double jitter;    // milliseconds that the network may add
+  uint32_t nodes;   // of the display queue
+  double most_lag;  // from the moment a picture is taken until it is shown, once the view has settled
+  // Trouble, every ten minutes.
+  double outage = 0;    // the network holds everything back
+  int32_t jump = 0;     // of the stamps
+  double recovery = 0;  // how long the lag may then be longer
+  bool own_format = false;
+};
+
+struct Result {
+  double most_lag = 0;
+  double uneven = 0;  // share of the pictures that don't follow the one before at the frame rate
+};
+
+Result Watch(const Camera& camera) {
+  struct Frame {
+    uint32_t number, stamp_ms;
+    double taken, arrives;
+  };
+  LatencyControl latency;
+  latency.SetQueueLength(camera.nodes);
+  DisplayClock clock(latency);
+  std::minstd_rand random(7);
+  std::deque<Frame> waiting;  // the first ones are the display queue, the others lie in the source buffer
+
+  const auto take = [&](uint32_t number, double last_arrival) {
+    const double taken = number * kInterval / (1 + camera.drift);
+    const double troubles = std::floor(taken / (10 * kMinute));
+    const double line_free = troubles > 0 ? troubles * 10 * kMinute + camera.outage : 0;
+    const double delay = camera.jitter * std::pow(std::uniform_real_distribution()(random), 3);  // mostly short
+    const auto stamp_ms = static_cast<uint32_t>(number * 40 + static_cast<int32_t>(troubles) * camera.jump);
+    return Frame{number, stamp_ms, taken, std::max({taken + delay, line_free, last_arrival})};
+  };
+  constexpr uint32_t kFirstStamp = 0xFFF00000;  // wraps after a quarter of an hour
+  Result result;
+  double shown = 0, uneven = 0, last_shown = 0;
+  Frame next = take(0, 0);
+  for (double now = 0; now < kHour;) {
+    for (; next.arrives <= now; next = take(next.number + 1, next.arrives)) {
+      camera.own_format ? latency.OnOwnFormatArrival(next.stamp_ms)
+                        : latency.OnArrival(kFirstStamp + next.stamp_ms, static_cast<uint32_t>(now));
+      waiting.push_back(next);
+    }
+    if (waiting.empty()) clock.OnQueueEmpty();
+    const Ms wait = waiting.empty() ? Ms(kHour) : clock.TimeUntilPicture({waiting[0].stamp_ms}, 1, false, Ms(now));
+    if (wait > DisplayClock::kSoon) {
+      now = std::min(now + wait.count(), next.arrives);
+      continue;
+    }
+    const Frame frame = waiting.front();
+    waiting.pop_front();
+    const auto queued = static_cast<uint32_t>(std::min<size_t>(waiting.size(), camera.nodes - 1));
+    clock.OnShown(frame.stamp_ms);
+    clock.Steer({frame.number, frame.stamp_ms, frame.stamp_ms, queued, camera.nodes - queued});
+    if (frame.taken > 2 * kMinute && std::fmod(frame.taken, 10 * kMinute) >= camera.recovery) {
+      result.most_lag = std::max(result.most_lag, now - frame.taken);
+      uneven += std::abs(now - last_shown - kInterval) > 16;
+      ++shown;
+    }
+    last_shown = now;
+    now += 2;  // showing takes time
+  }
+  result.uneven = uneven / shown;
+  return result;
+}
+
+const Camera kCameras[] = {
+    {"Steady", 0, 5, 6, 300},
+    {"Jittery", 0, 150, 6, 400},
+    {"JitteryWithALongQueue", 0, 500, 15, 1100},
+    {"Fast", 0.002, 80, 6, 400},  // seven seconds in the hour
+    {"Slow", -0.002, 80, 6, 400},
+    {.name = "FastInOwnFormat", .drift = 0.002, .jitter = 80, .nodes = 6, .most_lag = 550, .own_format = true},
+    {.name = "SlowInOwnFormat", .drift = -0.002, .jitter = 80, .nodes = 6, .most_lag = 550, .own_format = true},
+    {.name = "Outages", .drift = 0, .jitter = 80, .nodes = 6, .most_lag = 500, .outage = 8000, .recovery = 10000},
+    {.name = "StampsGoBack", .drift = 0, .jitter = 80, .nodes = 6, .most_lag = 400, .jump = -5000, .recovery = 1000},
+    {.name = "StampsLeap", .drift = 0, .jitter = 80, .nodes = 6, .most_lag = 400, .jump = 60000, .recovery = 1000},
+    {.name = "StampsSkip2s",
+     .drift = 0,
+     .jitter = 80,
+     .nodes = 6,
+     .most_lag = 400,
+     .jump = 2000,
+     .recovery = 3 * kMinute},
+    {.name = "StampsSkip10s", .drift = 0, .jitter = 80, .nodes = 6, .most_lag = 400, .jump = 10000, .recovery = 15000},
+};
+
+class LiveView : public testing::TestWithParam<Camera> {};
+
+TEST_P(LiveView, StaysNearRealTimeAndSmoothForAnHour) {
+  const Result result = Watch(GetParam());
+  RecordProperty("most_lag_ms", static_cast<int>(result.most_lag));
+  EXPECT_LT(result.most_lag, GetParam().most_lag);
+  EXPECT_LT(result.uneven, 0.02);
+}
+INSTANTIATE_TEST_SUITE_P(Cameras, LiveView, testing::ValuesIn(kCameras),
+                         [](const auto& row) { return row.param.name; });
+
+// ---- the stamps that the control is handed
+
+ArrivalStamps StampsOf(SystemFormat format) {
+  _TQ_MEDIA_INFO_ info;
+  info.system_format = format;
+  return ArrivalStamps(info);
+}
+
+constexpr uint8_t kSlice[] = {0, 0, 0, 1, 0x41, 0x9A, 1, 2, 3};
+
+TEST(ArrivalStamps, GoOnWhereThoseOfTheContainerWrap) {
+  ArrivalStamps pes = StampsOf(kFormatProgramStream), rtp = StampsOf(kFormatRtp);
+  RtpTrack track(kCodecH264, 96);
+  const auto find = [&](int64_t from_the_wrap_90k) {
+    ProgramStream stream({});
+    stream.Video(kSlice, false, static_cast<uint64_t>(from_the_wrap_90k) & 0x1FFFFFFFF);
+    return std::pair(pes.Find(stream.bytes()).value(),
+                     rtp.Find(track.Packets(kSlice, static_cast<uint32_t>(from_the_wrap_90k)).back()).value());
+  };
+  const auto before = find(-3600), behind = find(3600);
+  EXPECT_EQ(behind.first - before.first, 80u);
+  EXPECT_EQ(behind.second - before.second, 80u);
+}
+
+TEST(ArrivalStamps, AreThoseOfPicturesOnly) {
+  ProgramStream decoy({}), stream({.audio_type = 0x90});
+  decoy.Video(kSlice, false, 90 * 111);
+  stream.Private(0xBD, decoy.bytes(), 90 * 222);
+  stream.Audio(kSlice, 90 * 333);
+  const size_t others = stream.bytes().size();
+  stream.Video(kSlice, false, 90 * 444);
+  EXPECT_EQ(StampsOf(kFormatProgramStream).Find(stream.bytes()), 444u);
+  for (size_t size = 0; size < others + 14; ++size) {
+    const std::vector<uint8_t> cut(stream.bytes().data(), stream.bytes().data() + size);
+    EXPECT_EQ(StampsOf(kFormatProgramStream).Find(cut), std::nullopt) << size;
+  }
+  EXPECT_EQ(StampsOf(kFormatRtp).Find(RtpTrack(kCodecG711A, 8).Packets(kSlice, 90).back()), std::nullopt);
+}
+
+TEST(ArrivalStamps, OfTheOwnFormatLastLongerThanADay) {
+  OwnStream stream({});
+  stream.Audio(kSlice);
+  EXPECT_EQ(StampsOf(kFormatOwn).Find(stream.bytes()), std::nullopt);
+  const auto stamp_of = [](uint32_t place) {
+    OwnStream one({});
+    one.Video(kSlice, kFrameI, place);
+    return StampsOf(kFormatOwn).Find(one.bytes()).value();
+  };
+  EXPECT_EQ(stamp_of(25 * 86400) - stamp_of(0), 86400000u);
+}
+
+}  // namespace
+}  // namespace tessel::test

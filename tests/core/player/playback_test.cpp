@@ -1,0 +1,285 @@
+// Files and streams from their first picture to their end: what comes, in which order and how fast.
+#include <algorithm>
+#include <ctime>
+
+#include "core/player/test_player.h"
+#include "platform/audio_output.h"
+#include "support/media_files.h"
+
+namespace tessel::test {
+namespace {
+
+std::chrono::milliseconds Span(const std::vector<TestPlayer::Shown>& shown) {
+  return std::chrono::duration_cast<std::chrono::milliseconds>(shown.back().time - shown.front().time);
+}
+
+class Playback : public testing::TestWithParam<Container> {};
+
+TEST_P(Playback, ShowsEveryPictureOfAFileAndEndsOnce) {
+  TestPlayer player(SmallClip(GetParam(), 15));
+  player.OpenFile(TestPlayer::kNoIndex);
+  size_t shown_at_the_end = 0;
+  player.on_end = [&] { shown_at_the_end = player.shown.size(); };
+  ASSERT_EQ(TQ_Play(player), TQ_OK);
+  ASSERT_TRUE(player.WaitForEnd());
+  EXPECT_EQ(shown_at_the_end, 15u);
+  EXPECT_EQ(player.Places(), Range(0, 14));
+  for (const TestPlayer::Shown& picture : player.shown.Entries()) {
+    EXPECT_EQ(picture.frame_number, static_cast<uint32_t>(picture.place));
+    EXPECT_NEAR(picture.stamp_ms, 40 * picture.place, GetParam() == Container::kOwn ? 16 : 0);  // counts in 1/64 s
+  }
+  std::this_thread::sleep_for(30ms);
+  EXPECT_EQ(player.ends, 1);
+
+  ASSERT_EQ(TQ_Stop(player), TQ_OK);  // goes back to the start
+  player.shown.Clear();
+  ASSERT_EQ(TQ_Play(player), TQ_OK);
+  ASSERT_TRUE(player.shown.WaitFor(2));
+  EXPECT_EQ(player.shown.Entries()[1].place, 1);
+  EXPECT_EQ(player.shown.Entries()[1].frame_number, 1u);
+}
+INSTANTIATE_TEST_SUITE_P(Files, Playback, FileContainers(), ContainerName);
+
+TEST(Stream, GivesTheSamePicturesInChunksOfAnySize) {
+  TestVideo hevc = SmallVideo(12);
+  hevc.codec = "libx265";
+  for (const Clip* clip : {&ClipOf(Container::kProgramStream, {hevc}), &SmallClip(Container::kTransportStream, 12),
+                           &SmallClip(Container::kOwn, 12)}) {
+    SCOPED_TRACE(clip->file);
+    TestPlayer player(*clip);
+    player.OpenStream(TestPlayer::kPaced);
+    ASSERT_EQ(TQ_Play(player), TQ_OK);
+    const std::vector<uint8_t> bytes = BytesOf(*clip);
+    for (size_t at = 0, size = 1; at < bytes.size(); at += size) {
+      size = std::min((size * 7 + 3) % 601 + 1, bytes.size() - at);
+      player.Feed({&bytes[at], size});
+    }
+    player.EndInput();
+    ASSERT_TRUE(player.WaitForEnd());
+    EXPECT_EQ(player.Places(), Range(0, 11));
+    uint32_t left = 0;
+    EXPECT_EQ(TQ_GetBufferValue(player, kBufferSourceRemain, &left), TQ_OK);
+    EXPECT_EQ(left, 0xFFFFFFFF);  // all was played
+  }
+}
+
+TEST(Stream, MayGoOnBehindItsEnd) {
+  const Clip& clip = SmallClip(Container::kProgramStream, 15);
+  TestPlayer player(clip);
+  player.OpenStream(TestPlayer::kPaced);
+  ASSERT_EQ(TQ_Play(player), TQ_OK);
+  for (const Clip::Piece& piece : clip.live) {
+    player.Feed(piece.bytes);
+    if (piece.frame != 9 && piece.frame != 14) continue;
+    const int ends = player.ends;
+    player.EndInput();
+    ASSERT_TRUE(player.WaitForEnd(ends + 1));
+  }
+  EXPECT_EQ(player.Places(), Range(0, 14));
+}
+
+TEST(Stream, WithoutAHeaderStartsByItselfAndLosesNothing) {
+  const Clip& clip = SmallClip(Container::kProgramStream, 12);
+  TestPlayer player(clip);
+  const _TQ_STREAM_PARA_ paced{1, 1};
+  const _TQ_STREAM_DATA_ nothing;
+  ASSERT_EQ(TQ_SetStreamMode(player, &paced), TQ_OK);
+  ASSERT_EQ(TQ_OpenStream(player, &nothing), TQ_OK);
+  player.Listen();
+  EXPECT_EQ(TQ_InputData(player, &nothing), TQ_ERR_PARAM);
+  const std::vector<uint8_t> noise(0x60000, 0xFF), bytes = BytesOf(clip);
+  for (int i = 0; i < 3; ++i) player.Feed(noise);  // fills the megabyte, which is then thrown away
+  for (size_t at = 0; at < bytes.size(); at += 20) player.Feed({&bytes[at], std::min<size_t>(20, bytes.size() - at)});
+  player.EndInput();
+  ASSERT_TRUE(player.WaitForEnd());
+  EXPECT_EQ(player.Places(), Range(0, 11));
+}
+
+TEST(Stream, ThatHasDriedUpTurnsBlackAfterFiveSeconds) {
+  const Clip& clip = SmallClip(Container::kProgramStream, 12);
+  TestPlayer player(clip);
+  player.OpenStream(TestPlayer::kLive);
+  ASSERT_EQ(TQ_Play(player), TQ_OK);
+  player.Feed(BytesOf(clip));
+  ASSERT_TRUE(player.shown.WaitFor(1));
+  std::vector<uint8_t> bmp(128 * 96 * 4 + 54);
+  EXPECT_TRUE(Eventually([&] {
+    uint32_t size = static_cast<uint32_t>(bmp.size());
+    return TQ_GetPictureData(player, {kPictureBmp, 0, bmp.data(), &size}) == TQ_OK &&
+           std::count(bmp.begin(), bmp.end(), 0) >= 128 * 96 * 3;
+  }));
+  EXPECT_GE(Clock::now() - player.shown.Entries().back().time, 5s);
+}
+
+TEST(Speed, NeverShowsPicturesBeforeTheirTime) {
+  struct Case {
+    int speed;
+    int frames;
+  };
+  for (const auto [speed, frames] :
+       {Case{-16, 2}, {-8, 2}, {-4, 3}, {-2, 5}, {1, 10}, {2, 20}, {4, 40}, {8, 60}, {16, 60}}) {
+    SCOPED_TRACE(speed);
+    TestPlayer player(SmallClip(Container::kProgramStream, 60));
+    player.OpenFile();
+    player.PauseAt(60 - frames);
+    const auto begin = Clock::now();
+    ASSERT_EQ(TQ_SetPlaySpeed(player, speed), TQ_OK);
+    ASSERT_TRUE(player.WaitForEnd());
+    const Numbers places = player.Places();  // fast play may leave some out
+    EXPECT_TRUE(std::ranges::is_sorted(places, std::less_equal()));
+    EXPECT_EQ(places.back(), 59);
+    EXPECT_TRUE(speed > 1 || places == Range(61 - frames, 59));
+    const auto length = (frames - 1) * 40ms;
+    EXPECT_GE(player.shown.Entries().back().time - begin, (speed > 0 ? length / speed : length * -speed) - 10ms);
+  }
+}
+
+// At normal speed it would take 34 seconds.
+TEST(Speed, AboveOneIsFaster) {
+  TestVideo slides = SmallVideo(70);
+  slides.rate = 1;
+  TestPlayer player(ClipOf(Container::kMp4, {slides}));
+  player.OpenFile();
+  player.PauseAt(0);
+  ASSERT_EQ(TQ_SetPlaySpeed(player, 16), TQ_OK);
+  ASSERT_TRUE(player.shown.WaitFor(1));
+  ASSERT_EQ(player.Seek(kPosFrame, 35), TQ_OK);
+  EXPECT_TRUE(Eventually([&] { return player.ends == 1 || Span(player.shown.Entries()) > 25s; }));
+  EXPECT_EQ(player.ends, 1);
+}
+
+TEST(TimerMode, ShowsEveryPictureAtTheRateOfTheStream) {
+  TestVideo video = SmallVideo(8);
+  video.rate = 10;
+  for (const uint32_t type : {1, 2}) {
+    SCOPED_TRACE(type);
+    TestPlayer player(ClipOf(Container::kMp4, {video}));
+    ASSERT_EQ(TQ_SetTimerType(player, type), TQ_OK);
+    ASSERT_EQ(TQ_SetDisplayMode(player, 0), TQ_OK);
+    player.OpenFile();
+    player.PauseAt(0);
+    const auto begin = Clock::now();
+    ASSERT_EQ(TQ_SetPlaySpeed(player, 2), TQ_OK);
+    ASSERT_TRUE(player.WaitForEnd());
+    EXPECT_EQ(player.Places(), Range(1, 7));
+    EXPECT_GE(player.shown.Entries().back().time - begin, 5 * 50ms);
+  }
+}
+
+// ---- sound
+
+class Listener {
+ public:
+  Listener() {
+    DN_SetCapture([this](const WaveFormat&, const uint8_t* pcm, uint32_t length) {
+      const auto* const samples = reinterpret_cast<const int16_t*>(pcm);
+      blocks.Add({samples, samples + length / 2});
+    });
+  }
+  ~Listener() { DN_SetCapture({}); }
+
+  std::vector<int16_t> Samples() {
+    std::vector<int16_t> samples;
+    for (const std::vector<int16_t>& block : blocks.Entries())
+      samples.insert(samples.end(), block.begin(), block.end());
+    return samples;
+  }
+
+  Recorder<std::vector<int16_t>> blocks;
+};
+
+TEST(Sound, IsPlayedWholeWhenItGoesAsItComes) {
+  const Clip& clip = SmallClip(Container::kProgramStream, 15, kCodecG711A);
+  for (const bool by_timer : {false, true}) {
+    Listener listener;
+    TestPlayer player(clip);
+    player.OpenFile();
+    ASSERT_EQ(by_timer ? TQ_SetDisplayMode(player, 0) : TQ_SyncToAudio(player, 0), TQ_OK);
+    ASSERT_EQ(TQ_SetSkipType(player, kSkipAudio, 0), TQ_OK);
+    ASSERT_EQ(TQ_Play(player), TQ_OK);
+    ASSERT_TRUE(player.WaitForEnd());
+    EXPECT_TRUE(listener.Samples() == clip.sound) << listener.Samples().size();
+  }
+}
+
+TEST(Sound, IsHeardOnlyForwardsAtNormalSpeed) {
+  Listener listener;
+  TestPlayer player(SmallClip(Container::kProgramStream, 60, kCodecG711A));
+  player.OpenFile();
+  player.PauseAt(30);
+  ASSERT_EQ(TQ_SetSkipType(player, kSkipAudio, 0), TQ_OK);
+  ASSERT_EQ(TQ_SetPlaySpeed(player, -2), TQ_OK);
+  ASSERT_TRUE(player.shown.WaitFor(2));
+  ASSERT_EQ(TQ_FrameForward(player), TQ_OK);
+  ASSERT_EQ(TQ_BackPlay(player), TQ_OK);
+  ASSERT_TRUE(player.shown.WaitFor(player.shown.size() + 2));
+  EXPECT_EQ(listener.blocks.size(), 0u);
+
+  ASSERT_EQ(TQ_Play(player), TQ_OK);
+  EXPECT_TRUE(listener.blocks.WaitFor(1));
+}
+
+// The device cannot play faster: what has waited behind a stall would stay late to the end of the file.
+TEST(Sound, CatchesUpWithThePicturesBehindAStall) {
+  const Clip& clip = SmallClip(Container::kProgramStream, 30, kCodecG711A);
+  Listener listener;
+  TestPlayer player(clip);
+  player.OpenFile();
+  player.on_picture = [](const TestPlayer::Shown& picture) {
+    if (picture.place == 3) std::this_thread::sleep_for(400ms);
+  };
+  ASSERT_EQ(TQ_SetSkipType(player, kSkipAudio, 0), TQ_OK);
+  ASSERT_EQ(TQ_Play(player), TQ_OK);
+  ASSERT_TRUE(player.WaitForEnd());
+  EXPECT_EQ(player.Places(), Range(0, 29));
+  EXPECT_LT(listener.Samples().size(), clip.sound.size());
+}
+
+// ---- waiting costs nothing
+
+// Of the whole process, which a loaded machine does not raise. A loop that never sleeps would take all of the time.
+void ExpectIdle() {
+  const std::clock_t before = std::clock();
+  std::this_thread::sleep_for(300ms);
+  EXPECT_LT((std::clock() - before) * 1000 / CLOCKS_PER_SEC, 60);
+}
+
+TEST(Idle, WhilePausedAndAtTheEnd) {
+  TestPlayer player(SmallClip(Container::kProgramStream, 15, kCodecG711A));
+  player.OpenFile();
+  ASSERT_EQ(TQ_SetSkipType(player, kSkipAudio, 0), TQ_OK);
+  player.PauseAt(12);
+  ExpectIdle();
+  ASSERT_EQ(TQ_Pause(player, 0), TQ_OK);
+  ASSERT_TRUE(player.WaitForEnd(player.ends + 1));
+  ExpectIdle();
+}
+
+TEST(Idle, DuringAndBehindARecordingOfSoundAlone) {
+  Clip clip;
+  clip.file = MakeFile("ffmpeg -nostdin -y -v error -f lavfi -i sine=sample_rate=16000 -t 0.7 -f mp4 {out}", "mp4");
+  Listener listener;
+  TestPlayer player(clip);
+  player.OpenFile(TestPlayer::kNoIndex);
+  ASSERT_EQ(TQ_SetSkipType(player, kSkipAudio, 0), TQ_OK);
+  ASSERT_EQ(TQ_Play(player), TQ_OK);
+  ASSERT_TRUE(listener.blocks.WaitFor(3));
+  ExpectIdle();
+  ASSERT_TRUE(player.WaitForEnd());
+  EXPECT_GE(listener.Samples().size(), 16000 * 0.7);
+  ExpectIdle();
+}
+
+TEST(Idle, WithInputThatNoSplitterTakes) {
+  Clip clip;
+  clip.header = SmallClip(Container::kProgramStream, 12).header;
+  clip.header[8] = kFormatAvi;
+  TestPlayer player(clip);
+  player.OpenStream(TestPlayer::kLive);
+  ASSERT_EQ(TQ_Play(player), TQ_OK);
+  player.Feed(std::vector<uint8_t>(5000, 7));
+  ExpectIdle();
+}
+
+}  // namespace
+}  // namespace tessel::test

@@ -1,0 +1,260 @@
+// Seeks, single steps and reverse play: the picture that comes is the one that was asked for.
+#include <unistd.h>
+
+#include <cmath>
+
+#include "core/player/test_player.h"
+
+namespace tessel::test {
+namespace {
+
+constexpr int kFrames = 60;
+
+class Position : public testing::TestWithParam<Container> {
+ protected:
+  // Does something while nothing plays, and answers the one picture that it has shown.
+  int Lands(ResultCode result) {
+    EXPECT_EQ(result, TQ_OK);
+    const std::vector<TestPlayer::Shown> shown = player_.shown.Entries();
+    player_.shown.Clear();
+    if (shown.size() != 1) return -1;
+    EXPECT_EQ(shown[0].thread, std::this_thread::get_id());
+    EXPECT_EQ(player_.Frame(), shown[0].place);
+    return shown[0].place;
+  }
+
+  TestPlayer player_{SmallClip(GetParam(), kFrames)};
+};
+
+TEST_P(Position, EveryFrameIsFoundByNumberAndByTime) {
+  player_.OpenFile();
+  player_.PauseAt(0);
+  for (int i = 0; i < kFrames; ++i) {
+    const int frame = i * 37 % kFrames;
+    ASSERT_EQ(Lands(player_.Seek(kPosFrame, frame)), frame);
+    _TQ_POS_INFO_ time;
+    ASSERT_EQ(TQ_GetPlayPosition(player_, kPosTime, &time), TQ_OK);
+    ASSERT_EQ(Lands(player_.Seek(kPosTime, time.value + (frame + 1 < kFrames ? i % 3 * 12 : 0))), frame);
+  }
+}
+
+TEST_P(Position, ARatioIsOneOfTheFrames) {
+  player_.OpenFile();
+  player_.PauseAt(0);
+  EXPECT_EQ(Lands(player_.SeekRatio(1.0f)), kFrames - 1);
+  EXPECT_EQ(Lands(player_.SeekRatio(0.0f)), 0);
+  EXPECT_EQ(Lands(player_.SeekRatio(0.5f)), 29);
+  _TQ_POS_INFO_ place;
+  EXPECT_EQ(TQ_GetPlayPosition(player_, kPosRatio, &place), TQ_OK);
+  EXPECT_EQ(place.ratio, 0.5f);
+
+  for (const float ratio : {-0.1f, 1.5f, NAN}) EXPECT_EQ(player_.SeekRatio(ratio), TQ_ERR_PARAM);
+  EXPECT_EQ(player_.Seek(kPosFrame, kFrames), TQ_ERR_PARAM);
+  EXPECT_EQ(player_.Seek(kPosTime, kFrames * 40 + 1), TQ_ERR_PARAM);
+  EXPECT_EQ(Lands(TQ_FrameForward(player_)), 30);  // nothing has moved
+}
+
+TEST_P(Position, StepsGoThroughTheWholeFileBothWays) {
+  player_.OpenFile();
+  player_.PauseAt(0);
+  EXPECT_EQ(TQ_FrameBackward(player_), TQ_ERR_NO_OBJECT);
+  for (const int frame : Range(1, kFrames - 1)) ASSERT_EQ(Lands(TQ_FrameForward(player_)), frame);
+  EXPECT_EQ(TQ_FrameForward(player_), TQ_ERR_NO_OBJECT);
+  for (const int frame : Range(kFrames - 2, 0)) ASSERT_EQ(Lands(TQ_FrameBackward(player_)), frame);
+  EXPECT_EQ(Lands(TQ_FrameForward(player_)), 1);
+}
+
+TEST_P(Position, ReversePlayShowsEveryEarlierPictureAndEnds) {
+  player_.OpenFile();
+  player_.PauseAt(24);
+  const int ends = player_.ends;
+  const auto begin = Clock::now();
+  ASSERT_EQ(TQ_BackPlay(player_), TQ_OK);
+  ASSERT_TRUE(player_.WaitForEnd(ends + 1));
+  EXPECT_EQ(player_.Places(), Range(23, 0));
+  EXPECT_GE(Clock::now() - begin, 22 * 40ms);
+  _TQ_POS_INFO_ place;
+  EXPECT_EQ(TQ_GetPlayPosition(player_, kPosRatio, &place), TQ_OK);
+  EXPECT_EQ(place.ratio, 0.0f);
+
+  player_.shown.Clear();
+  ASSERT_EQ(TQ_Play(player_), TQ_OK);  // forwards again, from the picture that is shown
+  ASSERT_TRUE(player_.shown.WaitFor(3));
+  EXPECT_EQ(player_.Places()[2], 2);
+}
+
+TEST_P(Position, StepsAndSeeksKeepTheDirectionOfReversePlay) {
+  player_.OpenFile();
+  player_.PauseAt(kFrames - 1);
+  ASSERT_EQ(TQ_BackPlay(player_), TQ_OK);
+  ASSERT_EQ(TQ_Pause(player_, 1), TQ_OK);
+  ASSERT_EQ(player_.Seek(kPosFrame, kFrames - 1), TQ_OK);
+  player_.shown.Clear();
+  EXPECT_EQ(TQ_FrameBackward(player_), TQ_ERR_NO_OBJECT);
+  for (const int frame : Range(kFrames - 2, 0)) ASSERT_EQ(Lands(TQ_FrameForward(player_)), frame);
+  EXPECT_EQ(TQ_FrameForward(player_), TQ_ERR_NO_OBJECT);
+  EXPECT_EQ(Lands(player_.Seek(kPosFrame, 29)), 29);
+  EXPECT_EQ(Lands(TQ_FrameBackward(player_)), 30);
+  EXPECT_EQ(Lands(TQ_FrameForward(player_)), 29);
+
+  ASSERT_EQ(TQ_SetPlaySpeed(player_, -2), TQ_OK);
+  ASSERT_TRUE(player_.shown.WaitFor(2));
+  EXPECT_EQ(player_.Places()[1], 27);
+  ASSERT_EQ(TQ_Stop(player_), TQ_OK);  // and forgets the direction
+  player_.shown.Clear();
+  ASSERT_EQ(TQ_Play(player_), TQ_OK);
+  ASSERT_TRUE(player_.shown.WaitFor(2));
+  EXPECT_EQ(player_.Places()[1], 1);
+}
+
+TEST_P(Position, WithOnlyKeyFramesDecodedStepsGoFromOneToTheNext) {
+  player_.OpenFile();
+  ASSERT_EQ(TQ_SetDecodeType(player_, kDecodingKeyFrames, kPinVideo), TQ_OK);
+  player_.PauseAt(30);
+  EXPECT_EQ(Lands(TQ_FrameBackward(player_)), 20);
+  for (const int frame : {30, 40, 50}) EXPECT_EQ(Lands(TQ_FrameForward(player_)), frame);
+  EXPECT_EQ(TQ_FrameForward(player_), TQ_ERR_NO_OBJECT);
+}
+
+// Straight after the start, when the splitter may not have seen a frame yet.
+TEST_P(Position, WithoutAnIndexASeekFindsAKeyFrameNearThePlaceAndKnowsWhereItIs) {
+  player_.OpenFile(TestPlayer::kNoIndex);
+  ASSERT_EQ(TQ_Play(player_), TQ_OK);
+  ASSERT_EQ(TQ_Pause(player_, 1), TQ_OK);
+  EXPECT_EQ(TQ_FrameBackward(player_), TQ_ERR_ORDER);
+  EXPECT_EQ(TQ_BackPlay(player_), TQ_ERR_NO_OBJECT);
+  if (GetParam() == Container::kMp4) {
+    EXPECT_EQ(player_.SeekRatio(0.5f), TQ_ERR_NOT_SUPPORTED);
+    return;
+  }
+  player_.shown.Clear();
+  const int middle = Lands(player_.SeekRatio(0.42f));
+  EXPECT_EQ(middle, 30);
+  EXPECT_EQ(Lands(TQ_FrameForward(player_)), middle + 1);
+  EXPECT_EQ(Lands(player_.Seek(kPosTime, 14 * 40)), 20);
+  EXPECT_EQ(Lands(player_.Seek(kPosFrame, 0)), 0);
+}
+INSTANTIATE_TEST_SUITE_P(Files, Position, FileContainers(), ContainerName);
+
+// Pictures behind a key frame in the stream and before it in time need the group before.
+TEST(OpenGroups, AreSoughtAndPlayedBackwardsWhole) {
+  TestVideo video = SmallVideo(40);
+  video.key_distance = 11;
+  video.more += " -x264-params open-gop=1";
+  TestVideo hevc = SmallVideo(40);
+  hevc.codec = "libx265";
+  hevc.key_distance = 11;
+  for (const Clip* clip : {&ClipOf(Container::kMp4, {video}), &ClipOf(Container::kTransportStream, {video}),
+                           &ClipOf(Container::kTransportStream, {hevc})}) {
+    SCOPED_TRACE(clip->file);
+    TestPlayer player(*clip);
+    player.OpenFile();
+    player.PauseAt(39);
+    for (int i = 0; i < 39; ++i) ASSERT_EQ(TQ_FrameBackward(player), TQ_OK);
+    EXPECT_EQ(player.Places(), Range(38, 0));
+
+    ASSERT_EQ(TQ_BackPlay(player), TQ_OK);
+    ASSERT_EQ(TQ_Pause(player, 1), TQ_OK);
+    ASSERT_EQ(player.Seek(kPosFrame, 39), TQ_OK);
+    player.shown.Clear();
+    for (int i = 0; i < 39; ++i) ASSERT_EQ(TQ_FrameForward(player), TQ_OK);
+    EXPECT_EQ(player.Places(), Range(38, 0));
+  }
+}
+
+TEST(TimeSeek, FindsItsPictureInAStreamThatDoesNotTellItsRate) {
+  TestVideo video = SmallVideo(30);
+  video.rate = 30;
+  TestPlayer player(ClipOf(Container::kTransportStream, {video}));
+  player.OpenFile();
+  player.PauseAt(0);
+  for (const uint32_t time_ms : {100, 210, 500}) ASSERT_EQ(player.Seek(kPosTime, time_ms), TQ_OK);
+  EXPECT_EQ(player.Places(), (Numbers{3, 6, 15}));
+}
+
+TEST(DateSeek, FindsTheKeyFrameOfThatSecond) {
+  TestVideo video = SmallVideo(60);
+  video.key_distance = 25;
+  for (const Container container : {Container::kOwn, Container::kRecorderStream}) {
+    TestPlayer player(ClipOf(container, {video}));  // begins at 10:20:30
+    player.OpenFile();
+    player.PauseAt(0);
+    _TQ_POS_INFO_ place;
+    for (const uint16_t second : {32, 31, 59, 0}) {
+      place.time = {2024, 5, 0, 17, 10, 20, second, 0};
+      ASSERT_EQ(TQ_SetPlayPosition(player, kPosAbsoluteTime, place), TQ_OK);
+    }
+    EXPECT_EQ(player.Places(), (Numbers{50, 25, 50, 0}));
+    EXPECT_EQ(player.shown.Entries()[1].frame_number, 25u);
+  }
+}
+
+TEST(DamagedTail, ASeekIntoItComesBackWithTheLastGoodPicture) {
+  for (const Container container : {Container::kMp4, Container::kTransportStream}) {
+    SCOPED_TRACE(NameOf(container));
+    Clip clip = SmallClip(container, kFrames);
+    std::vector<uint8_t> bytes = ReadAll(clip.file);
+    clip.file = StreamFolder() / ("damaged-tail-" + std::to_string(getpid()));
+    WriteAll(clip.file, bytes);
+    TestPlayer player(clip);
+    player.OpenFile();
+    player.PauseAt(0);
+    std::filesystem::resize_file(clip.file, bytes.size() * 9 / 10);  // the index knows of more
+    EXPECT_EQ(player.Seek(kPosFrame, kFrames - 1), TQ_OK);
+    EXPECT_GE(player.Frame(), 50);
+    EXPECT_LT(player.Frame(), kFrames - 1);
+    ASSERT_EQ(TQ_Pause(player, 0), TQ_OK);
+    EXPECT_TRUE(player.WaitForEnd());
+    std::filesystem::remove(clip.file);
+  }
+}
+
+// ---- streams: the application is the source
+
+void FeedGroup(TestPlayer& player, const Clip& clip, size_t group) {
+  for (const Clip::Piece& piece : clip.live) {
+    if (piece.frame / 10 == group) player.Feed(piece.bytes);
+  }
+}
+
+TEST(StreamPosition, ASeekDropsWhatWasFedAndAStepDoesNotWaitForInput) {
+  const Clip& clip = SmallClip(Container::kRecorderStream, kFrames);
+  TestPlayer player(clip);
+  player.OpenStream(TestPlayer::kPaced);
+  ASSERT_EQ(TQ_Play(player), TQ_OK);
+  EXPECT_EQ(TQ_FrameForward(player), TQ_ERR_NEED_DATA);
+  EXPECT_EQ(TQ_FrameBackward(player), TQ_ERR_NOT_SUPPORTED);
+  EXPECT_EQ(player.SeekRatio(0.5f), TQ_ERR_NOT_SUPPORTED);
+  FeedGroup(player, clip, 0);
+  player.WaitForFullQueue();
+  ASSERT_EQ(player.Seek(kPosTime, 1600), TQ_OK);
+  FeedGroup(player, clip, 4);
+  player.WaitForFullQueue();
+  EXPECT_EQ(TQ_FrameForward(player), TQ_OK);
+  EXPECT_EQ(player.Places(), Numbers{40});
+
+  TestPlayer live(clip);
+  live.OpenStream(TestPlayer::kLive);
+  ASSERT_EQ(TQ_Play(live), TQ_OK);
+  EXPECT_EQ(live.Seek(kPosTime, 0), TQ_ERR_NOT_SUPPORTED);
+}
+
+TEST(StreamPosition, GroupsThatAreFedBackwardsArePlayedBackwards) {
+  const Clip& clip = SmallClip(Container::kRecorderStream, kFrames);
+  TestPlayer player(clip);
+  player.OpenStream(TestPlayer::kPaced);
+  ASSERT_EQ(TQ_Play(player), TQ_OK);
+  EXPECT_EQ(TQ_FrameForward(player), TQ_ERR_NEED_DATA);
+  for (const size_t group : {0, 1, 2}) FeedGroup(player, clip, group);
+  while (player.Frame() != 14) ASSERT_TRUE(Eventually([&] { return TQ_FrameForward(player) == TQ_OK; }));
+  player.shown.Clear();
+
+  ASSERT_EQ(TQ_BackPlay(player), TQ_OK);
+  for (const size_t group : {1, 0}) FeedGroup(player, clip, group);
+  player.EndInput();
+  ASSERT_TRUE(player.WaitForEnd());
+  EXPECT_EQ(player.Places(), Range(13, 0));
+}
+
+}  // namespace
+}  // namespace tessel::test

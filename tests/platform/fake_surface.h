@@ -1,0 +1,55 @@
+// A picture as a graphics card holds it: in a surface that may be larger, with longer rows and chroma in pairs.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <vector>
+
+#include "platform/test_pictures.h"
+#include "platform/video_output.h"
+
+namespace tessel::test {
+
+class FakeSurface : public VideoSurface {
+ public:
+  FakeSurface(const Picture& picture, uint32_t width, uint32_t height, uint32_t pitch)
+      : width_(width), height_(height), pitch_(pitch), bits_(size_t{pitch} * height * 3 / 2) {
+    const uint8_t* cr = &picture.bytes[picture.width * picture.height];
+    const uint8_t* cb = cr + picture.width * picture.height / 4;
+    for (uint32_t y = 0; y < picture.height; ++y) {
+      std::copy_n(&picture.bytes[y * picture.width], picture.width, &bits_[y * pitch]);
+    }
+    for (uint32_t y = 0; y < picture.height / 2; ++y) {
+      for (uint32_t x = 0; x < picture.width; x += 2) {
+        bits_[(height + y) * pitch + x] = *cb++;
+        bits_[(height + y) * pitch + x + 1] = *cr++;
+      }
+    }
+  }
+
+  bool GetDesc(uint32_t* width, uint32_t* height) override {
+    *width = width_;
+    *height = height_;
+    return true;
+  }
+  bool LockRect(const uint8_t** bits, uint32_t* pitch) override {
+    if (lost) return false;
+    *bits = bits_.data();
+    *pitch = pitch_;
+    ++locks;
+    return true;
+  }
+  void UnlockRect() override { --locks; }
+
+  // As a decoder delivers it.
+  const uint8_t* AsData() const { return reinterpret_cast<const uint8_t*>(static_cast<const VideoSurface*>(this)); }
+
+  int locks = 0;
+  bool lost = false;
+
+ private:
+  uint32_t width_, height_, pitch_;
+  std::vector<uint8_t> bits_;
+};
+
+}  // namespace tessel::test

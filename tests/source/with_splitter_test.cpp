@@ -1,0 +1,271 @@
+// A file source in front of the real splitter: the index names the frames by the numbers and stamps that they get
+// there, wherever reading begins and whichever way it goes.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <ostream>
+
+#include "source/file_source.h"
+#include "source/scratch_file.h"
+#include "source/splitter_stand_in.h"
+#include "splitter/mp4/mp4_splitter.h"
+#include "splitter/mpeg2/mpeg2_splitter.h"
+#include "splitter/own/own_splitter.h"
+#include "splitter/splitter_tester.h"
+#include "support/clip.h"
+#include "support/recorder.h"
+
+namespace tessel {
+namespace {
+
+using test::Container;
+
+struct Frame {
+  uint32_t number;
+  uint32_t stamp_ms;
+  bool key;
+  size_t size;
+  _TQ_SYSTEM_TIME_ key_date;
+  bool operator==(const Frame&) const = default;
+};
+void PrintTo(const Frame& frame, std::ostream* out) {
+  *out << (frame.key ? "key " : "") << frame.number << " at " << frame.stamp_ms << " ms, " << frame.size << " bytes";
+}
+
+// The two modules and the pump.
+class Chain : public test::SplitterStandIn {
+ public:
+  Chain() : SplitterStandIn(144384) {}
+
+  // Gives the frame count as the application's callback finds it.
+  uint64_t OpenWithScan(const std::filesystem::path& file) {
+    Callbacks().file_index.Set(&OnIndex, this);
+    Open(file);
+    return counts_.WaitFor(1) ? counts_.Entries()[0] : 0;
+  }
+  void Open(const std::filesystem::path& file) {
+    bool opened = false;
+    EXPECT_EQ(source.OpenFile(file.c_str(), &opened), TQ_OK);
+    source.StartIndex();
+  }
+
+  ResultCode ConnectPin(uint32_t, uint32_t media_type) override {
+    format = media_type;
+    if (format == kFormatMp4) {
+      splitter_ = std::make_unique<CMPEG4Splitter>(decoder_, 0);
+    } else if (format == kFormatOwn) {
+      splitter_ = std::make_unique<CZorSplitter>(decoder_, 0);
+    } else {
+      splitter_ = std::make_unique<CMPEG2Splitter>(decoder_, 0, static_cast<SystemFormat>(format));
+    }
+    return TQ_OK;
+  }
+  ResultCode Deliver(uint32_t, const uint8_t* data, uint32_t length, const UnitInfo& info) override {
+    SourceChunk* const chunk = std::get<SourceChunk*>(info);
+    if (format != kFormatMp4 && chunk->frame_number != 0)
+      splitter_->SetNextFrameNumber(chunk->frame_number - 1, chunk->stamp_ms);
+    const ResultCode result = splitter_->InputData(data, length, chunk);
+    if (result == TQ_OK) splitter_->DeliverFrame();
+    return result;
+  }
+
+  std::vector<Frame> PlayToEnd() {
+    while (source.ReadData() != TQ_ERR_END_OF_DATA) {
+    }
+    return Flush();
+  }
+  // All that has come out since the last time.
+  std::vector<Frame> Flush() {
+    splitter_->EndOfData();
+    splitter_->ResetParser();
+    std::vector<Frame> frames;
+    for (const test::DeliveredUnit& unit : decoder_.Of(kPinVideo)) {
+      const bool key = unit.video.frame_type == kFrameI;
+      frames.push_back({unit.video.frame_number, unit.video.stamp_ms, key, unit.bytes.size(),
+                        key ? unit.video.time : _TQ_SYSTEM_TIME_()});
+    }
+    decoder_.units.clear();
+    return frames;
+  }
+
+  VideoTrackInfo Range() {
+    _TQ_MEDIA_INFO_ info;
+    source.GetMediaInfo(&info);
+    return info.video[0];
+  }
+  std::vector<TQ_FRAME_POS> KeyFrames() {
+    std::vector<TQ_FRAME_POS> list(1);
+    EXPECT_EQ(source.GetKeyFramePos(kPosFrame, 0, &list[0]), TQ_OK);
+    for (TQ_FRAME_POS next;
+         list.size() < 1000 && source.GetNextKeyFramePos(kPosFrame, list.back().frame_number, &next) == TQ_OK;) {
+      list.push_back(next);
+    }
+    return list;
+  }
+
+ private:
+  static void OnIndex(PlayerHandle, int32_t state, void* user) {
+    auto* const chain = static_cast<Chain*>(user);
+    const VideoTrackInfo range = chain->Range();
+    const bool complete = state == 0 && chain->source.HasKeyFrameIndex();
+    chain->counts_.Add(complete ? range.last_frame - range.first_frame + 1 : 0);
+  }
+
+  test::Recorder<uint64_t> counts_;
+  test::UnitCollector decoder_;
+  std::unique_ptr<ISplitter> splitter_;
+
+ public:
+  CFileSource source{*this};  // ends first
+};
+
+constexpr int kFrames = 50;
+const test::TestVideo kPlain{.width = 176, .height = 144, .frames = kFrames, .key_distance = 12, .more = "-bf 0"};
+const test::TestVideo kWithB{.width = 176, .height = 144, .frames = kFrames, .key_distance = 12, .more = "-bf 2"};
+const test::TestVideo kOpenGroups{.width = 176,
+                                  .height = 144,
+                                  .frames = kFrames,
+                                  .key_distance = 12,
+                                  .more = "-bf 4 -x264-params open-gop=1:b-adapt=0"};
+const test::TestVideo kHevc{.codec = "libx265", .width = 176, .height = 144, .frames = kFrames, .key_distance = 12};
+
+struct Case {
+  const char* name;
+  Container container;
+  test::ClipContent content;
+};
+void PrintTo(const Case& c, std::ostream* out) { *out << c.name; }
+
+const Case kCases[] = {
+    {"mp4", Container::kMp4, {kWithB, kCodecAac}},
+    {"mp4_open_groups", Container::kMp4, {kOpenGroups}},
+    {"ts", Container::kTransportStream, {kWithB, kCodecAac}},
+    {"ts_open_groups", Container::kTransportStream, {kOpenGroups}},
+    {"ts_hevc", Container::kTransportStream, {kHevc, kCodecAac}},
+    {"ps", Container::kProgramStream, {kPlain, kCodecG711A}},
+    {"ps_open_groups", Container::kProgramStream, {kOpenGroups}},
+    {"recorder", Container::kRecorderStream, {kWithB, kCodecG711Mu}},
+    {"recorder_hevc", Container::kRecorderStream, {kHevc}},
+    {"own", Container::kOwn, {kPlain, kCodecG711Mu}},
+    {"own_open_groups", Container::kOwn, {kOpenGroups}},
+};
+
+class SourceWithSplitter : public testing::TestWithParam<Case> {
+ protected:
+  void SetUp() override {
+    file_ = test::MakeClipToPlay(GetParam().container, GetParam().content).file;
+    ASSERT_EQ(chain_.OpenWithScan(file_), kFrames);
+    first_ = static_cast<uint32_t>(chain_.Range().first_frame);
+    frames_ = chain_.PlayToEnd();
+    ASSERT_EQ(frames_.size(), kFrames);
+    for (const Frame& frame : frames_) shown_.push_back(frame.stamp_ms);
+    std::ranges::sort(shown_);
+  }
+  std::vector<Frame> From(const TQ_FRAME_POS& key) const {
+    return {frames_.begin() + (key.frame_number - first_), frames_.end()};
+  }
+
+  std::filesystem::path file_;
+  Chain chain_;
+  uint32_t first_ = 0;           // the index's number of frame 0
+  std::vector<Frame> frames_;    // in decoding order
+  std::vector<uint32_t> shown_;  // their stamps, in order
+};
+
+TEST_P(SourceWithSplitter, AgreeBehindEveryJump) {
+  const std::vector<TQ_FRAME_POS> keys = chain_.KeyFrames();
+  ASSERT_EQ(std::ssize(keys), std::ranges::count(frames_, true, &Frame::key));
+  for (const TQ_FRAME_POS& key : keys) {
+    const Frame frame = From(key).front();
+    EXPECT_TRUE(frame.key);
+    EXPECT_EQ(frame.number, key.frame_number - first_);
+    EXPECT_EQ(frame.stamp_ms, key.time_ms);
+
+    Chain unused;  // has seen no frame that it could count from
+    unused.OpenWithScan(file_);
+    for (Chain* chain : {&chain_, &unused}) {
+      ASSERT_EQ(chain->source.SetPosition(kPosTime, {.value = key.time_ms, .time = {}}), TQ_OK);
+      EXPECT_EQ(chain->PlayToEnd(), From(key));
+    }
+  }
+}
+
+// Also for those that are decoded behind a key frame and shown before it.
+TEST_P(SourceWithSplitter, BeginsAtTheLastKeyFrameThatIsShownBeforeAPicture) {
+  const std::vector<TQ_FRAME_POS> keys = chain_.KeyFrames();
+  for (uint32_t number = 0; number < kFrames; ++number) {
+    const auto key =
+        std::find_if(keys.rbegin(), keys.rend(), [&](const auto& k) { return k.time_ms <= shown_[number]; });
+    KeyFrameLocation by_number, by_time;
+    ASSERT_TRUE(chain_.source.LocateKeyFrame(kPosFrame, {.value = first_ + number, .time = {}}, &by_number));
+    ASSERT_TRUE(chain_.source.LocateKeyFrame(kPosTime, {.value = shown_[number], .time = {}}, &by_time));
+    EXPECT_EQ(by_number.value, key->frame_number) << number;
+    EXPECT_EQ(by_time.value, key->time_ms) << number;
+    ASSERT_EQ(chain_.source.SetPosition(kPosFrame, {.value = first_ + number, .time = {}}), TQ_OK);
+    EXPECT_EQ(chain_.PlayToEnd(), From(*key)) << number;
+  }
+}
+
+TEST_P(SourceWithSplitter, BringsEveryPictureOnceBackwards) {
+  ASSERT_EQ(chain_.source.SetBackPlayParams(kPosTime, shown_.back()), TQ_OK);
+  std::vector<uint32_t> stamps;
+  while (chain_.source.ReadDataReverse() != TQ_ERR_END_OF_DATA) {
+    const ReverseSegment segment = chain_.source.GetReverseSegment();
+    if (!segment.done) continue;
+    std::vector<Frame> frames = chain_.Flush();
+    ASSERT_FALSE(frames.empty());
+    EXPECT_TRUE(std::equal(frames.begin(), frames.end(), frames_.begin() + frames[0].number));
+    std::ranges::sort(frames, std::greater(), &Frame::stamp_ms);
+    for (const Frame& frame : frames) {
+      if (frame.stamp_ms >= segment.first_ms && frame.stamp_ms < segment.end_ms) stamps.push_back(frame.stamp_ms);
+    }
+  }
+  EXPECT_THAT(stamps, testing::ElementsAreArray(shown_.rbegin(), shown_.rend()));
+}
+
+TEST_P(SourceWithSplitter, NeedsNoScanWithAStoredIndex) {
+  std::vector<uint8_t> stored(4800);
+  auto length = static_cast<uint32_t>(stored.size());
+  ASSERT_EQ(chain_.source.GetRefValue(stored.data(), &length), TQ_OK);
+  Chain chain;
+  chain.Open(file_);
+  ASSERT_EQ(chain.source.SetRefValue(stored.data(), length), TQ_OK);
+  EXPECT_EQ(chain.Range().last_frame, chain_.Range().last_frame);
+  const TQ_FRAME_POS key = chain_.KeyFrames()[2];
+  ASSERT_EQ(chain.source.SetPosition(kPosTime, {.value = key.time_ms + 1, .time = {}}), TQ_OK);
+  EXPECT_EQ(chain.PlayToEnd(), From(key));
+}
+
+// As behind a stop.
+TEST_P(SourceWithSplitter, PlaysAgainWithoutAnIndex) {
+  Chain chain;
+  chain.Open(file_);
+  EXPECT_EQ(chain.PlayToEnd(), frames_);
+  ASSERT_EQ(chain.source.SetPosition(kPosFrame, {}), TQ_OK);
+  EXPECT_EQ(chain.PlayToEnd(), frames_);
+}
+
+// Where frames have no numbers both count, and must leave out the same ones.
+TEST(SourceWithSplitterOfDamagedFiles, CountTheSameFrames) {
+  for (const Container container : {Container::kTransportStream, Container::kProgramStream}) {
+    const std::vector<uint8_t> good = test::ReadAll(test::MakeClipToPlay(container, {kWithB, kCodecAac}).file);
+    for (size_t at = good.size() / 4; at < good.size() / 2; at += 97) {
+      std::vector<uint8_t> bytes = good;
+      std::fill_n(&bytes[at], at % 300, uint8_t{7});
+      const test::ScratchFile file(bytes);
+      Chain chain;
+      const uint64_t count = chain.OpenWithScan(file.path());
+      const std::vector<Frame> frames = chain.PlayToEnd();
+      ASSERT_EQ(count, frames.size()) << at;
+      for (const TQ_FRAME_POS& key : chain.KeyFrames())
+        EXPECT_EQ(frames[key.frame_number - 1].stamp_ms, key.time_ms) << at;
+    }
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(Files, SourceWithSplitter, testing::ValuesIn(kCases),
+                         [](const auto& info) { return std::string(info.param.name); });
+
+}  // namespace
+}  // namespace tessel

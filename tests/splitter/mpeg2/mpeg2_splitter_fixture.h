@@ -1,0 +1,123 @@
+// Small frames in a program stream on their way through the splitter. A sequence header and a picture header, or the
+// first bits of a slice, are all that it looks at.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include "splitter/mpeg2/mpeg2_splitter.h"
+#include "splitter/mpeg2/program_stream_packer.h"
+#include "splitter/splitter_tester.h"
+#include "support/byte_writer.h"
+
+namespace tessel::test {
+
+inline std::vector<uint8_t> Picture(FrameType type, uint8_t content) {
+  ByteWriter frame;
+  if (type == kFrameI) frame.U32(0x000001B3).U24(352 << 12 | 288).Fill(5, 0x11);
+  frame.U32(0x00000100).U16(type == kFrameI ? 0x0008 : type == kFrameP ? 0x0010 : 0x0018);
+  return frame.Fill(50, content).bytes;
+}
+
+// Writes frames into a program stream and hands them to a splitter.
+class Mpeg2SplitterTest : public testing::Test {
+ protected:
+  explicit Mpeg2SplitterTest(PsMuxParam param = {.video_type = 0x02, .audio_type = 0x90}) {
+    PSMUX_SetParam(&packer_, param);
+  }
+
+  void Add(PsMuxKind kind, const std::vector<uint8_t>& data, uint32_t stamp_ms, bool map = false) {
+    PsMuxFrame frame;
+    frame.kind = kind;
+    frame.system_header = map;
+    frame.stamp_45k = stamp_ms * 45;
+    frame.mark = kMakerMark;
+    frame.time = {.year = 2024, .month = 5, .day = 17};
+    frame.data = data;
+    frame.scrambling = scrambling_;
+    frame.frame_number = frame_number_;
+    if (kind < PsMuxKind::kAudio) ++frame_number_;
+    PSMUX_PackFrame(&packer_, frame, &stream_);
+  }
+  void Video(FrameType type, uint32_t stamp_ms) {
+    Add(type == kFrameI ? PsMuxKind::kVideoKey : PsMuxKind::kVideoP, Picture(type, next_++), stamp_ms, type == kFrameI);
+  }
+  void Audio(uint32_t stamp_ms) { Add(PsMuxKind::kAudio, std::vector<uint8_t>(160, next_++), stamp_ms); }
+
+  void Play() {
+    Feed(&splitter_, stream_, kRandomChunks);
+    splitter_.EndOfData();
+    stream_.clear();
+  }
+  std::vector<uint32_t> Stamps(Pin pin) const {
+    std::vector<uint32_t> stamps;
+    for (const DeliveredUnit& unit : owner_.Of(pin)) {
+      stamps.push_back(pin == kPinVideo   ? unit.video.stamp_ms
+                       : pin == kPinAudio ? unit.audio.stamp_ms
+                                          : unit.private_data.stamp_ms);
+    }
+    return stamps;
+  }
+  using Numbers = std::vector<uint32_t>;
+
+  PsMuxContext packer_;
+  std::vector<uint8_t> stream_;
+  uint8_t next_ = 1;  // fills the next frame
+  uint8_t scrambling_ = 0;
+  uint32_t frame_number_ = 7000;
+  UnitCollector owner_;
+  CMPEG2Splitter splitter_{owner_, 0, kFormatProgramStream};
+};
+
+// With the maker's descriptors.
+class RecorderStreamTest : public Mpeg2SplitterTest {
+ protected:
+  RecorderStreamTest() : Mpeg2SplitterTest(Param()) {}
+  static PsMuxParam Param() {
+    return {.video_type = 0x02, .audio_type = 0x90, .descriptors = kWriteTime | kWriteVideo};
+  }
+};
+
+// Codec 1, whose pictures bring their own headers; two B pictures follow each P picture.
+class OwnCodecTest : public Mpeg2SplitterTest {
+ protected:
+  OwnCodecTest() : Mpeg2SplitterTest(Param(2)) {}
+  static PsMuxParam Param(uint32_t b_pictures) {
+    PsMuxParam param{.video_type = 0xB0, .audio_type = 0x90, .descriptors = kWriteTime | kWriteVideo};
+    param.video.b_pictures = b_pictures;
+    param.video.width = 352;
+    param.video.height = 288;
+    return param;
+  }
+  void OwnPicture(FrameType type, uint32_t stamp_ms) {
+    std::vector<uint8_t> picture(kVideoFrameHeaderSize + 40, next_++);
+    WriteVideoFrameHeader(picture.data(), type, kCodecOwnH264, 40);
+    Add(type == kFrameI ? PsMuxKind::kVideoKey : PsMuxKind::kVideoP, picture, stamp_ms, type == kFrameI);
+  }
+};
+
+// H.264 whose pictures say by their first NAL header what they refer to.
+class RefreshStreamTest : public Mpeg2SplitterTest {
+ protected:
+  static constexpr uint8_t kKey = 0x65, kOnKeyFrame = 0x41, kStep = 0x21;
+
+  RefreshStreamTest() : Mpeg2SplitterTest(Param()) {}
+  static PsMuxParam Param() {
+    PsMuxParam param{.video_type = 0x1B, .descriptors = kWriteTime | kWriteVideo};
+    param.video.width = 352;
+    param.video.height = 288;
+    param.video.layered = true;
+    return param;
+  }
+  void Refresh(uint8_t nal, uint32_t stamp_ms) {
+    ByteWriter frame;
+    frame.U32(1).U8(nal).U8(nal == kKey ? 0x88 : 0x98).Fill(40, next_++);  // slice types 7 and 5
+    Add(nal == kKey ? PsMuxKind::kVideoKey : PsMuxKind::kVideoP, frame.bytes, stamp_ms, nal == kKey);
+  }
+  std::vector<uint8_t> Nals() const {
+    std::vector<uint8_t> nals;
+    for (const DeliveredUnit& unit : owner_.units) nals.push_back(unit.Payload()[4]);
+    return nals;
+  }
+};
+
+}  // namespace tessel::test

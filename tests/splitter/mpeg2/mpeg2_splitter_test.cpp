@@ -1,0 +1,321 @@
+// What the splitter does beside finding frames: settings, the start of a stream, jumps, clocks.
+#include "splitter/mpeg2/mpeg2_splitter_fixture.h"
+
+namespace tessel::test {
+namespace {
+
+TEST_F(Mpeg2SplitterTest, JudgesItsSettings) {
+  const uint8_t key[16] = {};
+  EXPECT_EQ(splitter_.SetSkipType(4, true), TQ_ERR_NOT_SUPPORTED);
+  EXPECT_EQ(splitter_.SetSkipType(6, true), TQ_ERR_NOT_SUPPORTED);
+  EXPECT_EQ(splitter_.SetDecryptKey(1, 256, key), TQ_ERR_NOT_SUPPORTED);
+  EXPECT_EQ(splitter_.SetDecryptKey(1, 128, nullptr), TQ_ERR_PARAM);
+  EXPECT_EQ(splitter_.SetDecryptKey(2, 128, key), TQ_ERR_NOT_SUPPORTED);
+  EXPECT_EQ(splitter_.SetDecryptKey(0, 0, nullptr), TQ_OK);
+  EXPECT_EQ(splitter_.SetVideoTrackCnt(17), TQ_ERR_PARAM);
+  EXPECT_EQ(splitter_.SetVehDecodeLevel(0), TQ_ERR_PARAM);
+  EXPECT_EQ(splitter_.SetPlayMode(3, 0, 0), TQ_ERR_NOT_SUPPORTED);
+  EXPECT_EQ(splitter_.RegisterPreRecordCB(0), TQ_ERR_ORDER);
+  EXPECT_EQ(splitter_.DeliverFrame(), TQ_OK);
+
+  SourceChunk chunk{.left = 9};
+  EXPECT_EQ(splitter_.InputData(nullptr, 4, &chunk), TQ_ERR_PARAM);
+  EXPECT_EQ(splitter_.InputData(key, 0, &chunk), TQ_ERR_NEED_DATA);
+  EXPECT_EQ(chunk.left, 0u);
+  EXPECT_EQ(splitter_.InputData(key, 3, &chunk), TQ_ERR_NEED_DATA);
+  EXPECT_EQ(chunk.left, 3u);
+}
+
+TEST_F(Mpeg2SplitterTest, StartsWithAKeyFrame) {
+  // The map comes with the first key frame; here it is known from before.
+  Video(kFrameI, 0);
+  Play();
+  splitter_.ResetParser();
+  splitter_.ClearStreamValues();
+  owner_.units.clear();
+
+  Video(kFrameP, 1000);
+  Audio(1000);
+  Video(kFrameI, 1040);
+  Audio(1050);
+  Video(kFrameP, 1080);
+  Play();
+  EXPECT_EQ(Stamps(kPinVideo), (Numbers{0, 40}));
+  EXPECT_EQ(Stamps(kPinAudio), (Numbers{0}));
+}
+
+// The player compares the stamps of sound with those of the pictures.
+TEST_F(Mpeg2SplitterTest, CountsSoundSoThatItFitsThePictures) {
+  const struct {
+    const char* name;
+    Numbers sent, stamps;  // behind a key frame at 20000
+  } cases[] = {
+      {"FromItsFirstFrame", {19980, 20020}, {0, 40}},
+      {"BeginsLater", {25000, 25040}, {5000, 5040}},
+      {"MultiplexLags", {19500, 19900, 20300}, {0, 0, 300}},
+      {"AnotherClock", {7000000, 7000040}, {0, 40}},
+  };
+  for (const auto& c : cases) {
+    splitter_.Close();
+    owner_.units.clear();
+    Video(kFrameI, 20000);
+    for (const uint32_t stamp_ms : c.sent) Audio(stamp_ms);
+    Play();
+    EXPECT_EQ(Stamps(kPinAudio), c.stamps) << c.name;
+  }
+}
+
+TEST_F(Mpeg2SplitterTest, LeavesOutWhatIsSkipped) {
+  for (const auto& [type, pictures, sounds] : {std::tuple{kSkipVideo, 0u, 2u}, {kSkipAudio, 2u, 0u}}) {
+    owner_.units.clear();
+    splitter_.SetSkipType(kSkipNothing, true);
+    splitter_.SetSkipType(type, true);
+    for (uint32_t i = 0; i < 2; ++i) {
+      Video(kFrameI, i * 40);
+      Audio(i * 40);
+    }
+    Play();
+    EXPECT_EQ(owner_.Of(kPinVideo).size(), pictures);
+    EXPECT_EQ(owner_.Of(kPinAudio).size(), sounds);
+  }
+}
+
+class SoundOnlyTest : public Mpeg2SplitterTest {
+ protected:
+  SoundOnlyTest() : Mpeg2SplitterTest({.streams = kMuxAudio, .audio_type = 0x90}) {}
+};
+
+TEST_F(SoundOnlyTest, PlaysWithoutAKeyFrame) {
+  for (uint32_t i = 0; i < 3; ++i) Add(PsMuxKind::kAudio, std::vector<uint8_t>(160, 1), 5000 + i * 20, i == 0);
+  Play();
+  EXPECT_EQ(Stamps(kPinAudio), (Numbers{0, 20, 40}));
+}
+
+TEST_F(SoundOnlyTest, TakesPicturesFromAMapOfTheirOwn) {
+  const PsMuxParam sound = packer_.param, pictures{.streams = kMuxVideo, .video_type = 0x02};
+  uint32_t stamp_ms = 0;
+  for (const FrameType type : {kFrameP, kFrameI, kFrameP}) {
+    PSMUX_SetParam(&packer_, sound);
+    Add(PsMuxKind::kAudio, std::vector<uint8_t>(160, 1), stamp_ms += 40, true);
+    PSMUX_SetParam(&packer_, pictures);
+    Add(PsMuxKind::kVideoP, Picture(type, 1), stamp_ms, stamp_ms == 40);
+  }
+  Play();
+  EXPECT_EQ(Stamps(kPinVideo), (Numbers{0, 40}));
+}
+
+TEST_F(Mpeg2SplitterTest, RunsOnWhenTheClockWraps) {
+  const uint32_t end = 0xFFFFFFFF / 45;  // 26.5 hours
+  for (uint32_t i = 0; i < 4; ++i) {
+    Video(i == 0 ? kFrameI : kFrameP, end - 60 + i * 40);
+    Audio(end - 60 + i * 40);
+  }
+  Play();
+  const std::vector<uint32_t> stamps = Stamps(kPinVideo);
+  ASSERT_EQ(stamps.size(), 4u);
+  for (uint32_t i = 0; i < 4; ++i) EXPECT_NEAR(stamps[i], i * 40, 1);
+  EXPECT_EQ(Stamps(kPinAudio), stamps);
+}
+
+TEST_F(Mpeg2SplitterTest, JumpsOverAWrapOfTheClock) {
+  const uint32_t first_ms = 0xFFFFFFFF / 45 - 600000;
+  const Numbers places = {0, 1800000, 300000, 900000};
+  for (const uint32_t place_ms : places) {
+    splitter_.ResetParser();
+    splitter_.SetNextFrameNumber(place_ms / 40, place_ms);
+    Video(kFrameI, first_ms + place_ms);
+    Audio(first_ms + place_ms);
+    Play();
+  }
+  EXPECT_EQ(Stamps(kPinVideo), places);
+  EXPECT_EQ(Stamps(kPinAudio), places);
+}
+
+TEST_F(Mpeg2SplitterTest, GivesOneFrameACallWhenAsked) {
+  for (uint32_t i = 0; i < 5; ++i) {
+    Video(i == 0 ? kFrameI : kFrameP, i * 40);
+    Audio(i * 40);
+  }
+  Video(kFrameP, 200);  // only the end of the data completes it
+  Numbers stamps;
+  for (const ParsedFrameInfo& info : Pull(&splitter_, stream_)) stamps.push_back(info.stamp_ms);
+  EXPECT_EQ(stamps, (Numbers{0, 40, 80, 120, 160, 200}));
+  EXPECT_TRUE(owner_.units.empty());
+}
+
+TEST_F(Mpeg2SplitterTest, CountsFramesOnFromWhereAJumpLed) {
+  Video(kFrameI, 0);
+  Video(kFrameP, 40);
+  Play();
+  splitter_.ResetParser();
+  splitter_.SetNextFrameNumber(250, 10000);
+  Video(kFrameI, 10000);
+  Video(kFrameP, 10040);
+  Play();
+  Numbers numbers;
+  for (const DeliveredUnit& unit : owner_.units) numbers.push_back(unit.video.frame_number);
+  EXPECT_EQ(numbers, (Numbers{0, 1, 250, 251}));
+  EXPECT_EQ(Stamps(kPinVideo), (Numbers{0, 40, 10000, 10040}));
+}
+
+// Reverse play goes from group to group without a reset; the last picture of one is complete when the next begins.
+TEST_F(Mpeg2SplitterTest, NumbersAFrameFromBeforeTheJumpAsBefore) {
+  splitter_.SetNextFrameNumber(250, 10000);  // nothing was seen yet
+  Video(kFrameI, 60000);
+  Video(kFrameI, 60040);
+  Feed(&splitter_, std::exchange(stream_, {}), kRandomChunks);
+  splitter_.SetNextFrameNumber(225, 9000);
+  Video(kFrameI, 59000);
+  Play();
+  ASSERT_EQ(Stamps(kPinVideo), (Numbers{10000, 10040, 9000}));
+  EXPECT_EQ(owner_.units[1].video.frame_number, 251u);
+  EXPECT_EQ(owner_.units[2].video.frame_number, 225u);
+}
+
+// --- what recorders and cameras put into program streams
+
+TEST_F(Mpeg2SplitterTest, PassesOverBytesBetweenPacks) {
+  for (uint32_t i = 0; i < 3; ++i) {
+    Video(i == 0 ? kFrameI : kFrameP, i * 40);
+    stream_.insert(stream_.end(), 500, 0);
+  }
+  Play();
+  EXPECT_EQ(Stamps(kPinVideo), (Numbers{0, 40, 80}));
+}
+
+TEST_F(Mpeg2SplitterTest, WaitsForAKeyFrameBehindADamagedHeader) {
+  for (const bool skip_damaged : {true, false}) {
+    splitter_.Close();
+    splitter_.SetSkipType(kSkipDamaged, skip_damaged);
+    owner_.units.clear();
+    Video(kFrameI, 0);
+    Audio(0);
+    const size_t pack = stream_.size();
+    Video(kFrameP, 40);
+    stream_[pack + 4] = 0;
+    Video(kFrameI, 80);
+    Play();
+    EXPECT_EQ(Stamps(kPinVideo), (skip_damaged ? Numbers{0, 80} : Numbers{0, 40, 80}));
+  }
+}
+
+TEST_F(Mpeg2SplitterTest, ReadsAMapThatCountsItsSumAsEntries) {
+  stream_ = Hex("000001BC 000E E0FF 0000 0008 02E00000 12345678");
+  Add(PsMuxKind::kVideoKey, Picture(kFrameI, 1), 0);
+  Play();
+  EXPECT_EQ(owner_.units.size(), 1u);
+}
+
+TEST_F(Mpeg2SplitterTest, StampsPrivateData) {
+  const std::vector<uint8_t> bitmap = Hex("0008 0001 10000000");
+  const auto second_stream = [&] {  // has the long header, and the stamp of the packet before it
+    stream_ = ByteWriter().Add(stream_).Add(Hex("000001BF 000B 800000")).Add(bitmap).bytes;
+  };
+  Video(kFrameI, 1000);
+  Add(PsMuxKind::kPrivate, bitmap, 1010);
+  Add(PsMuxKind::kPrivate, bitmap, 1010);
+  Add(PsMuxKind::kPrivate, Hex("0008 0002 10000000"), 1015);  // not as long as it says
+  for (const uint32_t stamp_ms : {1020, 1040, 990}) {
+    Audio(stamp_ms);
+    second_stream();
+  }
+  Play();
+  EXPECT_EQ(Stamps(kPinPrivate), (Numbers{10, 10, 0, 40, 0}));
+}
+
+// Written out by hand, so that reader and packer cannot agree on a mistake.
+TEST_F(Mpeg2SplitterTest, DescribesFramesAsTheRecorderDoes) {
+  ByteWriter stream;
+  stream.Add(Hex("000001BA 4400040004 01 000007 FE FFFF 00001234"));
+  stream.Add(
+      Hex("000001BC 004A E0FF 0010 400E 5A4F 0100 18 CFDFBEBEF0 00 2A FFFF"  // 2024-12-31 23:59:58.990, UTC+5:30
+          "0030 02E0 001C 420E 0000 0000 0780 0438 90 00 FF 001771"          // 1920 x 1080, interlaced, 30 a second
+          "440A 0002 8007 0780 0438 FFFF"
+          "90C0 000C 430A 0000 FF 02EE03 07D003 FF 00000000"));  // 2 channels, 48 kHz, 128 kbit/s
+  ByteWriter key;
+  key.U32(0x000001B3).U24(1920 << 12 | 1088).Fill(5, 0x11).U32(0x00000100).U16(0x0008).Fill(4, 1);
+  stream.Add(Hex("000001E0 0020 8C8007 2100377741 FFF8")).Add(key.bytes);  // at 10 s
+  stream.Add(Hex("000001C0 000E 8C8007 2100377741 FFF8 55555555"));
+  stream.Add(Hex("000001BA 4400040004 01 000007 FE FFFF 00001237"));
+  stream.Add(Hex("000001E0 0014 8C8007 21003D5281 FFF8 00000100 0010 01010101"));  // 1.04 s later
+  Feed(&splitter_, stream.bytes, 1);  // marked frames need no end of the data
+
+  ASSERT_EQ(owner_.units.size(), 3u);
+  const ParsedFrameInfo &first = owner_.units[0].video, &second = owner_.units[2].video;
+  EXPECT_EQ(first.width, 1920u);
+  EXPECT_EQ(first.height, 1088u);  // as it is coded
+  EXPECT_TRUE(first.interlaced);
+  EXPECT_EQ(first.frame_rate, 30);
+  EXPECT_EQ(first.frame_interval_ms, 33u);
+  EXPECT_EQ(first.container_value, 330u);
+  EXPECT_EQ(first.stream_flags, 0u);
+  EXPECT_EQ(first.post_flags, 4u);
+  EXPECT_EQ(Numbers(first.stream_id, first.stream_id + 4), (Numbers{2, 3, 1920, 1080}));
+  EXPECT_EQ(first.absolute_stamp_ms, 10000u);
+  EXPECT_EQ(first.absolute_frame_number, 0x1234u);
+  EXPECT_EQ(first.time, (_TQ_SYSTEM_TIME_{2024, 12, 0, 31, 23, 59, 58, 990}));
+  EXPECT_EQ(second.stamp_ms, 1040u);
+  EXPECT_EQ(second.frame_number, 3u);
+  EXPECT_EQ(second.time, (_TQ_SYSTEM_TIME_{2025, 1, 0, 1, 0, 0, 0, 30}));
+  const AudioFrameInfo& sound = owner_.units[1].audio;
+  EXPECT_EQ((Numbers{sound.channels, sound.bits_per_sample, sound.sample_rate, sound.bit_rate}),
+            (Numbers{2, 16, 48000, 128000}));
+}
+
+TEST_F(RecorderStreamTest, CountsARunningTimeWhenTheStreamAsksForIt) {
+  packer_.param.video.running_time = true;
+  Video(kFrameI, 1000);
+  Audio(1000);
+  Video(kFrameP, 9000);
+  Play();
+  ASSERT_EQ(owner_.units.size(), 2u);  // no sound fits such pictures
+  EXPECT_EQ(owner_.units[0].video.running_time_ms, 0u - 60000);
+  EXPECT_EQ(owner_.units[1].video.running_time_ms, 40u - 60000);
+}
+
+// --- codec 1: a P picture and the B pictures behind it are one unit
+
+TEST_F(OwnCodecTest, JoinsPicturesOfAGroup) {
+  OwnPicture(kFrameI, 0);
+  OwnPicture(kFrameP, 120);
+  Audio(40);  // in the middle of a group
+  OwnPicture(kFrameB, 40);
+  OwnPicture(kFrameB, 80);
+  OwnPicture(kFrameP, 240);  // loses its second B picture
+  OwnPicture(kFrameB, 160);
+  OwnPicture(kFrameI, 280);
+  Play();
+
+  const auto units = owner_.Of(kPinVideo);
+  ASSERT_EQ(units.size(), 3u);
+  EXPECT_EQ(units[0].bytes.size(), 60u);
+  EXPECT_EQ(units[1].bytes.size(), 180u);
+  EXPECT_EQ(units[1].video.frame_type, kFramePBB);
+  EXPECT_EQ(units[1].video.further_pictures, 2u);
+  EXPECT_EQ(units[1].video.stamp_ms, 40u);
+  EXPECT_EQ(units[2].video.frame_type, kFrameI);
+  EXPECT_EQ(owner_.Of(kPinAudio).size(), 1u);
+}
+
+// --- streams that refresh in steps: some pictures refer to the last key frame alone
+
+TEST_F(RefreshStreamTest, StartsWithoutAKeyFrame) {
+  Refresh(kKey, 0);  // brings the map
+  Play();
+  splitter_.ResetParser();
+  owner_.units.clear();
+  for (const uint8_t nal : {kStep, kOnKeyFrame, kStep}) Refresh(nal, 40);
+  Play();
+  EXPECT_EQ(Nals(), (std::vector<uint8_t>{kOnKeyFrame, kStep}));
+}
+
+TEST_F(RefreshStreamTest, BringsTheKeyFrameAgainWhenPlayedBackwards) {
+  splitter_.SetPlayMode(4, 0, 0);
+  uint32_t stamp = 0;
+  for (const uint8_t nal : {kKey, kOnKeyFrame, kStep, kOnKeyFrame}) Refresh(nal, stamp += 40);
+  Play();
+  EXPECT_EQ(Nals(), (std::vector<uint8_t>{kKey, kKey, kOnKeyFrame, kStep, kKey, kOnKeyFrame}));
+}
+
+}  // namespace
+}  // namespace tessel::test
