@@ -181,8 +181,9 @@ AvcSpsInfo StreamInfo(const Units& units) {
     for (size_t at = 0; at < unit.size();) {
       const AvcNalUnit nal = AVCDEC_FindStartCode(unit, at);
       AvcSpsInfo info;
-      if (nal.nal_unit_type != kNalSps || AVCDEC_GetSpsInfo(&unit[nal.offset - 1], nal.size + 1, &info) != CODEC_OK)
+      if (nal.nal_unit_type != kNalSps || AVCDEC_GetSpsInfo(&unit[nal.offset - 1], nal.size + 1, &info) != CODEC_OK) {
         continue;
+      }
       if (first.width == 0) first = info;
       first.max_num_ref_frames = std::max(first.max_num_ref_frames, info.max_num_ref_frames);
     }

@@ -37,7 +37,6 @@ class Recovery {
     pictures = decoder->Flush();
     EXPECT_TRUE(std::ranges::equal(pictures, expected_, {}, &Picture::samples, &Picture::samples)) << "try " << tries_;
   }
-  ~Recovery() { testing::Test::RecordProperty("tries", tries_); }
 
  private:
   AvcSpsInfo info_;

@@ -146,8 +146,9 @@ TEST(AvcStreams, ChromaCanStayInterleaved) {
     const Units units = {RandomStream({.fields = fields}, 1).units[0]};
     Bytes expected = Decode(units).at(0).samples;
     const Bytes chroma(expected.begin() + expected.size() * 2 / 3, expected.end());
-    for (size_t i = 0; i < chroma.size(); ++i)
+    for (size_t i = 0; i < chroma.size(); ++i) {
       expected[2 * chroma.size() + i] = chroma[i % 2 * chroma.size() / 2 + i / 2];
+    }
     EXPECT_EQ(Decode(units, {.interleaved = true}).at(0).samples, expected) << "fields " << fields;
   }
 }

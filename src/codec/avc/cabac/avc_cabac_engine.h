@@ -29,8 +29,9 @@ inline constexpr auto kAvcCabacStates = [] {
     const uint32_t after_most = 2 * (index < 62 ? index + 1 : index) + mps;
     const uint32_t after_least = 2 * avc_cabac::kNextLps[index] + (index == 0 ? 1 - mps : mps);
     states[number].word = after_least << 16 | after_most << 8 | mps;
-    for (int q = 0; q < 4; ++q)
+    for (int q = 0; q < 4; ++q) {
       states[number].word |= uint64_t{avc_cabac::kRangeLps[index][q]} << (kAvcCabacScale - 8 * q);
+    }
   }
   return states;
 }();
@@ -106,8 +107,9 @@ struct AvcCabacEngine {
   }
 
   void Refill() {
-    if (static_cast<uint32_t>(i_low) == 0) [[unlikely]]
+    if (static_cast<uint32_t>(i_low) == 0) [[unlikely]] {
       i_low = Load(i_low, *input);
+    }
   }
   // Out of line, since it is rare and stands at every bin.
   [[gnu::noinline]] static uint64_t Load(uint64_t low, AvcCabacInput& input) {
@@ -116,8 +118,9 @@ struct AvcCabacEngine {
       std::memcpy(&next, input.bytes.data() + input.next, sizeof next);
       next = __builtin_bswap32(next);
     } else {
-      for (size_t i = input.next; i < input.next + sizeof next; ++i)
+      for (size_t i = input.next; i < input.next + sizeof next; ++i) {
         next = next << 8 | (i < input.bytes.size() ? input.bytes[i] : 0);
+      }
     }
     input.next += sizeof next;
     return (low & (low - 1)) | (uint64_t{next} << 1 | 1) << (std::countr_zero(low) - 32);

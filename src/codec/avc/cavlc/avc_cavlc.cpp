@@ -177,8 +177,9 @@ class CavlcSource : public AvcElementSource {
     } else if constexpr (kKind == kLumaDc) {
       Read<16>(place, scan, levels);
     } else if constexpr (kKind == kLuma8x8) {
-      for (int i = 0; i < 4; ++i)
+      for (int i = 0; i < 4; ++i) {
         ReadAndCount<16>(place + i % 2 + i / 2 * kAvcGridStep, kPartScans[field_][i].data(), levels);
+      }
     } else if constexpr (kKind == kLuma4x4) {
       ReadAndCount<16>(place, scan, levels);
     } else {

@@ -24,8 +24,9 @@ void AVCDEC_DecodePictureJob(AvcDecoder& decoder, int thread, JobNode node) {
   if (!decoder.output_token.Await(node.number)) return;
   if (result == kAvcStopped) AVCDEC_AbortAll(decoder);
   JobPool_Retire(decoder.pool);
-  if (decoder.output_callback != nullptr)
+  if (decoder.output_callback != nullptr) {
     decoder.output_callback(result, node.io, &decoder, thread, decoder.output_user);
+  }
   if (result == kAvcStopped) return;
   AVCDEC_ReleaseFrameStores(decoder.store_list, job.unit.released_stores);
   decoder.output_token.Pass();

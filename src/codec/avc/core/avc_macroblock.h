@@ -59,8 +59,9 @@ class AvcElementSource {
   bool damaged() const { return damaged_; }
   // `value`, which must be below `limit`.
   uint32_t Below(uint32_t value, size_t limit) {
-    if (value < limit) [[likely]]
+    if (value < limit) [[likely]] {
       return value;
+    }
     ReportDamage();
     return 0;
   }

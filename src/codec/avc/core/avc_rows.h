@@ -42,8 +42,9 @@ void AVCDEC_FinishProgress(AvcDecContext& c);
 void AvcSleepForLine(AvcRefEntry& entry, int line);
 // Waits until a luma line of a reference and all that lies above it are final. Lines outside stand for the borders.
 inline void AVCDEC_AwaitRowProgress(AvcRefEntry& entry, int line) {
-  if (line >= entry.final_lines) [[unlikely]]
+  if (line >= entry.final_lines) [[unlikely]] {
     AvcSleepForLine(entry, line);
+  }
 }
 
 }  // namespace tessel

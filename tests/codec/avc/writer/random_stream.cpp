@@ -182,8 +182,9 @@ class Encoder {
   int ExpectedOrder(bool reference) const {
     int order = reference ? 0 : sps_.offset_for_non_ref;
     const std::vector<int>& cycle = sps_.offsets_for_ref;
-    for (int i = 0; !cycle.empty() && i < frame_num_offset_ + frame_num_ - !reference; ++i)
+    for (int i = 0; !cycle.empty() && i < frame_num_offset_ + frame_num_ - !reference; ++i) {
       order += cycle[i % cycle.size()];
+    }
     return order;
   }
 

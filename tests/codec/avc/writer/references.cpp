@@ -42,8 +42,9 @@ List References::InitialList(const Slice& slice, int list, int order) const {
       std::ranges::sort(frames, {}, rank);
       List by_parity[2];
       for (const Frame* frame : frames) {
-        for (const Structure part : PartsOf(slice, frame->marked))
+        for (const Structure part : PartsOf(slice, frame->marked)) {
           by_parity[part != slice.structure].push_back({frame, part});
+        }
       }
       for (size_t k = 0; k < frames.size(); ++k) {
         for (const List& parity : by_parity) {

@@ -283,8 +283,9 @@ class SliceWriter {
     const int count = static_cast<int>(levels.size() - std::ranges::count(levels, 0));
     if (pps_.cabac) {
       const auto coded = [&](const Near& n) { return n.mb ? count_of(n) != 0 : Here().intra; };
-      if (cabac_.Put(85 + 4 * category + coded(near[0]) + 2 * coded(near[1]), count != 0))
+      if (cabac_.Put(85 + 4 * category + coded(near[0]) + 2 * coded(near[1]), count != 0)) {
         cabac_.PutBlock(levels, category);
+      }
     } else {
       int sum = 0;
       for (const Near& n : near) sum += n.mb ? count_of(n) : 0;
