@@ -280,7 +280,9 @@ KAVRA_API KAVRA_BOOL Kavra_OpenStream(int32_t port, const uint8_t* header, uint3
 /*
  * The same for an RTP stream that is described by an SDP text; `kind` is KAVRA_SESSION_SDP. Whatever the text says, RTP
  * packets must have the payload type of their codec: H.264, H.265 and MPEG-4 96, SVAC 99, MPEG-2 32, JPEG 26; AAC 104,
- * G.711 0 and 8, G.722.1 98, G.726 102 and 103, MPEG audio 14, PCM 11. Others are dropped.
+ * G.711 0 and 8, G.722.1 98, G.726 102 and 103, MPEG audio 14, PCM 11. Others are dropped. Parameter sets must come
+ * in the packets, not only in the text. Of sound the text can name only G.711 and MPEG audio: for any other, use
+ * Kavra_OpenStream with a media header.
  */
 KAVRA_API KAVRA_BOOL Kavra_OpenStreamAdvanced(int32_t port, int32_t kind, const _KAVRA_SESSION_INFO_* session,
                                               uint32_t buffer_size);
@@ -424,7 +426,10 @@ KAVRA_API uint32_t Kavra_GetFileTotalFrames(int32_t port);
  * hour (5), minute (6), second (6), from the top. Returns 1, or -1 on failure. `reserved` is 0.
  */
 KAVRA_API int32_t Kavra_GetFileTimeEx(int32_t port, uint32_t* start, uint32_t* end, uint32_t reserved);
-/* Frames per second of the current picture, whole or exact; 0xFFFFFFFF or 0 on failure. */
+/*
+ * 1000 divided by the whole milliseconds that the current picture lasts; 0xFFFFFFFF or 0 on failure. Program streams,
+ * transport streams and RTP without a recorder's descriptors always say 25, yet play by their time stamps.
+ */
 KAVRA_API uint32_t Kavra_GetCurrentFrameRate(int32_t port);
 KAVRA_API KAVRA_BOOL Kavra_GetCurrentFrameRateEx(int32_t port, float* rate);
 /* Size of the current picture; 352 x 288 as long as there is none. */
@@ -529,7 +534,8 @@ KAVRA_API KAVRA_BOOL Kavra_SetDisplayInnerCB(int32_t port, KAVRA_DISPLAY_INNER_C
 
 /*
  * The function receives every decoded picture and block of sound, a little before its time and IN PLACE OF THE WINDOW,
- * which comes back when it is set to NULL. Sound comes only while the port's sound is on.
+ * which comes back when it is set to NULL. Sound comes only while the port's sound is on. The picture that a seek or a
+ * step back lands on goes to the display callbacks only.
  */
 KAVRA_API KAVRA_BOOL Kavra_SetDecCallBack(int32_t port, KAVRA_DECODE_CB function);
 KAVRA_API KAVRA_BOOL Kavra_SetDecCallBackMend(int32_t port, KAVRA_DECODE_CB function, void* user);
@@ -557,7 +563,7 @@ KAVRA_API KAVRA_BOOL Kavra_SetDecCBStream(int32_t port, uint32_t streams);
 
 /* 0 decodes all pictures, 1 key frames only, 2 none. */
 KAVRA_API KAVRA_BOOL Kavra_SetDecodeFrameType(int32_t port, uint32_t type);
-/* Leaves out 0 to 2 of the B pictures between two others, for slow machines. */
+/* Leaves out 0 to 2 of the B pictures between two others. Only for the cameras' own codec: H.264 and H.265 keep all. */
 KAVRA_API KAVRA_BOOL Kavra_ThrowBFrameNum(int32_t port, uint32_t count);
 /* 1: after a gap or a damaged picture nothing is shown until the next key frame. At first on for live streams. */
 KAVRA_API KAVRA_BOOL Kavra_CheckDiscontinuousFrameNum(int32_t port, uint32_t on);
@@ -577,7 +583,7 @@ KAVRA_API uint32_t Kavra_GetAudioTrackCnt(int32_t port);
 /* Choose a track, 0 to 16. They too return 0 FOR SUCCESS, else an internal code. */
 KAVRA_API uint32_t Kavra_SetVideoTrack(int32_t port, int32_t track);
 KAVRA_API uint32_t Kavra_SetAudioTrack(int32_t port, int32_t track);
-/* 1: better pictures, more work. */
+/* 1: exact pictures. At first 0, which saves work: H.264 B pictures that no other refers to are not deblocked. */
 KAVRA_API KAVRA_BOOL Kavra_SetPicQuality(int32_t port, uint32_t quality);
 KAVRA_API KAVRA_BOOL Kavra_GetPictureQuality(int32_t port, uint32_t* quality);
 /* 1: less flicker at key frames. */

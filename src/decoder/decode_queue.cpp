@@ -149,10 +149,13 @@ PictureMemory DecodeQueue::CropPictures(Job* job) {
 // from the next key frame on.
 void DecodeQueue::Restart() {
   std::fputs("error happened. \n", stdout);
+  // Taken out first: should memory run out below, no job is left that waits for an instance that is gone.
+  std::deque<Job> jobs;
+  jobs.swap(jobs_);
   codec_.reset();  // ends its threads, so that the jobs are ours
   // A key frame may have failed only for what came before it: the next instance tries it too.
-  if (jobs_.front().first) jobs_.pop_front();
-  for (; !jobs_.empty(); jobs_.pop_back()) waiting_.push_front(std::move(jobs_.back().unit));
+  if (jobs.front().first) jobs.pop_front();
+  for (; !jobs.empty(); jobs.pop_back()) waiting_.push_front(std::move(jobs.back().unit));
   while (!waiting_.empty() && !waiting_.front().IsKey()) waiting_.pop_front();
   if (waiting_.empty()) needs_key_ = true;
 }

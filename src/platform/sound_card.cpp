@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cstdarg>
+#include <utility>
 
 extern "C" {
 #include <alsa/error.h>  // forgets to say this itself for one of its functions
@@ -13,7 +14,8 @@ namespace tessel {
 namespace {
 
 constexpr unsigned kBufferUs = 200'000;
-// Of silence before a sound, so that its next block may come late without a click. All of it is heard that much later.
+// Of silence before the first block, so that later ones may come late without a click. Only once: after each pause or
+// gap it would put the sound that much further behind its pictures.
 constexpr uint32_t kLeadMs = 20;
 
 void PrintNothing(const char*, int, const char*, int, const char*, va_list) {}
@@ -67,7 +69,7 @@ int64_t SoundCard::Write(const int16_t* samples, size_t frames) {
   snd_pcm_t* const pcm = pcm_.get();
   if (snd_pcm_state(pcm) != SND_PCM_STATE_RUNNING) {  // new, silenced or run dry
     if (snd_pcm_prepare(pcm) < 0) return -1;
-    snd_pcm_writei(pcm, lead_.data(), lead_frames_);
+    if (lead_frames_ > 0) snd_pcm_writei(pcm, lead_.data(), std::exchange(lead_frames_, 0));
   }
   const snd_pcm_sframes_t taken = snd_pcm_writei(pcm, samples, frames);
   if (taken == -EAGAIN || taken == -EPIPE || taken == -ESTRPIPE) return 0;  // full, run dry, asleep

@@ -29,7 +29,7 @@ class SoundCard {
 
   std::unique_ptr<_snd_pcm, Close> pcm_;
   size_t buffer_frames_ = 0;
-  size_t lead_frames_ = 0;
+  size_t lead_frames_ = 0;     // still to be played
   std::vector<int16_t> lead_;  // silence
 };
 

@@ -62,15 +62,13 @@ ResultCode ByteFeed::Start(Stretch stretch, std::optional<Stretch> then, const S
 ResultCode ByteFeed::ReadData() {
   Announce();
   const PumpStep step = HandOn(owner_, *buffer_);
-  if (file_size_ != 0) {
-    const uint64_t place = reading_.position - std::min<uint64_t>(reading_.position, step.left);
-    progress_ = static_cast<float>(static_cast<double>(place) / static_cast<double>(file_size_));
-  }
+  NoteProgress(step.left);
   return step.result == TQ_ERR_NEED_DATA ? ReadMore(step.taken) : step.result;
 }
 
 ResultCode ByteFeed::FetchData(SourceFetchRequest* request) {
   buffer_->Consume(request->skip);
+  NoteProgress(buffer_->GetUnread());
   if (request->skip_only) return TQ_OK;
   Announce();
   const ResultCode result = ReadMore(request->skip);
@@ -78,6 +76,12 @@ ResultCode ByteFeed::FetchData(SourceFetchRequest* request) {
   request->data = window.data;
   request->length = window.length;
   return result;
+}
+
+void ByteFeed::NoteProgress(uint32_t unread) {
+  if (file_size_ == 0) return;
+  const uint64_t place = reading_.position - std::min<uint64_t>(reading_.position, unread);
+  progress_ = static_cast<float>(static_cast<double>(place) / static_cast<double>(file_size_));
 }
 
 // What the splitter must know before the bytes come: once the header and the tables, behind a jump where it is.

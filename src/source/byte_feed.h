@@ -38,6 +38,7 @@ class ByteFeed final : public FileFeed {
 
   ResultCode Start(const KeyFrameEntry& key_frame, uint64_t end);
   ResultCode Start(Stretch stretch, std::optional<Stretch> then, const SourceChunk& jump);
+  void NoteProgress(uint32_t unread);
   void Announce();
   ResultCode ReadMore(uint32_t taken);
   std::span<uint8_t> MakeRoom();

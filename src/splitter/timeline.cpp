@@ -19,6 +19,7 @@ void Timeline::PlaceVideo(uint32_t absolute_ms, std::optional<uint32_t> own_numb
   info->stamp_ms = picture_ms_ = absolute_ms - *video_zero_ms_;
   info->second_stamp_ms = absolute_ms - *second_zero_ms_;
   info->absolute_stamp_ms = absolute_ms;
+  if (info->frame_type == kFrameI) before_zero_ = static_cast<int32_t>(picture_ms_) < 0;
 
   // Reverse play jumps without a reset: a frame from before the jump may still have been under assembly.
   if (jump_ && info->frame_type == kFrameI && (starts || IsNear(picture_ms_, jump_->stamp_ms, kIndexRoundingMs))) {
@@ -32,7 +33,7 @@ void Timeline::PlaceVideo(uint32_t absolute_ms, std::optional<uint32_t> own_numb
 
 uint32_t Timeline::PlaceAudio(uint32_t absolute_ms) {
   if (!audio_zero_ms_) audio_zero_ms_ = AudioZeroMs(absolute_ms);
-  const bool before_first_picture = *audio_zero_ms_ - absolute_ms <= kFarthestMs;
+  const bool before_first_picture = !before_zero_ && *audio_zero_ms_ - absolute_ms <= kFarthestMs;
   return before_first_picture ? 0 : absolute_ms - *audio_zero_ms_;
 }
 

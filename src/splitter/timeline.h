@@ -49,6 +49,7 @@ class Timeline {
   std::optional<uint32_t> first_number_;
   uint32_t next_number_ = 0;
   uint32_t picture_ms_ = 0;   // stamp of the last picture
+  bool before_zero_ = false;  // the last key frame: stamps are about to wrap, or the camera has begun anew
   std::optional<Jump> jump_;  // until its key frame comes
 };
 

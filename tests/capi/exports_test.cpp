@@ -35,6 +35,13 @@ TEST(Exports, AreTheFunctionsOfTheHeaderAndTheInternalInterface) {
   EXPECT_EQ(exported, DeclaredFunctions());
 }
 
+// The threads of ports that still play would run on in code that is gone.
+TEST(Exports, OutlastAnUnloading) {
+  Dl_info library;
+  ASSERT_TRUE(dladdr(dlsym(RTLD_DEFAULT, "Kavra_Play"), &library));
+  EXPECT_NE(Output("readelf -d '" + std::string(library.dli_fname) + "'").find("NODELETE"), std::string::npos);
+}
+
 // Programs that were built earlier read these bytes: a member may be renamed, but never moved.
 static_assert(sizeof(_KAVRA_FRAME_INFO_) == 24 && offsetof(_KAVRA_FRAME_INFO_, frame_rate) == 16);
 static_assert(sizeof(_KAVRA_SYSTEM_TIME_) == 28);

@@ -95,10 +95,11 @@ TEST(AudioOutput, GoesOnAfterAPauseWhereItWasSilenced) {
 
   EXPECT_EQ(DN_Play(output.handle), 0u);
   WaitUntilPlayed(sound.back());
-  // Silence may stand between, and a few samples may be heard twice, but none is lost.
+  // A few samples may be heard twice, but none is lost, and no silence puts the rest behind.
   int16_t last = 0;
   for (const int16_t sample : FakeSoundCard::Played()) {
-    if (sample == 0) continue;
+    if (sample == 0 && last == 0) continue;
+    ASSERT_NE(sample, 0);
     ASSERT_LE(sample, last + 1);
     last = sample;
   }

@@ -49,6 +49,4 @@ std::thread SYS_CreateThread(const char* name, std::function<void()> run, Thread
   }
 }
 
-void SYS_Sleep(uint32_t ms) { std::this_thread::sleep_for(std::chrono::milliseconds(ms)); }
-
 }  // namespace tessel

@@ -1,7 +1,6 @@
 // Threads of the library. None of them lets an exception out.
 #pragma once
 
-#include <cstdint>
 #include <functional>
 #include <thread>
 
@@ -12,7 +11,5 @@ enum class ThreadLevel { kLowest, kBelowNormal, kNormal, kAboveNormal, kHighest 
 // Starts `run` on a new thread with a name for debuggers. A level that the machine does not grant is ignored; an
 // exception that leaves `run` ends the thread, not the process. Not joinable when no thread could be started.
 std::thread SYS_CreateThread(const char* name, std::function<void()> run, ThreadLevel level = ThreadLevel::kHighest);
-
-void SYS_Sleep(uint32_t ms);
 
 }  // namespace tessel

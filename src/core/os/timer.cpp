@@ -69,11 +69,6 @@ class ThreadTimer : public SysTimer {
 
 }  // namespace
 
-uint32_t SYS_TickMs() {
-  return static_cast<uint32_t>(
-      std::chrono::duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count());
-}
-
 std::unique_ptr<SysTimer> SYS_CreateTimer(uint32_t period_ms, std::function<void()> callback) {
   if (!callback) return nullptr;
   std::unique_ptr<ThreadTimer> timer(new (std::nothrow) ThreadTimer(period_ms, std::move(callback)));

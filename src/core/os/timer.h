@@ -8,9 +8,6 @@
 
 namespace tessel {
 
-// Milliseconds of a clock that never goes back; wraps after 49 days.
-uint32_t SYS_TickMs();
-
 // Calls back on a thread of its own every `period_ms` until it is destroyed; afterwards no call runs. Missed ticks are
 // not made up for. SetPeriod may be called from inside the callback; destroying it there is a fault.
 class SysTimer {

@@ -22,7 +22,10 @@ Ms DisplayClock::TimeUntilPicture(const Head& head, float speed_factor, bool bac
   const int64_t gap_ms = sign * static_cast<int32_t>(head.stamp_ms - shown_stamp_ms_.value_or(head.stamp_ms));
   const float fast_speed = std::max(head.decoded_at_speed, 1.0f);
   bool resync = resync_.exchange(false) | (std::exchange(fast_speed_, fast_speed) != fast_speed);
-  if (!resync && (gap_ms < 0 || gap_ms > kLongestGapMs || sign * SinceAnchor(head.stamp_ms) < 0)) {
+  // Not from the picture on the screen: one that took the place of a dropped one was shown without being timed.
+  const uint32_t before_ms = std::exchange(timed_stamp_ms_, head.stamp_ms);
+  const int64_t step_ms = sign * static_cast<int32_t>(head.stamp_ms - before_ms);
+  if (!resync && (step_ms < 0 || step_ms > kLongestGapMs || sign * SinceAnchor(head.stamp_ms) < 0)) {
     latency_.OnJump();
     resync = true;
   }

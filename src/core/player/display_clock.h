@@ -52,7 +52,8 @@ class DisplayClock {
   LatencyControl& latency_;
   std::atomic<bool> resync_{true};
   Anchor anchor_;
-  float fast_speed_ = 1.0f;  // at which the last picture was decoded, 1 for the slower ones
+  float fast_speed_ = 1.0f;      // at which the last picture was decoded, 1 for the slower ones
+  uint32_t timed_stamp_ms_ = 0;  // of the head that was asked about last
   std::optional<uint32_t> shown_stamp_ms_;
 };
 

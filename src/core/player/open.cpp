@@ -26,7 +26,7 @@ ResultCode CPlayer::Close() {
 }
 
 void CPlayer::ResetSettings() {
-  status_.source = SourceKind::kNone;
+  ForgetInput();
   status_.speed = 1;
   status_.sound_timed = true;
   latency_.Reset(LatencyControl::kUsual);
@@ -34,11 +34,16 @@ void CPlayer::ResetSettings() {
   stream_parameters_ = _TQ_STREAM_PARA_();
   source_buffer_size_ = kUsualSourceBufferSize;
   display_type_bits_ = 1;
-  end_of_input_ = false;
   display_mode_ = kDisplayByThread;
   sync_to_audio_ = true;
   sound_on_ = audible_ = false;
+}
+
+void CPlayer::ForgetInput() {
+  status_.source = SourceKind::kNone;
+  end_of_input_ = false;
   pending_input_ = std::vector<uint8_t>();
+  pump_.Restart();
 }
 
 // A stopped player keeps its settings, windows and callbacks for the next input; any other that has one is closed.
@@ -51,9 +56,7 @@ ResultCode CPlayer::MakeRoomForInput() {
   } else if (status_.state != kClosed) {
     return Close();
   }
-  status_.source = SourceKind::kNone;
-  end_of_input_ = false;
-  pending_input_.clear();
+  ForgetInput();
   return TQ_OK;
 }
 

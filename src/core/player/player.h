@@ -97,6 +97,7 @@ class CPlayer {
   static constexpr uint32_t kUsualSourceBufferSize = 0x387000;
 
   void ResetSettings();
+  void ForgetInput();
   ResultCode MakeRoomForInput();
   ResultCode OpenKnownStream(const uint8_t* header, uint32_t length);
   ResultCode ProbeInput(ByteSpan bytes);

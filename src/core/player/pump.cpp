@@ -23,7 +23,8 @@ void Pump::Restart() {
   sound_held_ = false;
   failed_reads_ = 0;
   reverse_from_ms_.reset();
-  end_reported_ = false;
+  // A stream keeps its end mark until new input comes, and would end again at once with nothing played.
+  if (!status_.IsStream()) end_reported_ = false;
 }
 
 // A step back leaves the chain right behind its picture; the next one would only throw away what was read on.
@@ -39,6 +40,7 @@ Ms Pump::PumpLoop() {
   if (const Turn::Step step(turn_); step && MayRun()) {
     const bool had_ended = end_reported_;
     wait = Step();
+    if (HandOnUntimedSound()) wait = std::min(wait, kPoll);
     has_ended = end_reported_ && !had_ended;
   }
   // Between two steps, so that the application may seek in it. Not when a seek or a stop has come first.
@@ -58,6 +60,11 @@ Ms Pump::Step() {
   if (phase_ == Phase::kEndingSegment) return EndSegment();
   if (phase_ == Phase::kDraining && status_.IsFile()) return Drain();
   return ReadStep();  // a stream may go on behind its end
+}
+
+// What the device has refused cannot wait for the next block: some multiplexers bring sound in lumps, far apart.
+bool Pump::HandOnUntimedSound() {
+  return !status_.sound_timed && chain_.renderer.PumpOutput(kPinAudio) == TQ_ERR_END_OF_DATA;
 }
 
 Ms Pump::ReadStep() {
@@ -126,7 +133,7 @@ bool Pump::IsPlaybackFinished() {
   renderer.GetBufferValue(kBufferVideoRemain, &pictures);
   const bool all_shown = !decoding && pictures == 0;
   // Behind the last picture nothing keeps the sound back, whatever its stamps say.
-  if (all_shown || !status_.sound_timed) renderer.PumpOutput(kPinAudio);
+  if (all_shown) renderer.PumpOutput(kPinAudio);
   renderer.GetBufferValue(kBufferAudioRemain, &blocks);
   return all_shown && blocks == 0;
 }

@@ -34,6 +34,7 @@ class Pump {
   Ms PumpLoop();
   bool MayRun() const;
   Ms Step();
+  bool HandOnUntimedSound();  // false when none was waiting
   Ms ReadStep();
   ResultCode ReadSegment(bool* done);
   void EndOfData(Phase next);

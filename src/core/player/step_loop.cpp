@@ -9,12 +9,13 @@
 namespace tessel {
 
 bool StepLoop::Start(const char* name, std::function<Ms()> step) {
+  step_ = std::move(step);  // not into the thread's function, which would need memory and could throw
   run_ = true;
-  thread_ = SYS_CreateThread(name, [this, step = std::move(step)] {
+  thread_ = SYS_CreateThread(name, [this] {
     for (uint64_t seen = bell_.Look(); run_; seen = bell_.Look()) {
       Ms wait(10);  // memory may come back
       try {
-        wait = step();
+        wait = step_();
       } catch (const std::exception&) {
       }
       if (wait > Ms::zero()) bell_.Wait(seen, std::chrono::ceil<std::chrono::microseconds>(wait));

@@ -24,6 +24,7 @@ class StepLoop {
 
  private:
   Bell& bell_;
+  std::function<Ms()> step_;
   std::atomic<bool> run_{false};
   std::thread thread_;
 };

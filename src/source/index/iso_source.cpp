@@ -23,7 +23,8 @@ ResultCode CISOSource::GetFileInfo() {
     Info().height = track->format.height;
   }
   const bool whole = !track || BuildKeyFrameList(*track);
-  if (whole && movie.DurationMs() != 0) Video().last_time_ms = movie.DurationMs();
+  // An edit list may make the movie shorter than its pictures, but all of them are played.
+  if (whole) Video().last_time_ms = std::max<uint64_t>(Video().last_time_ms, movie.DurationMs());
   return TQ_OK;
 }
 

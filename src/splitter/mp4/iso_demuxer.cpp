@@ -10,11 +10,12 @@ bool IsPlayable(const Mp4Track* track) { return track && track->format.codec != 
 
 const Mp4Sample* NextOf(std::optional<IsoTrackRecord>& track) { return track ? track->Next() : nullptr; }
 
-// On equal times the picture comes first.
+// On equal times the picture comes first. By the time it is shown, a P picture would let so much sound go ahead that
+// its queue fills, and the B pictures behind it would come late.
 bool SoundIsNext(IsoDemuxContext* context) {
   const Mp4Sample* picture = NextOf(context->video);
   const Mp4Sample* sound = NextOf(context->audio);
-  return sound && (!picture || context->audio->StampMs(*sound) < context->video->StampMs(*picture));
+  return sound && (!picture || context->audio->StampMs(*sound) < context->video->DecodingMs(*picture));
 }
 
 void MoveTo(uint32_t picture, IsoDemuxContext* context) {

@@ -21,6 +21,10 @@ class IsoTrackRecord {
 
   // When a sample is shown, since the first one.
   uint64_t StampMs(const Mp4Sample& sample) const { return ToMs(sample, -int64_t{first_show_offset_}); }
+  // When it must be decoded, on the same clock.
+  uint64_t DecodingMs(const Mp4Sample& sample) const {
+    return ToMs(sample, -int64_t{first_show_offset_} - sample.show_offset);
+  }
   // The file's own time, at which the sample is over.
   uint64_t ContainerStampMs(const Mp4Sample& sample) const { return ToMs(sample, sample.duration); }
 

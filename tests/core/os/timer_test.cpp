@@ -3,8 +3,8 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <thread>
 
-#include "core/os/thread.h"
 #include "support/recorder.h"
 
 namespace tessel {
@@ -22,7 +22,7 @@ TEST(Timer, ThePeriodChangesFromInsideTheCallback) {
   const auto start = steady_clock::now();
   const auto timer = SYS_CreateTimer(20, [&] {
     ticks.Add(steady_clock::now());
-    while (!self) SYS_Sleep(1);
+    while (!self) std::this_thread::sleep_for(std::chrono::milliseconds(1));
     if (ticks.size() == 3) self.load()->SetPeriod(60);
   });
   ASSERT_TRUE(timer);
@@ -43,7 +43,7 @@ TEST(Timer, AShorterPeriodDoesNotWaitForTheOldOne) {
 TEST(Timer, MissedTicksDoNotComeInABurst) {
   Recorder<steady_clock::time_point> ticks;
   const auto timer = SYS_CreateTimer(20, [&] {
-    if (ticks.size() == 0) SYS_Sleep(200);
+    if (ticks.size() == 0) std::this_thread::sleep_for(std::chrono::milliseconds(200));
     ticks.Add(steady_clock::now());
   });
   ASSERT_TRUE(ticks.WaitFor(5));
@@ -55,10 +55,10 @@ TEST(Timer, AfterItsEndNoCallRuns) {
   for (int i = 0; i < 50; ++i) {
     std::atomic<int> ticks{0};
     auto timer = SYS_CreateTimer(1, [&] { ++ticks; });
-    SYS_Sleep(static_cast<uint32_t>(i % 3));
+    std::this_thread::sleep_for(std::chrono::milliseconds(i % 3));
     timer.reset();
     const int seen = ticks;
-    SYS_Sleep(2);
+    std::this_thread::sleep_for(std::chrono::milliseconds(2));
     EXPECT_EQ(seen, ticks);
   }
   EXPECT_EQ(nullptr, SYS_CreateTimer(1, nullptr));
@@ -66,7 +66,7 @@ TEST(Timer, AfterItsEndNoCallRuns) {
 
 TEST(Clock, CountsFromItsRestart) {
   SysClock clock;
-  SYS_Sleep(30);
+  std::this_thread::sleep_for(std::chrono::milliseconds(30));
   EXPECT_GE(clock.ElapsedMs(), 30u);
   const uint32_t before = clock.ElapsedMs();
   clock.Restart();

@@ -120,6 +120,18 @@ TEST_P(LiveView, StaysNearRealTimeAndSmoothForAnHour) {
 INSTANTIATE_TEST_SUITE_P(Cameras, LiveView, testing::ValuesIn(kCameras),
                          [](const auto& row) { return row.param.name; });
 
+// A late picture is dropped and the next one shown in its place, whatever its stamp.
+TEST(DisplayClock, NoticesAJumpToAPictureThatItDidNotTime) {
+  constexpr uint32_t kBehindTheJump = 3'600'000;
+  LatencyControl latency;
+  DisplayClock clock(latency);
+  clock.TimeUntilPicture({0}, 1, false, Ms(0));
+  clock.OnShown(0);
+  ASSERT_LT(clock.TimeUntilPicture({40}, 1, false, Ms(500)), -DisplayClock::kLate);
+  clock.OnShown(kBehindTheJump);
+  EXPECT_LT(clock.TimeUntilPicture({kBehindTheJump + 40}, 1, false, Ms(500)).count(), 200);
+}
+
 // ---- the stamps that the control is handed
 
 ArrivalStamps StampsOf(SystemFormat format) {

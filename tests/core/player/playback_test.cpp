@@ -76,6 +76,13 @@ TEST(Stream, MayGoOnBehindItsEnd) {
     ASSERT_TRUE(player.WaitForEnd(ends + 1));
   }
   EXPECT_EQ(player.Places(), Range(0, 14));
+
+  // Without new input there is no new end.
+  ASSERT_EQ(TQ_ResetBuffer(player, kBufferSource), TQ_OK);
+  ASSERT_EQ(TQ_Stop(player), TQ_OK);
+  ASSERT_EQ(TQ_Play(player), TQ_OK);
+  std::this_thread::sleep_for(100ms);
+  EXPECT_EQ(player.ends, 2);
 }
 
 TEST(Stream, WithoutAHeaderStartsByItselfAndLosesNothing) {
@@ -200,6 +207,18 @@ TEST(Sound, IsPlayedWholeWhenItGoesAsItComes) {
     ASSERT_TRUE(player.WaitForEnd());
     EXPECT_TRUE(listener.Samples() == clip.sound) << listener.Samples().size();
   }
+}
+
+TEST(Sound, ThatCameInALumpDoesNotWaitForTheNextOne) {
+  const Clip& clip = SmallClip(Container::kRecorderStream, 12, kCodecG711A);
+  Listener listener;
+  TestPlayer player(clip);
+  player.OpenStream(TestPlayer::kPaced);
+  ASSERT_EQ(TQ_SyncToAudio(player, 0), TQ_OK);
+  ASSERT_EQ(TQ_SetSkipType(player, kSkipAudio, 0), TQ_OK);
+  player.Feed(BytesOf(clip));
+  ASSERT_EQ(TQ_Play(player), TQ_OK);
+  EXPECT_TRUE(listener.blocks.WaitFor(11));  // the last one may wait for the end of its packet
 }
 
 TEST(Sound, IsHeardOnlyForwardsAtNormalSpeed) {

@@ -1,9 +1,12 @@
 // Seeks, single steps and reverse play: the picture that comes is the one that was asked for.
 #include <unistd.h>
 
+#include <algorithm>
 #include <cmath>
 
 #include "core/player/test_player.h"
+#include "support/access_units.h"
+#include "support/program_stream.h"
 
 namespace tessel::test {
 namespace {
@@ -130,6 +133,9 @@ TEST_P(Position, WithoutAnIndexASeekFindsAKeyFrameNearThePlaceAndKnowsWhereItIs)
   player_.shown.Clear();
   const int middle = Lands(player_.SeekRatio(0.42f));
   EXPECT_EQ(middle, 30);
+  _TQ_POS_INFO_ place;
+  ASSERT_EQ(TQ_GetPlayPosition(player_, kPosRatio, &place), TQ_OK);
+  EXPECT_GT(place.ratio, 0.42f);
   EXPECT_EQ(Lands(TQ_FrameForward(player_)), middle + 1);
   EXPECT_EQ(Lands(player_.Seek(kPosTime, 14 * 40)), 20);
   EXPECT_EQ(Lands(player_.Seek(kPosFrame, 0)), 0);
@@ -187,6 +193,55 @@ TEST(DateSeek, FindsTheKeyFrameOfThatSecond) {
     EXPECT_EQ(player.Places(), (Numbers{50, 25, 50, 0}));
     EXPECT_EQ(player.shown.Entries()[1].frame_number, 25u);
   }
+}
+
+// A recorder's stream with a key frame every 50 pictures. Every tenth refers to that alone, so play can begin there.
+std::vector<uint8_t> StreamWithSeekPoints() {
+  constexpr uint8_t kRefersToThePictureBefore = 0x61;  // as the header of a slice
+  constexpr uint8_t kDescriptor[] = {0x42, 14, 'Z', 'O'}, kLayered = 8;
+  const std::vector<uint8_t> video = ElementaryStream(
+      {.width = 128, .height = 96, .frames = 100, .key_distance = 50, .more = "-bf 0 -refs 1 -sc_threshold 0"});
+  const auto units = CutAccessUnits(video, kCodecH264);
+  ProgramStream stream({.maker = true, .width = 128, .height = 96});
+  for (size_t i = 0; i < units.size(); ++i) {
+    const ByteSpan unit = units[i % 50 < 10 ? i : i / 50 * 50 + i % 10 + 1].bytes;  // what follows the key frame, again
+    std::vector<uint8_t> frame(unit.begin(), unit.end());
+    if (i % 10 != 0) frame[4] = kRefersToThePictureBefore;
+    stream.Video(frame, units[i].key, 90000 + 3600 * i);
+  }
+  std::vector<uint8_t> bytes = stream.bytes();
+  for (auto at = bytes.begin(); (at = std::search(at, bytes.end(), kDescriptor, kDescriptor + 4)) != bytes.end();
+       ++at) {
+    at[10] |= kLayered;
+  }
+  return bytes;
+}
+
+TEST(ReferenceFrames, AreDecodedForASeekPointAndNotShown) {
+  Clip clip;
+  clip.file = StreamFolder() / ("seek-points-" + std::to_string(getpid()));
+  WriteAll(clip.file, StreamWithSeekPoints());
+  TestPlayer player(clip);
+  player.OpenFile();
+  player.PauseAt(1);
+  for (const int frame : {33, 30, 77, 10, 50, 99, 0}) {
+    EXPECT_EQ(player.Seek(kPosFrame, frame), TQ_OK);
+    EXPECT_EQ(player.Frame(), frame);
+  }
+  _TQ_POS_INFO_ place;
+  place.time = {2024, 5, 0, 17, 10, 20, 32, 0};
+  EXPECT_EQ(TQ_SetPlayPosition(player, kPosAbsoluteTime, place), TQ_OK);
+  EXPECT_EQ(player.Frame(), 70);
+
+  ASSERT_EQ(TQ_BackPlay(player), TQ_OK);
+  ASSERT_EQ(TQ_Pause(player, 1), TQ_OK);
+  ASSERT_EQ(player.Seek(kPosFrame, 64), TQ_OK);
+  for (const int frame : Range(63, 1)) {
+    if (frame == 50) continue;  // backwards, the key pictures of such a stream are references only
+    ASSERT_EQ(TQ_FrameForward(player), TQ_OK);
+    ASSERT_EQ(player.Frame(), frame);
+  }
+  std::filesystem::remove(clip.file);
 }
 
 TEST(DamagedTail, ASeekIntoItComesBackWithTheLastGoodPicture) {

@@ -106,6 +106,7 @@ void TestPlayer::PauseAt(int frame) {
   ASSERT_EQ(TQ_Pause(handle_, 1), TQ_OK);
   ASSERT_EQ(Seek(kPosFrame, frame), TQ_OK);
   shown.Clear();
+  ends = 0;
 }
 
 void TestPlayer::WaitForFullQueue() {

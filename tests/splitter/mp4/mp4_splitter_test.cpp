@@ -108,6 +108,22 @@ TEST_P(Mp4SplitterTest, GivesWhatFfmpegReads) {
 INSTANTIATE_TEST_SUITE_P(Made, Mp4SplitterTest, testing::ValuesIn(kCases),
                          [](const auto& info) { return info.param.name; });
 
+// Sound that ran ahead would fill its queue and keep the player from reading the picture that is due.
+TEST(Mp4Splitter, BringsNoSoundAheadOfAnEarlierPicture) {
+  UnitCollector owner;
+  CMPEG4Splitter splitter(owner, 0);
+  Play(&splitter, MakeMovie(kCases[1]));
+  uint32_t sound_ms = 0;
+  for (const DeliveredUnit& unit : owner.units) {
+    if (unit.codec == kCodecAac) {
+      sound_ms = unit.audio.stamp_ms;
+    } else {
+      ASSERT_LE(sound_ms, unit.video.stamp_ms);
+    }
+  }
+  EXPECT_GT(sound_ms, 0u);
+}
+
 // Pulled from a place, then read on: pictures and sound continue where the pull ended.
 TEST(Mp4Splitter, GoesOnFromAnyPlace) {
   const auto file = MakeMovie(kCases[1]);
