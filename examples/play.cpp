@@ -87,7 +87,9 @@ int main(int argc, char** argv) {
   }
   Window window(argv[1]);
   if (!Start(port, argv[1], window)) {
-    std::fprintf(stderr, "%s: cannot be played (error %u)\n", argv[1], Kavra_GetLastError(port));
+    const uint32_t error = Kavra_GetLastError(port);
+    std::fprintf(stderr, "%s: cannot be %s (error %u)\n", argv[1],
+                 error == KAVRA_ERR_NOT_SUPPORTED ? "played, its format is unknown" : "opened", error);
     Kavra_FreePort(port);
     return 1;
   }
@@ -107,9 +109,9 @@ int main(int argc, char** argv) {
   uint32_t width = 0, height = 0;
   Kavra_GetPictureSize(port, &width, &height);
   Kavra_FreePort(port);
-  if (pictures == 0 && !sound) {
-    std::fprintf(stderr, "\n%s: holds nothing that can be decoded\n", argv[1]);
-    return 1;
+  if (pictures == 0) {
+    std::printf("\nNo picture could be decoded%s.\n", sound ? "; played the sound alone" : "");
+    return sound ? 0 : 1;
   }
   std::printf("\nPlayed %u pictures of %ux%u, %s, %s.\n", pictures.load(), width, height,
               sound ? "with sound" : "without sound", window.id() ? "in a window" : "without a display");
