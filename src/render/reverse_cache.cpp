@@ -35,9 +35,15 @@ bool ReverseCache::Accept(DecodedFrameRecord* record) {
   return true;
 }
 
+// An intra picture inside a group goes on in time; the next group lies before it. Accept has marked layered streams.
+bool ReverseCache::BeginsGroup(const DecodedFrameRecord& record) const {
+  const bool goes_on = static_cast<int32_t>(record.stamp_ms - last_stamp_ms_) > 0;
+  return record.key_frame && (!goes_on || (record.stream_flags & kFlagLayered) != 0);
+}
+
 ResultCode ReverseCache::GetWriteNode(const DecodedFrameRecord& record, CDataQueue& display, FrameNode** node) {
   const bool other_size = record.width != width_ || record.height != height_;
-  if (queue_ && (record.key_frame || other_size)) TurnGroup(display);
+  if (queue_ && (BeginsGroup(record) || other_size)) TurnGroup(display);
   if (!queue_ || other_size) {  // its length depends on the size
     if (queue_ && queue_->GetReadNode()) return TQ_ERR_NO_ROOM;
     queue_ = std::make_unique<CDataQueue>(NodeCount(PictureBytes(record.width, record.height)), CDataQueue::kReversed);
@@ -50,6 +56,7 @@ ResultCode ReverseCache::GetWriteNode(const DecodedFrameRecord& record, CDataQue
     queue_->DropAlternate();
     thinning_ = std::min(thinning_ + 1, kMostThinning);
   }
+  last_stamp_ms_ = record.stamp_ms;
   if (record.frame_number % (1u << thinning_) != 0) return TQ_OK;
   *node = queue_->GetWriteNode();
   return *node ? TQ_OK : TQ_ERR_ALLOC;

@@ -27,10 +27,13 @@ class ReverseCache {
   CDataQueue* Queue() { return queue_.get(); }  // null before the first picture
 
  private:
+  bool BeginsGroup(const DecodedFrameRecord& record) const;
+
   std::unique_ptr<CDataQueue> queue_;
   uint32_t width_ = 0;  // of its pictures
   uint32_t height_ = 0;
-  uint32_t thinning_ = 0;  // of 2 ^ thinning_ pictures one is kept
+  uint32_t last_stamp_ms_ = 0;  // of the picture taken last
+  uint32_t thinning_ = 0;       // of 2 ^ thinning_ pictures one is kept
 
   bool key_seen_ = false;                // layered streams only
   std::optional<uint32_t> group_start_;  // the number of the first picture behind the last key picture

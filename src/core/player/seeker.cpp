@@ -9,9 +9,10 @@
 namespace tessel {
 namespace {
 
-// A reference frame, the group's own, and the next one for the pictures that lead it. Where more pass, the stream
-// doesn't count as its index does, and the search would go on to the end of the file.
-constexpr uint32_t kMostKeyFramesOnTheWay = 3;
+// Key frames that bring the search no nearer than the index did: a reference frame, the group's own, and the one before
+// it for pictures that lead it. Where more pass, the stream doesn't count as its index does, and the search would go
+// on to the end of the file.
+constexpr uint32_t kMostKeyFramesInVain = 3;
 
 float Ratio(uint64_t part, uint64_t whole) {
   return whole == 0 ? 0.0f : static_cast<float>(static_cast<double>(part) / static_cast<double>(whole));
@@ -126,6 +127,15 @@ uint32_t Seeker::GuessFrameNumber(const ParsedFrameInfo& frame) const {
   return static_cast<uint32_t>(std::min<double>(number, UINT32_MAX));
 }
 
+// From the target to its key frame, as the index counts; 0 when it doesn't tell.
+int64_t Seeker::KeyFrameBeyond(const SeekTarget& target) {
+  const bool by_number = target.kind == kPosFrame;
+  const uint32_t place = target.place.value + (by_number ? static_cast<uint32_t>(video_.first_frame) : 0);
+  TQ_FRAME_POS key;
+  if (chain_.source.GetKeyFramePos(target.kind, place, &key) != TQ_OK) return 0;
+  return int64_t{by_number ? key.frame_number : key.time_ms} - place;
+}
+
 ResultCode Seeker::DecodeToTarget(const SeekTarget& target, const std::function<void()>& show) {
   const auto present = [&](const FrameReader::Picture& picture) {
     const ResultCode result = Queue(picture);
@@ -135,12 +145,17 @@ ResultCode Seeker::DecodeToTarget(const SeekTarget& target, const std::function<
   FrameReader reader(chain_);
   FrameReader::Picture picture;
   std::optional<FrameReader::Picture> before;
-  for (uint32_t key_frames = 0;; before = Keep(picture.unit)) {
+  int64_t nearest = KeyFrameBeyond(target);
+  for (uint32_t in_vain = 0;; before = Keep(picture.unit)) {
     if (const ResultCode result = reader.Next(&picture); result != TQ_OK) {
       return before ? present(*before) : result;  // the file ends before the target
     }
-    key_frames += picture.unit.record.key_frame;
-    if (Beyond(picture.unit.record, target) >= 0 || key_frames > kMostKeyFramesOnTheWay) break;
+    const int64_t beyond = Beyond(picture.unit.record, target);
+    if (picture.unit.record.key_frame) {  // not every intra picture is in the index
+      in_vain += beyond <= nearest;
+      nearest = std::max(nearest, beyond);
+    }
+    if (beyond >= 0 || in_vain > kMostKeyFramesInVain) break;
   }
   const bool passed = Beyond(picture.unit.record, target) > 0;
   if (!passed || !before || !StandsFor(before->unit.record, target)) return present(picture);

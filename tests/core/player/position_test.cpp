@@ -143,15 +143,19 @@ TEST_P(Position, WithoutAnIndexASeekFindsAKeyFrameNearThePlaceAndKnowsWhereItIs)
 INSTANTIATE_TEST_SUITE_P(Files, Position, FileContainers(), ContainerName);
 
 // Pictures behind a key frame in the stream and before it in time need the group before.
-TEST(OpenGroups, AreSoughtAndPlayedBackwardsWhole) {
+TEST(Groups, OpenOnesAndThoseWithIntraPicturesInsideAreSoughtAndPlayedBackwardsWhole) {
   TestVideo video = SmallVideo(40);
   video.key_distance = 11;
   video.more += " -x264-params open-gop=1";
   TestVideo hevc = SmallVideo(40);
   hevc.codec = "libx265";
   hevc.key_distance = 11;
+  TestVideo cuts = SmallVideo(40);  // a cut soon behind a key frame becomes an I picture that others refer across
+  cuts.key_distance = 100;
+  cuts.more += " -vf \"negate=enable='mod(floor(n/5),2)'\" -x264-params min-keyint=50:scenecut=100";
   for (const Clip* clip : {&ClipOf(Container::kMp4, {video}), &ClipOf(Container::kTransportStream, {video}),
-                           &ClipOf(Container::kTransportStream, {hevc})}) {
+                           &ClipOf(Container::kTransportStream, {hevc}), &ClipOf(Container::kMp4, {cuts}),
+                           &ClipOf(Container::kTransportStream, {cuts})}) {
     SCOPED_TRACE(clip->file);
     TestPlayer player(*clip);
     player.OpenFile();
