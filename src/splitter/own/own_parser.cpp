@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "splitter/frame_buffer.h"
 
@@ -38,15 +39,27 @@ bool IsBlock(const ZorBlockHeader& block, const ZorParseContext& context) {
   return block.payload_size <= FrameBuffer::kMaxPayload && (!told || block.payload_size <= longest);
 }
 
-// Bytes that were lost make a block reach into the groups behind it.
-bool ReachesIntoGroup(ByteSpan bytes, size_t block_size) {
-  if (BeginsWithStartWord(bytes.subspan(block_size))) return false;
-  const ByteSpan searched = bytes.first(std::min(bytes.size(), block_size + kStartWordSize - 1));
-  for (size_t at = ZorBlockHeader::kSize; (at = FindGroup(searched, at)) < block_size; ++at) {
+bool GroupBeginsBetween(ByteSpan bytes, size_t from, size_t to) {
+  const ByteSpan searched = bytes.first(std::min(bytes.size(), to + kStartWordSize - 1));
+  for (size_t at = from; (at = FindGroup(searched, at)) < to; ++at) {
     ByteReader reader(bytes.subspan(at));
     if (IsGroup(ReadGroupHeader(&reader)) && reader.Ok()) return true;
   }
   return false;
+}
+
+// Bytes that were lost make a block reach into the groups behind it.
+bool ReachesIntoGroup(ByteSpan bytes, size_t block_size) {
+  return !BeginsWithStartWord(bytes.subspan(block_size)) &&
+         GroupBeginsBetween(bytes, ZorBlockHeader::kSize, block_size);
+}
+
+// The same for a block that is not all there: a damaged length would stop a live view until megabytes have come. A
+// short block is worth the wait, and may be private data that looks like a group.
+bool IsOvertaken(ByteSpan bytes, const ZorBlockHeader& block, ZorParseContext* context) {
+  if (block.payload_size <= kLongestPrivateBlock || bytes.size() < ZorGroupHeader::kSize) return false;
+  const size_t to = bytes.size() - ZorGroupHeader::kSize + 1;
+  return GroupBeginsBetween(bytes, std::exchange(context->searched, to), to);
 }
 
 // The full-size pictures of one old encoder do.
@@ -104,7 +117,7 @@ size_t TakeBlock(ByteSpan bytes, ZorParseContext* context, std::optional<ZorPayl
   const ZorBlockHeader block = ReadBlockHeader(&reader);
   if (!reader.Ok()) return 0;
   if (!IsBlock(block, *context)) return TakeDamage(bytes, context);
-  if (!reader.Fits(block.payload_size)) return 0;
+  if (!reader.Fits(block.payload_size)) return IsOvertaken(bytes, block, context) ? TakeDamage(bytes, context) : 0;
   const size_t size = ZorBlockHeader::kSize + size_t{block.payload_size};
   if (ReachesIntoGroup(bytes, size)) return TakeDamage(bytes, context);
 
@@ -140,6 +153,7 @@ void ZORPARSE_Parse(ZorParseIo* io, ZorParseContext* context) {
     const bool at_group = context->next_block == context->group.blocks || BeginsWithStartWord(io->data);
     taken = at_group ? TakeGroup(io->data, context) : TakeBlock(io->data, context, &io->payload);
     io->data = io->data.subspan(taken);
+    if (taken > 0) context->searched = 0;
   } while (taken > 0 && !io->payload);
 }
 

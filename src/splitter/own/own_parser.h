@@ -38,6 +38,7 @@ struct ZorParseContext {
   MediaHeader header;
   ZorGroupHeader group;
   uint32_t next_block = 0;  // of the group; its blocks are used up when this reaches their number
+  size_t searched = 0;      // bytes of that block in which no group begins, while it is not all there
   ZorPictureSize size;      // of the group's pictures
   bool deflicker = false;
 

@@ -56,6 +56,12 @@ const Case kCases[] = {
      },
      20, 20},
     {"LengthTooLarge", [](Stream* s) { StoreLe32(&s->bytes[s->groups[15] + 48 + 16], 30000); }, 15, 20},
+    {"LengthBeyondAllThatComes",  // and no size of the picture that would rule it out
+     [](Stream* s) {
+       StoreLe32(&s->bytes[s->groups[15] + 20], 4096 << 16 | 4096);
+       StoreLe32(&s->bytes[s->groups[15] + 48 + 16], 20'000'000);
+     },
+     15, 20},
     {"LengthHuge", [](Stream* s) { StoreLe32(&s->bytes[s->groups[15] + 48 + 16], 0x7FFFFFFF); }, 15, 20},
     {"StrangeBytesBetweenGroups",
      [](Stream* s) { s->bytes.insert(s->bytes.begin() + std::ptrdiff_t(s->groups[25]), 41, 1); }, 25, 25},
