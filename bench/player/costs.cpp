@@ -265,7 +265,7 @@ void PrintTable() {
 // The size of the pictures does not matter to the clock, so they are small.
 void PrintLongDelay(int minutes) {
   constexpr size_t kMinute = 60 * kRate;
-  const TestVideo video{.width = 64, .height = 64, .frames = minutes * 60 * kRate, .more = "-preset ultrafast"};
+  const TestVideo video{.width = 96, .height = 64, .frames = minutes * 60 * kRate, .more = "-preset ultrafast"};
   const Clip clips[] = {MakeClipToPlay(Container::kRtp, {video}), MakeClipToPlay(Container::kOwn, {video})};
   const std::vector<LiveView> views = AllAtOnce(2, [&](int i) { return Watch(clips[i], {.jitter = 30ms}); });
   std::puts("| minute | RTP | own format |\n|---|---|---|");

@@ -368,7 +368,10 @@ KAVRA_API KAVRA_BOOL Kavra_ReversePlay(int32_t port);
 /* Draws the current picture again, e.g. after the window was covered or a setting changed during a pause. */
 KAVRA_API KAVRA_BOOL Kavra_RefreshPlay(int32_t port);
 KAVRA_API KAVRA_BOOL Kavra_RefreshPlayEx(int32_t port, uint32_t region);
-/* The function is called once when everything was played. It may seek or pause, but not close or free its port. */
+/*
+ * The function is called once when everything was played. It may seek or pause, but not close or free its port. After
+ * five seconds of playing without a new picture, window and snapshots turn black: pause here to keep the last one.
+ */
 KAVRA_API KAVRA_BOOL Kavra_SetFileEndCallback(int32_t port, KAVRA_PORT_CB function, void* user);
 
 /* Joins one of the groups 0 to 3, whose players keep together; 0xFFFFFFFF leaves it. Not built yet: fails. */
