@@ -55,6 +55,21 @@ std::unique_ptr<IIndexSource> CreateIndexSource(SystemFormat format) {
   }
 }
 
+std::unique_ptr<IFileDemux> CreateFileDemux(SystemFormat format) {
+  switch (format) {
+    case kFormatOwn:
+      return std::make_unique<CZorDefDemux>();
+    case kFormatProgramStream:
+      return std::make_unique<CZorPSDemux>();
+    case kFormatTransportStream:
+      return std::make_unique<CZorTSDemux>();
+    case kFormatMp4:
+      return std::make_unique<CISODemux>();
+    default:
+      return nullptr;
+  }
+}
+
 }  // namespace
 
 ResultCode CFileManager::Open(const char* path, FileDescription* description) {
@@ -63,11 +78,14 @@ ResultCode CFileManager::Open(const char* path, FileDescription* description) {
   MediaHeader header;
   if (!header_bytes || !ReadMediaHeader(*header_bytes, &header)) return TQ_ERR_NOT_SUPPORTED;
   std::unique_ptr<IIndexSource> index = CreateIndexSource(header.system_format);
-  if (!index) return TQ_ERR_NOT_SUPPORTED;
+  std::unique_ptr<IFileDemux> demux = CreateFileDemux(header.system_format);
+  if (!index || !demux || demux->Init() != TQ_OK) return TQ_ERR_NOT_SUPPORTED;
+  demux->SetMediaHeader(*header_bytes);
   const ResultCode result = index->Open(path, *header_bytes);
   if (result == TQ_OK) {
     *description = index->Description();
     index_ = std::move(index);
+    demux_ = std::move(demux);
     return TQ_OK;
   }
   if (result == TQ_ERR_NOT_SUPPORTED || header.system_format == kFormatMp4) return TQ_ERR_NOT_SUPPORTED;
@@ -95,6 +113,7 @@ void CFileManager::Release() {
     PortLock::Waits lends;  // the thread may be inside a function of the application
     thread_.join();
   }
+  demux_.reset();
   index_.reset();
 }
 

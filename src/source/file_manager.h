@@ -4,6 +4,7 @@
 #include <memory>
 #include <thread>
 
+#include "source/file_demux.h"
 #include "source/index/index_source.h"
 
 namespace tessel {
@@ -26,6 +27,7 @@ class CFileManager {
 
  private:
   std::unique_ptr<IIndexSource> index_;
+  std::unique_ptr<IFileDemux> demux_;
   std::thread thread_;
 };
 
