@@ -33,7 +33,8 @@ constexpr HevcStreamSpec kCamera{"Camera", "bframes=0:wpp=0:keyint=10"};
 constexpr HevcStreamSpec kPyramid{"Pyramid", "bframes=4:b-adapt=0:keyint=13:open-gop=0"};
 constexpr HevcStreamSpec kOpenGop{"OpenGop", "bframes=3:b-adapt=0:keyint=8:min-keyint=8:open-gop=1"};
 constexpr HevcStreamSpec kTenBits{"TenBits", "bframes=3:keyint=13", 416, 240, "yuv420p10le"};
-constexpr HevcStreamSpec kSlices{"SlicesAndWavefronts", "bframes=2:slices=4:wpp=1:ctu=32", 416, 480};
+// x265 crashes on slices without a thread pool, and makes none by itself where it cannot read /sys.
+constexpr HevcStreamSpec kSlices{"SlicesAndWavefronts", "bframes=2:slices=4:wpp=1:ctu=32:pools=4", 416, 480};
 constexpr HevcStreamSpec kLarger{"Larger", "bframes=0", 640, 480, "yuv420p", 2};
 constexpr HevcStreamSpec kSpecs[] = {
     kCamera,
