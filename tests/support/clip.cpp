@@ -178,7 +178,10 @@ std::vector<Clip::Piece> WriteRtp(const Material& material) {
   RtpTrack pictures(material.video, 96), blocks(sound, sound == kCodecAac ? 104 : sound == kCodecG711A ? 8 : 0);
   return Interleave(
       material,
-      [&](const Frame& frame) { return pictures.Packets(frame.bytes, 5000 + frame.place * 90000 / material.rate); },
+      [&](const Frame& frame) {
+        return pictures.Packets(frame.bytes,
+                                static_cast<uint32_t>(5000 + uint64_t{frame.place} * 90000 / material.rate));
+      },
       [&](ByteSpan block, uint32_t sample) {
         return blocks.Packets(sound == kCodecAac ? block.subspan(kAdtsHeader) : block, 777 + sample);
       });
