@@ -1,9 +1,9 @@
 #include "decoder/decode_queue.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <new>
 
+#include "core/os/print.h"
 #include "decoder/layered_stream.h"
 #include "decoder/picture_packing.h"
 
@@ -148,7 +148,7 @@ PictureMemory DecodeQueue::CropPictures(Job* job) {
 // The picture in front could not be decoded, and the codec takes nothing more. The units behind it are decoded again,
 // from the next key frame on.
 void DecodeQueue::Restart() {
-  std::fputs("error happened. \n", stdout);
+  PrintText("error happened. \n");
   // Taken out first: should memory run out below, no job is left that waits for an instance that is gone.
   std::deque<Job> jobs;
   jobs.swap(jobs_);

@@ -1,8 +1,7 @@
 #include "core/media/svac_headers.h"
 
-#include <cstdio>
-
 #include "core/bytes/bit_reader.h"
+#include "core/os/print.h"
 
 namespace tessel {
 
@@ -28,7 +27,7 @@ bool ReadSvacSequence(ByteSpan unit, FrameProbeInfo* info) {
       if (units_in_tick != 0) frame_rate = time_scale / units_in_tick;
     }
     if (bits.Flag()) {
-      std::fputs("Unsupported hrd_parameters_present_flag.\n", stdout);
+      PrintText("Unsupported hrd_parameters_present_flag.\n");
       return false;
     }
   }

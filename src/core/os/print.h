@@ -1,0 +1,11 @@
+// The library's few texts go to the application's standard output, and strangers' bytes decide when.
+#pragma once
+
+#include <string_view>
+
+namespace tessel {
+
+// Never waits, raises no signal and leaves the handling of signals as it is. What cannot be written now is dropped.
+void PrintText(std::string_view text);
+
+}  // namespace tessel
