@@ -16,6 +16,25 @@ function(tessel_room name folder)
   target_link_libraries(${name} PUBLIC ${ROOM_NEEDS} Threads::Threads)
 endfunction()
 
+# A library that libtessel.so loads from its own folder when a feature is switched on: one folder of src/siblings/. It
+# exports what the exports.map there names, and is built whenever libtessel.so is.
+function(tessel_sibling name folder)
+  cmake_parse_arguments(SIBLING "" "" "NEEDS" ${ARGN})
+  tessel_sources(files src/siblings/${folder} FALSE)
+  add_library(${name} MODULE ${files})
+  target_link_libraries(${name} PRIVATE ${SIBLING_NEEDS})
+  tessel_loadable(${name} siblings/${folder})
+  add_dependencies(tessel ${name})
+endfunction()
+
+# What libtessel.so and its siblings have in common. dlclose leaves them in place: ports may still play, the display
+# server stays connected and the fonts stay cached.
+function(tessel_loadable name folder)
+  set(exports ${PROJECT_SOURCE_DIR}/src/${folder}/exports.map)
+  target_link_options(${name} PRIVATE -Wl,--version-script=${exports} -Wl,--no-undefined -Wl,-z,nodelete)
+  set_target_properties(${name} PROPERTIES LIBRARY_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR} LINK_DEPENDS ${exports})
+endfunction()
+
 # One test program for a folder of tests/, linked with the rooms it tries.
 function(tessel_tests name folder)
   cmake_parse_arguments(TESTS "FLAT" "" "NEEDS" ${ARGN})

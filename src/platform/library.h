@@ -1,6 +1,10 @@
 // Libraries that may lie beside our own and add features to it.
 #pragma once
 
+#include <climits>
+#include <memory>
+#include <mutex>
+
 namespace tessel {
 
 // Loads the library known as `name` ("Tarnel.dll", "TQ_Render.dll", "TQ_VIE.dll" or "Pixmend.dll") from the folder of
@@ -10,5 +14,55 @@ int LoadSiblingLibrary(void** slot, const char* name);
 int FreeSiblingLibrary(void* module);  // null is ignored; always 1
 
 void* GetProcAddress(void* module, const char* name);  // null when the module has no such entry
+
+// Sets a function pointer to the entry of that name. False when the module has none.
+struct EntryFinder {
+  void* module;
+
+  template <class Function>
+  bool operator()(const char* name, Function*& entry) const {
+    entry = reinterpret_cast<Function*>(GetProcAddress(module, name));
+    return entry != nullptr;
+  }
+};
+
+// Loads one of these libraries for its first user and frees it behind its last. `Entries` is a record of function
+// pointers with `kLibrary`, the name to load, and `bool Resolve(EntryFinder)`, which fills them all or fails.
+template <class Entries>
+class SiblingLibrary {
+ public:
+  // One user, however often it is copied. The entries may be called for as long as a copy lives.
+  using Reference = std::shared_ptr<const Entries>;
+
+  // Null when the library or one of its entries is missing, or when it has `most_users`, which `crowded` then tells.
+  static Reference Acquire(int most_users = INT_MAX, bool* crowded = nullptr) {
+    {
+      const std::lock_guard lock(mutex_);
+      if (crowded) *crowded = users_ >= most_users;
+      if (users_ >= most_users || (users_ == 0 && !Load())) return nullptr;
+      ++users_;
+    }
+    return Reference(&entries_, [](const Entries*) {  // which is also called should memory run out here
+      const std::lock_guard lock(mutex_);
+      if (--users_ == 0) Free();
+    });
+  }
+
+ private:
+  static bool Load() {
+    if (LoadSiblingLibrary(&module_, Entries::kLibrary) && entries_.Resolve(EntryFinder{module_})) return true;
+    Free();
+    return false;
+  }
+  static void Free() {
+    FreeSiblingLibrary(module_);
+    module_ = nullptr;
+  }
+
+  static inline std::mutex mutex_;  // guards the rest; a leaf
+  static inline void* module_ = nullptr;
+  static inline Entries entries_{};  // written only while nobody uses them
+  static inline int users_ = 0;
+};
 
 }  // namespace tessel

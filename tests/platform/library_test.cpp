@@ -12,7 +12,18 @@ namespace {
 
 namespace fs = std::filesystem;
 
+template <bool kWantsTooMuch>
+struct CLibrary {
+  static constexpr const char* kLibrary = "Tarnel.dll";
+  int (*abs)(int);
+  void (*nothing)();
+
+  bool Resolve(EntryFinder find) { return find("abs", abs) && (!kWantsTooMuch || find("TNL_Nothing", nothing)); }
+};
+using Sibling = SiblingLibrary<CLibrary<false>>;
+
 TEST(SiblingLibrary, IsMissedQuietly) {
+  EXPECT_EQ(Sibling::Acquire(), nullptr);
   void* slot = nullptr;
   EXPECT_EQ(LoadSiblingLibrary(&slot, "Tarnel.dll"), 0);
   EXPECT_EQ(LoadSiblingLibrary(&slot, "libc.so.6"), 0) << "not one of ours";
@@ -29,6 +40,16 @@ void UseTheSibling() {
   EXPECT_NE(GetProcAddress(slot, "abs"), nullptr);
   EXPECT_EQ(GetProcAddress(slot, "TNL_Nothing"), nullptr);
   EXPECT_EQ(FreeSiblingLibrary(slot), 1);
+
+  EXPECT_EQ(SiblingLibrary<CLibrary<true>>::Acquire(), nullptr) << "an entry is missing";
+  Sibling::Reference user = Sibling::Acquire(1);
+  ASSERT_NE(user, nullptr);
+  EXPECT_EQ(user->abs(-3), 3);
+  bool crowded = false;
+  EXPECT_EQ(Sibling::Acquire(1, &crowded), nullptr);
+  EXPECT_TRUE(crowded);
+  user.reset();
+  EXPECT_NE(Sibling::Acquire(1), nullptr);
 }
 
 // Runs once more in a folder where the C library plays the sibling: in their common folder other tests expect none.
