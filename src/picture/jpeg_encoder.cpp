@@ -8,7 +8,8 @@
 #include <numbers>
 #include <span>
 
-#include "picture/jpeg_tables.h"
+#include "codec/common/jpeg_tables.h"
+#include "codec/common/scans.h"
 
 namespace tessel {
 namespace {

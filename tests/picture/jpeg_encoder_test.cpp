@@ -5,8 +5,9 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "codec/common/jpeg_tables.h"
+#include "codec/common/scans.h"
 #include "picture/jpeg_reader.h"
-#include "picture/jpeg_tables.h"
 #include "picture/pictures.h"
 
 namespace tessel {

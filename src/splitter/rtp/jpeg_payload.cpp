@@ -2,7 +2,8 @@
 
 #include <algorithm>
 
-#include "picture/jpeg_tables.h"
+#include "codec/common/jpeg_tables.h"
+#include "codec/common/scans.h"
 
 namespace tessel {
 namespace {

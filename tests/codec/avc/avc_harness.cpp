@@ -140,7 +140,7 @@ Units CutUnits(ByteSpan stream) {
     if (nal.nal_unit_type == kNalPps) AVCDEC_update_handle_pps(payload, *sets);
     if (!nal.IsSlice()) continue;
     Bytes rbsp(payload.begin(), payload.end());
-    AvcBitReader bits({rbsp.data(), AVCDEC_RemoveEmulationBytes(rbsp.data(), rbsp.size())});
+    auto bits = AvcBitReader::UpToStopBit({rbsp.data(), AVCDEC_RemoveEmulationBytes(rbsp.data(), rbsp.size())});
     AvcSliceHeader header;
     AVCDEC_read_slice_header(bits, nal, *sets, header);
     if (header.first_mb_in_slice == 0 && header.redundant_pic_cnt == 0) {

@@ -230,7 +230,7 @@ TEST(AvcBits, ExpGolombCodesOfEveryLengthAndZerosBehindTheEnd) {
   BitWriter writer;
   for (int i = 0; i < 32; ++i) writer.Ue((uint32_t{2} << i) - 2), writer.Se(-((1 << i / 2) << (i - 1) / 2));
   writer.End();
-  AvcBitReader bits(writer.bytes);
+  auto bits = AvcBitReader::UpToStopBit(writer.bytes);
   for (int i = 0; i < 32; ++i) {
     EXPECT_EQ(AVCDEC_ReadUe(bits), (uint32_t{2} << i) - 2);
     EXPECT_EQ(AVCDEC_ReadSe(bits), -((1 << i / 2) << (i - 1) / 2));

@@ -1,6 +1,6 @@
 // The CAVLC element source (clauses 9.1 and 9.2) of the macroblock layer; avc_macroblock.h says what its members give.
-#include "codec/avc/cavlc/avc_cavlc_tables.h"
 #include "codec/avc/core/avc_slice_data.h"
+#include "codec/common/avc_cavlc_tables.h"
 
 namespace tessel {
 namespace {

@@ -6,31 +6,13 @@
 #include <type_traits>
 
 #include "codec/avc/core/avc_decoder.h"
+#include "codec/common/arena.h"
 
 namespace tessel {
 namespace {
 
-constexpr size_t kAlignment = 64;
 static_assert(1 + kAvcMaxStores <= kAvcMemBlocks);
 static_assert(std::is_trivially_destructible_v<AvcPictureJob>, "AVCDEC_Destroy ends only the decoder itself");
-
-// Hands out the parts of one block, each aligned; without a block it only counts.
-class Arena {
- public:
-  explicit Arena(uint8_t* base) : base_(base) {}
-  template <class T = uint8_t>
-  T* Take(size_t count = 1) {
-    uint8_t* const at = base_ != nullptr ? base_ + used_ : nullptr;
-    used_ += (count * sizeof(T) + kAlignment - 1) / kAlignment * kAlignment;
-    return reinterpret_cast<T*>(at);
-  }
-  bool dry() const { return base_ == nullptr; }
-  size_t used() const { return used_; }
-
- private:
-  uint8_t* base_;
-  size_t used_ = 0;
-};
 
 // What the macroblocks at the edge of a picture or slice see beside them.
 void MakeUnavailable(AvcMbRecord& mb) {
@@ -133,9 +115,8 @@ AvcDecoder* AvcLayOutDecoder(const AvcDecParams& params) {
   for (int i = 0; i <= plan.StoreCount(); ++i) {
     const size_t needed = plan.PlaceBlock(i, nullptr, decoder);
     uint8_t* const block = params.mem_blocks[i];
-    if (block == nullptr || reinterpret_cast<uintptr_t>(block) % kAlignment != 0) return nullptr;
+    if (block == nullptr || reinterpret_cast<uintptr_t>(block) % Arena::kAlignment != 0) return nullptr;
     if (params.mem_sizes[i] < needed) return nullptr;
-    std::memset(block, 0, needed);  // damaged pictures show and use what no slice has written
   }
   for (int i = 0; i <= plan.StoreCount(); ++i) plan.PlaceBlock(i, params.mem_blocks[i], decoder);
   return decoder;

@@ -148,7 +148,7 @@ CodecResult AVCDEC_DecodeSliceUnit(AvcDecoder& decoder, AvcPictureJob& job, cons
   AvcAccessUnit& unit = job.unit;
   AvcSlice& slice = c.slice;
   uint8_t* const payload = unit.io->input + nal.offset;
-  AvcBitReader bits({payload, AVCDEC_RemoveEmulationBytes(payload, nal.size)});
+  auto bits = AvcBitReader::UpToStopBit({payload, AVCDEC_RemoveEmulationBytes(payload, nal.size)});
   if (!AVCDEC_read_slice_header(bits, nal, job.sets, slice) || !Fits(decoder, *slice.active_sps)) return kAvcStopped;
   if (slice.redundant_pic_cnt > 0) return CODEC_OK;  // the primary picture is here as well
 

@@ -3,6 +3,8 @@
 
 #include <cstdint>
 
+#include "codec/common/scans.h"
+
 namespace tessel {
 
 // The 4x4 blocks of a macroblock by luma4x4BlkIdx, as 4 * row + column (clause 6.4.3).
@@ -19,19 +21,13 @@ struct AvcScan {
 
 namespace avc_scan {
 
-// As the standard gives them (clauses 8.5.6, 8.5.7): raster places by scan position.
-inline constexpr uint8_t kZigzag4x4[16] = {0, 1, 4, 8, 5, 2, 3, 6, 9, 12, 13, 10, 7, 11, 14, 15};
-inline constexpr uint8_t kField4x4[16] = {0, 4, 1, 8, 12, 5, 9, 13, 2, 6, 10, 14, 3, 7, 11, 15};
-inline constexpr uint8_t kZigzag8x8[64] = {0,  1,  8,  16, 9,  2,  3,  10, 17, 24, 32, 25, 18, 11, 4,  5,
-                                           12, 19, 26, 33, 40, 48, 41, 34, 27, 20, 13, 6,  7,  14, 21, 28,
-                                           35, 42, 49, 56, 57, 50, 43, 36, 29, 22, 15, 23, 30, 37, 44, 51,
-                                           58, 59, 52, 45, 38, 31, 39, 46, 53, 60, 61, 54, 47, 55, 62, 63};
+// As clause 8.5.7 gives it: raster places by scan position.
 inline constexpr uint8_t kField8x8[64] = {0,  8,  16, 1,  9,  24, 32, 17, 2,  25, 40, 48, 56, 33, 10, 3,
                                           18, 41, 49, 57, 26, 11, 4,  19, 34, 42, 50, 58, 27, 12, 5,  20,
                                           35, 43, 51, 59, 28, 13, 6,  21, 36, 44, 52, 60, 29, 14, 22, 37,
                                           45, 53, 61, 30, 7,  15, 38, 46, 54, 62, 23, 31, 39, 47, 55, 63};
 
-constexpr AvcScan Transposed(const uint8_t (&scan4x4)[16], const uint8_t (&scan8x8)[64]) {
+constexpr AvcScan Transposed(const uint8_t (&scan4x4)[16], const uint8_t* scan8x8) {
   AvcScan scan = {};
   for (int i = 0; i < 16; ++i) scan.scan4x4[i] = static_cast<uint8_t>(scan4x4[i] % 4 * 4 + scan4x4[i] / 4);
   for (int i = 0; i < 64; ++i) scan.scan8x8[i] = static_cast<uint8_t>(scan8x8[i] % 8 * 8 + scan8x8[i] / 8);
@@ -41,7 +37,7 @@ constexpr AvcScan Transposed(const uint8_t (&scan4x4)[16], const uint8_t (&scan8
 }  // namespace avc_scan
 
 // By field_pic_flag.
-inline constexpr AvcScan kAvcScan[2] = {avc_scan::Transposed(avc_scan::kZigzag4x4, avc_scan::kZigzag8x8),
-                                        avc_scan::Transposed(avc_scan::kField4x4, avc_scan::kField8x8)};
+inline constexpr AvcScan kAvcScan[2] = {avc_scan::Transposed(kZigzag4x4, kZigzag.data()),
+                                        avc_scan::Transposed(kField4x4, avc_scan::kField8x8)};
 
 }  // namespace tessel

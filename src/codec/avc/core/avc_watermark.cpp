@@ -3,29 +3,15 @@
 #include <cstring>
 
 #include "codec/avc/core/avc_scan.h"
+#include "codec/common/watermark_block.h"
 
 namespace tessel {
 namespace {
-
-constexpr size_t kMagicSize = 4;
-constexpr size_t kHeaderSize = kMagicSize + 2;  // and the length of the rest
-
-// Exclusive or of the places of the odd ones among 16 values.
-uint8_t Syndrome(const int16_t* values) {
-  uint16_t syndrome = 0;
-  for (uint16_t place = 0; place < 16; ++place) syndrome ^= static_cast<uint16_t>((values[place] & 1) * place);
-  return static_cast<uint8_t>(syndrome);
-}
 
 // One byte out of 32 values.
 void Add(AvcWatermark::Buffer& buffer, const int16_t* values) {
   if (buffer.size == buffer.room.size()) return;
   buffer.room[buffer.size++] = static_cast<uint8_t>(Syndrome(values) | Syndrome(values + 16) << 4);
-}
-
-bool HasBlock(ByteSpan bytes) {
-  return bytes.size() >= kHeaderSize &&
-         (std::memcmp(bytes.data(), "ZWMI", kMagicSize) == 0 || std::memcmp(bytes.data(), "NWMI", kMagicSize) == 0);
 }
 
 }  // namespace
@@ -45,10 +31,9 @@ void AVCDEC_ExtractModeWatermark(AvcWatermark& watermark, const int8_t* modes, i
 
 ByteSpan AvcWatermarkBlock(const AvcWatermark& watermark) {
   const ByteSpan modes = watermark.modes.room.first(watermark.modes.size);
-  const ByteSpan bytes = HasBlock(modes) ? modes : watermark.coefficients.room.first(watermark.coefficients.size);
-  if (!HasBlock(bytes)) return bytes;
-  const size_t size = kHeaderSize + (bytes[kMagicSize] | bytes[kMagicSize + 1] << 8);
-  return bytes.first(size <= bytes.size() ? size : 0);
+  const ByteSpan bytes =
+      BeginsWithWatermark(modes) ? modes : watermark.coefficients.room.first(watermark.coefficients.size);
+  return BeginsWithWatermark(bytes) ? FindWatermarkBlock(bytes) : bytes;
 }
 
 }  // namespace tessel

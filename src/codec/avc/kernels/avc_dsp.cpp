@@ -24,17 +24,6 @@ constexpr AvcKernelSet kSets[] = {
 
 }  // namespace
 
-uint32_t AVCDEC_GetCpuFeatures() {
-  uint32_t features = 0;
-#if defined(__x86_64__) || defined(__i386__)
-  if (__builtin_cpu_supports("mmx")) features |= kAvcCpuMmx;
-  if (__builtin_cpu_supports("sse")) features |= kAvcCpuSse;
-  if (__builtin_cpu_supports("sse2")) features |= kAvcCpuSse2;
-  if (__builtin_cpu_supports("avx2")) features |= kAvcCpuAvx2;  // also asks whether the system saves the wide registers
-#endif
-  return features;
-}
-
 std::span<const AvcKernelSet> AvcKernelSets() { return kSets; }
 
 const AvcKernels& AVCDEC_InitDsp() {

@@ -5,11 +5,13 @@
 // alignment; several pictures' threads run them at once.
 #pragma once
 
-#include <algorithm>
 #include <array>
 #include <cstddef>
 #include <cstdint>
 #include <span>
+
+#include "codec/common/avc_tables.h"
+#include "codec/common/cpu_features.h"
 
 namespace tessel {
 
@@ -24,29 +26,6 @@ struct AvcMv {
 enum AvcAvail : uint32_t { AVC_LEFT = 1, AVC_TOP = 2, AVC_TOP_RIGHT = 4, AVC_TOP_LEFT = 8 };
 
 // --- Quantisation ---
-
-inline constexpr int kAvcQpCount = 52;
-
-// A table by QP plus an offset of -12 to 12. It repeats its ends, so that nobody has to clamp the index.
-template <typename T>
-class AvcQpTable {
- public:
-  static constexpr int kMaxOffset = 12;
-
-  consteval AvcQpTable(const T (&by_qp)[kAvcQpCount]) {
-    for (int i = 0; T & entry : entries_) entry = by_qp[std::clamp(i++ - kMaxOffset, 0, kAvcQpCount - 1)];
-  }
-  constexpr const T& operator[](int index) const { return entries_[index + kMaxOffset]; }
-
- private:
-  T entries_[kAvcQpCount + 2 * kMaxOffset] = {};
-};
-
-// QPc by qPI (Table 8-15).
-inline constexpr AvcQpTable<uint8_t> AvcChromaQpTable = {{
-    0,  1,  2,  3,  4,  5,  6,  7,  8,  9,  10, 11, 12, 13, 14, 15, 16, 17, 18, 19, 20, 21, 22, 23, 24, 25,
-    26, 27, 28, 29, 29, 30, 31, 32, 32, 33, 34, 34, 35, 35, 36, 36, 37, 37, 37, 38, 38, 38, 39, 39, 39, 39,
-}};
 
 // By QP: normAdjust << (QP / 6) of clause 8.5.9, so normAdjust itself for QP 0 to 5. Position k of a 4x4 block is entry
 // k & 7, of an 8x8 block entry k & 31.
@@ -228,15 +207,12 @@ const AvcKernels& AVCDEC_InitDsp();
 
 // --- Kernel sets ---
 
-enum AvcCpuFeature : uint32_t { kAvcCpuMmx = 1, kAvcCpuSse = 2, kAvcCpuSse2 = 4, kAvcCpuAvx2 = 16 };
-
-// AvcCpuFeature bits of what both the processor and the operating system support.
-uint32_t AVCDEC_GetCpuFeatures();
+inline uint32_t AVCDEC_GetCpuFeatures() { return CpuFeatures(); }
 
 // A set fills the slots it has kernels for, with the results of the portable ones.
 struct AvcKernelSet {
   const char* name;
-  uint32_t needs;  // AvcCpuFeature bits
+  uint32_t needs;  // CpuFeature bits
   void (*install)(AvcKernels& kernels);
 
   bool Usable() const { return (AVCDEC_GetCpuFeatures() & needs) == needs; }

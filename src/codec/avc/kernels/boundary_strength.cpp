@@ -1,7 +1,7 @@
 // How strongly each edge of a macroblock is deblocked (H.264 8.7.2.1). The four pairs of blocks along an edge are
 // compared at once and without branches: no processor foresees where in a busy scene motion differs.
 #include "codec/avc/kernels/avc_kernels.h"
-#include "codec/avc/kernels/lanes.h"
+#include "codec/common/lanes.h"
 
 namespace tessel {
 namespace {
@@ -28,7 +28,7 @@ struct Motion {
 
 // Of column or row `Line` of the macroblock.
 template <Direction D, int Line>
-AVC_INLINE Motion LoadMotion(const AvcMbEdgeInfo& mb, int list) {
+LANES_INLINE Motion LoadMotion(const AvcMbEdgeInfo& mb, int list) {
   const U8x16 bytes = LoadBytes<4>(mb.ref_id[list]), words = ZipLow<1>(bytes, bytes);
   const auto pictures = (I32x4)ZipLow<2>(words, words);
   const auto rows = LoadAs<std::array<I16x8, 4>>(mb.mv[list]);
@@ -40,14 +40,14 @@ AVC_INLINE Motion LoadMotion(const AvcMbEdgeInfo& mb, int list) {
 }
 
 // Not 0 for blocks of different pictures, or whose vectors differ in a bit of `far`.
-AVC_INLINE I32x4 Difference(const Motion& p, const Motion& q, I16x8 far) {
+LANES_INLINE I32x4 Difference(const Motion& p, const Motion& q, I16x8 far) {
   return (I32x4)(Sub(Max(p.mv, q.mv), Min(p.mv, q.mv)) & far) | (p.picture ^ q.picture);
 }
 
 // 1 where the motion differs across edge number `Edge` of q; p is the macroblock before it. An unused list is one more
 // picture, so the number of vectors needs no test of its own.
 template <int Lists, Direction D, int Edge>
-AVC_INLINE I16x8 MotionStrength(const AvcMbEdgeInfo& p, const AvcMbEdgeInfo& q, I16x8 far) {
+LANES_INLINE I16x8 MotionStrength(const AvcMbEdgeInfo& p, const AvcMbEdgeInfo& q, I16x8 far) {
   constexpr int kBefore = (Edge + 3) % 4;
   const Motion p0 = LoadMotion<D, kBefore>(p, 0), q0 = LoadMotion<D, Edge>(q, 0);
   if constexpr (Lists == 1) return (I16x8)((Difference(p0, q0, far) == 0) + 1);
@@ -59,7 +59,7 @@ AVC_INLINE I16x8 MotionStrength(const AvcMbEdgeInfo& p, const AvcMbEdgeInfo& q, 
 
 // 2 where a block on either side has coefficients, for all four edges of a direction.
 template <Direction D>
-AVC_INLINE U8x16 CodedStrengths(const AvcMbEdgeInfo& before, const AvcMbEdgeInfo& mb) {
+LANES_INLINE U8x16 CodedStrengths(const AvcMbEdgeInfo& before, const AvcMbEdgeInfo& mb) {
   // First as one bit for each block: for the edge left of it, or above it.
   constexpr int kFirstColumn = 0x1111, kEvenColumns = 0x5555, kEvenRows = 0x0F0F;
   int bits = mb.coded;
@@ -79,7 +79,7 @@ AVC_INLINE U8x16 CodedStrengths(const AvcMbEdgeInfo& before, const AvcMbEdgeInfo
 
 // The four edges of a direction. Motion is compared only on every `Spacing`th: the others lie inside partitions.
 template <int Lists, Direction D, int Spacing>
-AVC_INLINE U8x16 InterEdges(const AvcDeblockInput& in) {
+LANES_INLINE U8x16 InterEdges(const AvcDeblockInput& in) {
   const AvcMbEdgeInfo& mb = *in.mb;
   const AvcMbEdgeInfo* const neighbour = D == kVertical ? in.left : in.top;
   const AvcMbEdgeInfo& before = neighbour != nullptr ? *neighbour : mb;

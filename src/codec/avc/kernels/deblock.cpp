@@ -1,7 +1,7 @@
 // The in-loop deblocking filter of one macroblock (H.264 8.7.2). The 16 lines across an edge are filtered at once, a
 // byte for each; on chroma edges Cb and Cr take turns.
 #include "codec/avc/kernels/avc_kernels.h"
-#include "codec/avc/kernels/lanes.h"
+#include "codec/common/lanes.h"
 
 namespace tessel {
 namespace {
@@ -9,25 +9,6 @@ namespace {
 using namespace lanes;
 
 // --- Thresholds ---
-
-// Table 8-16, by indexA and indexB.
-constexpr AvcQpTable<uint8_t> AvcAlphaTable = {
-    {0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  4,   4,   5,   6,   7,   8,   9,   10,  12,  13,
-     15, 17, 20, 22, 25, 28, 32, 36, 40, 45, 50, 56, 63, 71, 80, 90, 101, 113, 127, 144, 162, 182, 203, 226, 255, 255}};
-constexpr AvcQpTable<uint8_t> AvcBetaTable = {{0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0, 2,  2,
-                                               2,  3,  3,  3,  3,  4,  4,  4,  6,  6,  7,  7,  8,  8,  9,  9, 10, 10,
-                                               11, 11, 12, 12, 13, 13, 14, 14, 15, 15, 16, 16, 17, 17, 18, 18}};
-// Table 8-17, by indexA and bS.
-using Tc0Row = std::array<uint8_t, 4>;
-constexpr AvcQpTable<Tc0Row> AvcTc0Table = {
-    {{0, 0, 0, 0},    {0, 0, 0, 0},    {0, 0, 0, 0},   {0, 0, 0, 0},  {0, 0, 0, 0},   {0, 0, 0, 0},   {0, 0, 0, 0},
-     {0, 0, 0, 0},    {0, 0, 0, 0},    {0, 0, 0, 0},   {0, 0, 0, 0},  {0, 0, 0, 0},   {0, 0, 0, 0},   {0, 0, 0, 0},
-     {0, 0, 0, 0},    {0, 0, 0, 0},    {0, 0, 0, 0},   {0, 0, 0, 1},  {0, 0, 0, 1},   {0, 0, 0, 1},   {0, 0, 0, 1},
-     {0, 0, 1, 1},    {0, 0, 1, 1},    {0, 1, 1, 1},   {0, 1, 1, 1},  {0, 1, 1, 1},   {0, 1, 1, 1},   {0, 1, 1, 2},
-     {0, 1, 1, 2},    {0, 1, 1, 2},    {0, 1, 1, 2},   {0, 1, 2, 3},  {0, 1, 2, 3},   {0, 2, 2, 3},   {0, 2, 2, 4},
-     {0, 2, 3, 4},    {0, 2, 3, 4},    {0, 3, 3, 5},   {0, 3, 4, 6},  {0, 3, 4, 6},   {0, 4, 5, 7},   {0, 4, 5, 8},
-     {0, 4, 6, 9},    {0, 5, 7, 10},   {0, 6, 8, 11},  {0, 6, 8, 13}, {0, 7, 10, 14}, {0, 8, 11, 16}, {0, 9, 12, 18},
-     {0, 10, 13, 20}, {0, 11, 15, 23}, {0, 13, 17, 25}}};
 
 constexpr uint32_t kEachByte = 0x01010101;
 constexpr uint32_t kStrong = 4 * kEachByte;  // an edge of strength 4
@@ -56,12 +37,12 @@ struct Limits {
 };
 
 // A strength is that of four bytes along the edge: the even ones get its value in `even`, the others that in `odd`.
-AVC_INLINE U8x16 ByLine(uint32_t even, uint32_t odd) {
+LANES_INLINE U8x16 ByLine(uint32_t even, uint32_t odd) {
   const U8x16 pairs = ZipLow<1>(FromWord(even), FromWord(odd));
   return ZipLow<2>(pairs, pairs);
 }
 
-AVC_INLINE Limits MakeLimits(uint32_t strengths, const Thresholds& even, const Thresholds& odd) {
+LANES_INLINE Limits MakeLimits(uint32_t strengths, const Thresholds& even, const Thresholds& odd) {
   const uint32_t filtered = (strengths | strengths >> 1 | strengths >> 2) & kEachByte;
   return {ByLine(filtered * even.alpha, filtered * odd.alpha), (U8x16)Splat(even.beta | odd.beta << 8),
           ByLine(even.Tc0(strengths), odd.Tc0(strengths))};
@@ -74,22 +55,22 @@ using LumaLines = std::array<U8x16, 8>;    // p3 p2 p1 p0 q0 q1 q2 q3
 using ChromaLines = std::array<U8x16, 4>;  // p1 p0 q0 q1
 
 // 0 where |a - b| is not below the limit.
-AVC_INLINE U8x16 Margin(U8x16 a, U8x16 b, U8x16 limit) {
+LANES_INLINE U8x16 Margin(U8x16 a, U8x16 b, U8x16 limit) {
   return SubtractClipped(limit, SubtractClipped(a, b) | SubtractClipped(b, a));
 }
 
 // Masks here are all ones for the lines that stay as they are.
-AVC_INLINE U8x16 Unless(U8x16 margin) { return (U8x16)(margin == 0); }
-AVC_INLINE U8x16 Keep(U8x16 mask, U8x16 kept, U8x16 otherwise) { return (mask & kept) | (~mask & otherwise); }
+LANES_INLINE U8x16 Unless(U8x16 margin) { return (U8x16)(margin == 0); }
+LANES_INLINE U8x16 Keep(U8x16 mask, U8x16 kept, U8x16 otherwise) { return (mask & kept) | (~mask & otherwise); }
 
 // A step too large for the QP is the picture's own and stays.
-AVC_INLINE U8x16 Unfiltered(U8x16 p1, U8x16 p0, U8x16 q0, U8x16 q1, const Limits& limits) {
+LANES_INLINE U8x16 Unfiltered(U8x16 p1, U8x16 p0, U8x16 q0, U8x16 q1, const Limits& limits) {
   return Unless(Min(Margin(p0, q0, limits.alpha), Min(Margin(p1, p0, limits.beta), Margin(q1, q0, limits.beta))));
 }
 
 // Moves p0 and q0 towards each other by (4 * (q0 - p0) + p1 - q1 + 4) >> 3, but not further than tc. A chain of
 // averages keeps that inside a byte, at the price of a constant on top: ~x is 255 - x.
-AVC_INLINE void MoveTogether(U8x16 p1, U8x16& p0, U8x16& q0, U8x16 q1, U8x16 tc) {
+LANES_INLINE void MoveTogether(U8x16 p1, U8x16& p0, U8x16& q0, U8x16 q1, U8x16 tc) {
   const U8x16 bias = SplatBytes(128 + 33);  // from the inner and the outer samples
   const U8x16 outer = Average(Average(Average(~q1, p1), SplatBytes(3)), (p0 ^ q0) & 1);
   const U8x16 delta = AddClipped(outer, Average(~p0, q0));
@@ -99,12 +80,12 @@ AVC_INLINE void MoveTogether(U8x16 p1, U8x16& p0, U8x16& q0, U8x16 q1, U8x16 tc)
 }
 
 // Moves p1 to the middle between p2 and the edge, but not further than tc0.
-AVC_INLINE U8x16 MoveSecond(U8x16 p2, U8x16 p1, U8x16 edge, U8x16 tc0) {
+LANES_INLINE U8x16 MoveSecond(U8x16 p2, U8x16 p1, U8x16 edge, U8x16 tc0) {
   return Min(Max(AverageDown(p2, edge), SubtractClipped(p1, tc0)), AddClipped(p1, tc0));
 }
 
 // Strengths 1 to 3 (8.7.2.3).
-AVC_INLINE void Filter(LumaLines& lines, const Limits& limits) {
+LANES_INLINE void Filter(LumaLines& lines, const Limits& limits) {
   auto& [p3, p2, p1, p0, q0, q1, q2, q3] = lines;
   const U8x16 stays = Unfiltered(p1, p0, q0, q1, limits);
   const U8x16 rough_p = Unless(Margin(p2, p0, limits.beta)), rough_q = Unless(Margin(q2, q0, limits.beta));
@@ -114,13 +95,13 @@ AVC_INLINE void Filter(LumaLines& lines, const Limits& limits) {
   q1 = MoveSecond(q2, q1, edge, tc0 & ~rough_q);
 }
 
-AVC_INLINE void Filter(ChromaLines& lines, const Limits& limits) {
+LANES_INLINE void Filter(ChromaLines& lines, const Limits& limits) {
   auto& [p1, p0, q0, q1] = lines;
   MoveTogether(p1, p0, q0, q1, (limits.tc0 + 1) & ~Unfiltered(p1, p0, q0, q1, limits));
 }
 
 // Strength 4 (8.7.2.4): the new p2, p1 and p0. The other side is the mirror image.
-AVC_INLINE std::array<U8x16, 3> StrongSide(const LumaLines& lines, U8x16 stays, U8x16 steep, const Limits& limits) {
+LANES_INLINE std::array<U8x16, 3> StrongSide(const LumaLines& lines, U8x16 stays, U8x16 steep, const Limits& limits) {
   const auto& [p3, p2, p1, p0, q0, q1, q2, q3] = lines;
   const auto flat = [&lines](auto widen) {
     const I16x8 inner = widen(lines[2]) + widen(lines[3]) + widen(lines[4]) + 2, sum = inner + widen(lines[1]);
@@ -133,7 +114,7 @@ AVC_INLINE std::array<U8x16, 3> StrongSide(const LumaLines& lines, U8x16 stays, 
           Keep(rough, Keep(stays, p0, Smooth(p0, p1, q1)), Pack(low[2], high[2]))};
 }
 
-AVC_INLINE void FilterStrongly(LumaLines& lines, const Limits& limits) {
+LANES_INLINE void FilterStrongly(LumaLines& lines, const Limits& limits) {
   const auto [p3, p2, p1, p0, q0, q1, q2, q3] = lines;
   const U8x16 stays = Unfiltered(p1, p0, q0, q1, limits), steep = Unless(Margin(p0, q0, (limits.alpha >> 2) + 2));
   const auto p = StrongSide(lines, stays, steep, limits);
@@ -141,7 +122,7 @@ AVC_INLINE void FilterStrongly(LumaLines& lines, const Limits& limits) {
   lines = {p3, p[0], p[1], p[2], q[2], q[1], q[0], q3};
 }
 
-AVC_INLINE void FilterStrongly(ChromaLines& lines, const Limits& limits) {
+LANES_INLINE void FilterStrongly(ChromaLines& lines, const Limits& limits) {
   const auto [p1, p0, q0, q1] = lines;
   const U8x16 stays = Unfiltered(p1, p0, q0, q1, limits);
   lines = {p1, Keep(stays, p0, Smooth(p0, p1, q1)), Keep(stays, q0, Smooth(q0, q1, p1)), q1};
@@ -158,11 +139,11 @@ struct HorizontalEdge {
   static HorizontalEdge Chroma(uint8_t* mb, ptrdiff_t step, int number) { return {mb + 2 * number * step, step}; }
 
   template <size_t N>
-  AVC_INLINE void Load(std::array<U8x16, N>& lines) const {
+  LANES_INLINE void Load(std::array<U8x16, N>& lines) const {
     for (int i = 0; i < int{N}; ++i) lines[i] = LoadBytes(at + (i - int{N} / 2) * step);
   }
   template <int Reach, size_t N>
-  AVC_INLINE void Store(const std::array<U8x16, N>& lines) const {
+  LANES_INLINE void Store(const std::array<U8x16, N>& lines) const {
     for (int i = -Reach; i < Reach; ++i) StoreBytes(at + i * step, lines[int{N} / 2 + i]);
   }
 };
@@ -176,7 +157,7 @@ struct VerticalEdge {
   static VerticalEdge Chroma(uint8_t* mb, ptrdiff_t step, int number) { return Luma(mb, step, number); }
 
   template <size_t N>
-  AVC_INLINE void Load(std::array<U8x16, N>& lines) const {
+  LANES_INLINE void Load(std::array<U8x16, N>& lines) const {
     constexpr int kUnit = 8 / N;
     const uint8_t* row = at - 4;
     for (size_t y = 0; y < N; ++y, row += step)
@@ -184,7 +165,7 @@ struct VerticalEdge {
     lines = Riffle<kUnit, std::countr_zero(N)>(lines);
   }
   template <int Reach, size_t N>
-  AVC_INLINE void Store(const std::array<U8x16, N>& lines) const {
+  LANES_INLINE void Store(const std::array<U8x16, N>& lines) const {
     constexpr int kUnit = 8 / N;
     constexpr size_t kColumns = std::bit_ceil(2U * Reach), kBytes = kColumns * kUnit;
     std::array<U8x16, kColumns> columns;
@@ -200,7 +181,7 @@ struct VerticalEdge {
 };
 
 template <typename Lines, bool MayBeStrong, typename Edge>
-AVC_INLINE void FilterEdge(Edge edge, uint32_t strengths, const Thresholds& even, const Thresholds& odd) {
+LANES_INLINE void FilterEdge(Edge edge, uint32_t strengths, const Thresholds& even, const Thresholds& odd) {
   constexpr bool kLuma = std::is_same_v<Lines, LumaLines>;
   if ((even.alpha | odd.alpha) == 0) return;  // a low QP
   const Limits limits = MakeLimits(strengths, even, odd);
@@ -217,8 +198,8 @@ AVC_INLINE void FilterEdge(Edge edge, uint32_t strengths, const Thresholds& even
 
 // The four edges of one direction; `neighbour` lies before the first.
 template <typename Edge>
-AVC_INLINE void FilterEdges(const AvcDeblockInput& in, const AvcMbEdgeInfo* neighbour, const uint32_t strengths[4],
-                            uint8_t* luma, uint8_t* chroma, ptrdiff_t step) {
+LANES_INLINE void FilterEdges(const AvcDeblockInput& in, const AvcMbEdgeInfo* neighbour, const uint32_t strengths[4],
+                              uint8_t* luma, uint8_t* chroma, ptrdiff_t step) {
   const int qp = in.mb->qp;
   const auto chroma_qp = [&in](int luma_qp, int plane) {
     return AvcChromaQpTable[luma_qp + in.chroma_qp_offset[plane]];

@@ -4,7 +4,7 @@
 #include <type_traits>
 
 #include "codec/avc/kernels/avc_kernels.h"
-#include "codec/avc/kernels/lanes.h"
+#include "codec/common/lanes.h"
 
 namespace tessel {
 namespace {
@@ -15,7 +15,7 @@ constexpr uint64_t kEachByte = 0x0101010101010101, kEachPair = 0x000100010001000
 
 // The DC prediction from the sums of 2^Log2 samples on each side.
 template <int Log2>
-AVC_INLINE uint64_t Mean(uint32_t top, uint32_t left, uint32_t avail) {
+LANES_INLINE uint64_t Mean(uint32_t top, uint32_t left, uint32_t avail) {
   constexpr int kWithoutNeighbours = 128;
   if (!(avail & (AVC_TOP | AVC_LEFT))) return kWithoutNeighbours;
   const uint32_t both = (avail & AVC_TOP ? top : left) + (avail & AVC_LEFT ? left : top);  // a lone side counts twice
@@ -24,7 +24,7 @@ AVC_INLINE uint64_t Mean(uint32_t top, uint32_t left, uint32_t avail) {
 
 // Samples or pairs that lie below each other, the first in the low end of a word.
 template <typename Unit, int Rows>
-AVC_INLINE uint64_t Column(const uint8_t* p, ptrdiff_t step) {
+LANES_INLINE uint64_t Column(const uint8_t* p, ptrdiff_t step) {
   uint64_t word = 0;
   for (int y = 0; y < Rows; ++y) word |= uint64_t{LoadAs<Unit>(p + y * step)} << 8 * sizeof(Unit) * y;
   return word;
@@ -67,7 +67,7 @@ struct Neighbours {
 };
 
 // The samples that 8x8 prediction works with (8.3.2.2.1).
-AVC_INLINE Neighbours<8> Filtered(const Neighbours<8>& raw, uint32_t avail) {
+LANES_INLINE Neighbours<8> Filtered(const Neighbours<8>& raw, uint32_t avail) {
   const auto filter = [&](U8x16 line) {
     const uint32_t before = avail & AVC_TOP_LEFT ? raw.corner : FirstSamples<4>(line) & 0xFF;
     return Smooth(ShiftUp<1>(line) | FromWord(before), line, Next(line));
@@ -91,7 +91,7 @@ struct Slopes {
 
 // Along the line from the lowest left sample up to the corner, which is sample N, and on along the top.
 template <int N>
-AVC_INLINE Slopes RoundTheCorner(const Neighbours<N>& n) {
+LANES_INLINE Slopes RoundTheCorner(const Neighbours<N>& n) {
   const uint64_t upwards = __builtin_bswap64(n.left) >> (64 - 8 * N);
   const U8x16 next = FromWord(upwards >> 8 | uint64_t{n.corner} << 8 * (N - 1)) | ShiftUp<N>(n.top);
   return {ShiftUp<1>(next) | FromWord(upwards & 0xFF), next};
@@ -111,7 +111,7 @@ enum class Mode {
 
 // In the directional modes each row is an earlier one, moved, with new samples where that leaves a gap.
 template <int N, Mode M>
-AVC_INLINE void PredictBlock(uint8_t* dst, ptrdiff_t step, const Neighbours<N>& n, uint32_t avail) {
+LANES_INLINE void PredictBlock(uint8_t* dst, ptrdiff_t step, const Neighbours<N>& n, uint32_t avail) {
   const auto put = [&](int y, uint64_t row) { std::memcpy(dst + y * step, &row, N); };
   if constexpr (M == Mode::Vertical) {
     for (int y = 0; y < N; ++y) put(y, FirstSamples<N>(n.top));
@@ -189,7 +189,7 @@ struct Plane {
 };
 
 template <int Components>
-AVC_INLINE Plane FitPlane(const uint8_t* top, const uint8_t* left, ptrdiff_t step) {
+LANES_INLINE Plane FitPlane(const uint8_t* top, const uint8_t* left, ptrdiff_t step) {
   constexpr int kHalf = 8 / Components, kLast = 2 * kHalf - 1, kScale = Components == 1 ? 5 : 34;
   const auto gradient = [corner = top[-Components]](const uint8_t* p, ptrdiff_t pitch) {
     int sum = kHalf * (p[kLast * pitch] - corner);

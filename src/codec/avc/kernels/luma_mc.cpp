@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "codec/avc/kernels/avc_kernels.h"
-#include "codec/avc/kernels/lanes.h"
+#include "codec/common/lanes.h"
 
 namespace tessel {
 namespace {
@@ -17,20 +17,20 @@ constexpr int kTapsBefore = 2, kTapsAfter = 3;
 using Taps = std::array<I16x8, 6>;
 
 // E - 5F + 20G + 20H - 5I + J: -2550..10710 for samples.
-AVC_INLINE I16x8 SixTap(const Taps& t) { return (t[0] + t[5]) + (((t[2] + t[3]) << 2) - (t[1] + t[4])) * 5; }
+LANES_INLINE I16x8 SixTap(const Taps& t) { return (t[0] + t[5]) + (((t[2] + t[3]) << 2) - (t[1] + t[4])) * 5; }
 
-AVC_INLINE I16x8 HalfSample(I16x8 sum) { return (sum + 16) >> 5; }
+LANES_INLINE I16x8 HalfSample(I16x8 sum) { return (sum + 16) >> 5; }
 
 // j = (the same filter over such sums + 512) >> 10 without leaving 16 bits: (a - 5b + 20c) >> 4 is
 // ((((a - b) >> 2) + c - b) >> 2) + c.
-AVC_INLINE I16x8 CentreSample(const Taps& sums) {
+LANES_INLINE I16x8 CentreSample(const Taps& sums) {
   const I16x8 a = sums[0] + sums[5], b = sums[1] + sums[4], c = sums[2] + sums[3];
   return ((HalfSum((a - b) >> 2, c - b) >> 1) + c + 32) >> 6;
 }
 
 // The taps of the samples from p on, along their row.
 template <int W, typename T>
-AVC_INLINE Taps AlongRow(const T* p) {
+LANES_INLINE Taps AlongRow(const T* p) {
   Taps taps;
   for (int i = -kTapsBefore; i <= kTapsAfter; ++i) {
     if constexpr (sizeof(T) == 1) {
@@ -43,14 +43,14 @@ AVC_INLINE Taps AlongRow(const T* p) {
 }
 
 template <int W>
-AVC_INLINE I16x8 RowSums(const uint8_t* p) {
+LANES_INLINE I16x8 RowSums(const uint8_t* p) {
   return SixTap(AlongRow<W>(p));
 }
 
 // Walks down up to eight columns and keeps the taps in registers. Load(p) gives a row's values; use(y, taps) follows
 // for each row of the block.
 template <auto Load, typename Use>
-AVC_INLINE void DownColumns(const uint8_t* src, ptrdiff_t step, int rows, Use use) {
+LANES_INLINE void DownColumns(const uint8_t* src, ptrdiff_t step, int rows, Use use) {
   Taps taps;
   src -= kTapsBefore * step;
   for (int i = 1; i < 6; ++i, src += step) taps[i] = Load(src);
@@ -63,7 +63,7 @@ AVC_INLINE void DownColumns(const uint8_t* src, ptrdiff_t step, int rows, Use us
 // A quarter sample is the average of its two nearest neighbours. `Quarter` is the position in one direction: 2 is the
 // half sample itself, 1 lies between it and neighbour(0), 3 between it and neighbour(1).
 template <int Quarter, typename Neighbour>
-AVC_INLINE U8x16 Towards(U8x16 half, Neighbour neighbour) {
+LANES_INLINE U8x16 Towards(U8x16 half, Neighbour neighbour) {
   if constexpr (Quarter == 2) return half;
   return Average(half, neighbour(Quarter / 2));
 }

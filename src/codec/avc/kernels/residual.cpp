@@ -1,6 +1,6 @@
 // Scaling and inverse transforms of the residual, added to the prediction (H.264 8.5.10 to 8.5.14).
 #include "codec/avc/kernels/avc_kernels.h"
-#include "codec/avc/kernels/lanes.h"
+#include "codec/common/lanes.h"
 
 namespace tessel {
 namespace {
@@ -16,7 +16,7 @@ constexpr int kRounding = 32, kFractionBits = 6;
 // --- Scaling ---
 
 // Eight levels out of the buffer, which is left zero.
-AVC_INLINE I16x8 Take(int16_t* coef) {
+LANES_INLINE I16x8 Take(int16_t* coef) {
   const auto levels = LoadAs<I16x8>(coef);
   StoreBytes(coef, U8x16{});
   return levels;
@@ -76,26 +76,26 @@ struct Scaled {
 using BlockPair = std::array<I16x8, 4>;
 
 template <typename Dequant>
-AVC_INLINE std::array<I16x8, 2> TakeBlock(int16_t* coef, const Dequant& dequant) {
+LANES_INLINE std::array<I16x8, 2> TakeBlock(int16_t* coef, const Dequant& dequant) {
   return {dequant.Of4x4(Take(coef), 0), dequant.Of4x4(Take(coef + 8), 8)};
 }
 
-AVC_INLINE BlockPair Pair(const std::array<I16x8, 2>& a, const std::array<I16x8, 2>& b) {
+LANES_INLINE BlockPair Pair(const std::array<I16x8, 2>& a, const std::array<I16x8, 2>& b) {
   return Riffle<2, 1>(BlockPair{a[0], a[1], b[0], b[1]});
 }
 
 // For blocks whose DC has a transform of its own.
-AVC_INLINE BlockPair WithDc(BlockPair pair, int16_t a, int16_t b) {
+LANES_INLINE BlockPair WithDc(BlockPair pair, int16_t a, int16_t b) {
   pair[0] = (pair[0] & I16x8{0, 0, -1, -1, -1, -1, -1, -1}) | (I16x8)I32x4{(a & 0xFFFF) | b << 16};
   return pair;
 }
 
-AVC_INLINE std::array<I16x8, 4> Butterfly(const std::array<I16x8, 4>& x) {
+LANES_INLINE std::array<I16x8, 4> Butterfly(const std::array<I16x8, 4>& x) {
   const I16x8 e0 = Add(x[0], x[2]), e1 = Sub(x[0], x[2]), e2 = Sub(x[1] >> 1, x[3]), e3 = Add(x[1], x[3] >> 1);
   return {Add(e0, e3), Add(e1, e2), Sub(e1, e2), Sub(e0, e3)};
 }
 
-AVC_INLINE std::array<I16x8, 8> Butterfly(const std::array<I16x8, 8>& x) {
+LANES_INLINE std::array<I16x8, 8> Butterfly(const std::array<I16x8, 8>& x) {
   const I16x8 a0 = Add(x[0], x[4]), a4 = Sub(x[0], x[4]), a2 = Sub(x[2] >> 1, x[6]), a6 = Add(x[2], x[6] >> 1);
   const I16x8 b0 = Add(a0, a6), b2 = Add(a4, a2), b4 = Sub(a4, a2), b6 = Sub(a0, a6);
   const I16x8 a1 = Sub(Sub(x[5], x[3]), Add(x[7], x[7] >> 1)), a3 = Sub(Add(x[1], x[7]), Add(x[3], x[3] >> 1));
@@ -108,20 +108,20 @@ AVC_INLINE std::array<I16x8, 8> Butterfly(const std::array<I16x8, 8>& x) {
 enum Layout { kSideBySide = 2, kInTurn = 4 };
 
 template <int Bytes, size_t Rows>
-AVC_INLINE void AddRows(uint8_t* dst, ptrdiff_t step, const std::array<I16x8, Rows>& rows) {
+LANES_INLINE void AddRows(uint8_t* dst, ptrdiff_t step, const std::array<I16x8, Rows>& rows) {
   for (size_t y = 0; y < Rows; ++y, dst += step) {
     StoreBytes<Bytes>(dst, Pack(LoadSamples<Bytes>(dst) + (rows[y] >> kFractionBits)));
   }
 }
 
 template <Layout L, int Bytes = 8>
-AVC_INLINE void AddPair(uint8_t* dst, ptrdiff_t step, BlockPair pair) {
+LANES_INLINE void AddPair(uint8_t* dst, ptrdiff_t step, BlockPair pair) {
   pair[0] = Add(pair[0], I16x8{kRounding, kRounding});
   AddRows<Bytes>(dst, step, Butterfly(Riffle<L, 2>(Butterfly(pair))));
 }
 
 // Four rows of 16 bytes whose blocks have only a DC: that of each byte's block in `left` and `right`.
-AVC_INLINE void AddDc(uint8_t* dst, ptrdiff_t step, I16x8 left, I16x8 right) {
+LANES_INLINE void AddDc(uint8_t* dst, ptrdiff_t step, I16x8 left, I16x8 right) {
   left = Add(left, Splat(kRounding)) >> kFractionBits;
   right = Add(right, Splat(kRounding)) >> kFractionBits;
   const U8x16 up = Pack(left, right), down = Pack(-left, -right);
@@ -131,20 +131,20 @@ AVC_INLINE void AddDc(uint8_t* dst, ptrdiff_t step, I16x8 left, I16x8 right) {
 // --- The kernels ---
 
 template <typename Dequant>
-AVC_INLINE void Add4x4(uint8_t* dst, ptrdiff_t step, int16_t* coef, Dequant dequant) {
+LANES_INLINE void Add4x4(uint8_t* dst, ptrdiff_t step, int16_t* coef, Dequant dequant) {
   const auto block = TakeBlock(coef, dequant);
   AddPair<kSideBySide, 4>(dst, step, Pair(block, block));
 }
 
 template <typename Dequant>
-AVC_INLINE void AddQuad(uint8_t* dst, ptrdiff_t step, int16_t* coef, Dequant dequant) {
+LANES_INLINE void AddQuad(uint8_t* dst, ptrdiff_t step, int16_t* coef, Dequant dequant) {
   for (int row = 0; row < 2; ++row, coef += kBlockRow, dst += 4 * step) {
     AddPair<kSideBySide>(dst, step, Pair(TakeBlock(coef, dequant), TakeBlock(coef + kBlock, dequant)));
   }
 }
 
 template <typename Dequant>
-AVC_INLINE void Add8x8(uint8_t* dst, ptrdiff_t step, int16_t* coef, Dequant dequant) {
+LANES_INLINE void Add8x8(uint8_t* dst, ptrdiff_t step, int16_t* coef, Dequant dequant) {
   std::array<I16x8, 8> columns;
   for (int j = 0; j < 8; ++j) columns[j] = dequant.Of8x8(Take(coef + 8 * j), 8 * j);
   columns[0] = Add(columns[0], I16x8{kRounding});
@@ -152,14 +152,14 @@ AVC_INLINE void Add8x8(uint8_t* dst, ptrdiff_t step, int16_t* coef, Dequant dequ
 }
 
 // One direction of the transform of the 16 luma DC levels (8.5.10).
-AVC_INLINE std::array<I32x4, 4> Hadamard(const std::array<I32x4, 4>& x) {
+LANES_INLINE std::array<I32x4, 4> Hadamard(const std::array<I32x4, 4>& x) {
   const I32x4 a = x[0] + x[1], b = x[0] - x[1], c = x[2] + x[3], d = x[2] - x[3];
   return {a + c, a - c, b - d, b + d};
 }
 
 template <typename Dequant>
-AVC_INLINE void AddIntra16x16(uint8_t* dst, ptrdiff_t step, int16_t* coef, const int16_t* dc_levels, uint32_t cbp,
-                              Dequant dequant) {
+LANES_INLINE void AddIntra16x16(uint8_t* dst, ptrdiff_t step, int16_t* coef, const int16_t* dc_levels, uint32_t cbp,
+                                Dequant dequant) {
   constexpr uint32_t kLumaQuadrants = 15;
   std::array<I32x4, 4> columns;
   for (int j = 0; j < 4; ++j) {
@@ -183,7 +183,7 @@ AVC_INLINE void AddIntra16x16(uint8_t* dst, ptrdiff_t step, int16_t* coef, const
 
 // The DC of each block of one component (8.5.11).
 template <typename Dequant>
-AVC_INLINE std::array<int16_t, 4> ChromaDc(const int16_t* coef, const Dequant& dequant) {
+LANES_INLINE std::array<int16_t, 4> ChromaDc(const int16_t* coef, const Dequant& dequant) {
   const int c[4] = {coef[0], coef[kBlock], coef[2 * kBlock], coef[3 * kBlock]};
   const int sum[2] = {c[0] + c[1], c[2] + c[3]}, difference[2] = {c[0] - c[1], c[2] - c[3]};
   return {dequant.ChromaDc(sum[0] + sum[1]), dequant.ChromaDc(difference[0] + difference[1]),
@@ -192,7 +192,7 @@ AVC_INLINE std::array<int16_t, 4> ChromaDc(const int16_t* coef, const Dequant& d
 
 // Each Cb block goes with the Cr block of the same place: their samples take turns in the plane.
 template <typename Dequant>
-AVC_INLINE void AddChroma(uint8_t* dst, ptrdiff_t step, int16_t* coef, Dequant cb, Dequant cr) {
+LANES_INLINE void AddChroma(uint8_t* dst, ptrdiff_t step, int16_t* coef, Dequant cb, Dequant cr) {
   const auto dc_cb = ChromaDc(coef, cb), dc_cr = ChromaDc(coef + kBlockRow, cr);
   I16x8 first{}, second{};
   for (int i = 0; i < 8; ++i) first |= LoadAs<I16x8>(coef + i * kBlock), second |= LoadAs<I16x8>(coef + i * kBlock + 8);

@@ -1,6 +1,6 @@
 // Weighted sample prediction (H.264 8.4.2.3.2).
 #include "codec/avc/kernels/avc_kernels.h"
-#include "codec/avc/kernels/lanes.h"
+#include "codec/common/lanes.h"
 
 namespace tessel {
 namespace {

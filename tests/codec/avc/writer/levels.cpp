@@ -2,7 +2,7 @@
 
 #include <cstdlib>
 
-#include "codec/avc/cavlc/avc_cavlc_tables.h"
+#include "codec/common/avc_cavlc_tables.h"
 
 namespace tessel::test::avc {
 namespace {

@@ -57,7 +57,7 @@ uint32_t CbpCode(int cbp, bool intra) {
   for (uint32_t code = 0;; ++code) {
     BitWriter trial;
     trial.Ue(code);
-    AvcBitReader reader(trial.bytes);
+    auto reader = AvcBitReader::UpToStopBit(trial.bytes);
     if (AVCDEC_ReadMe(reader, intra) == cbp) return code;
   }
 }

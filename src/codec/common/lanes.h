@@ -1,5 +1,7 @@
 // Arithmetic on 16 bytes at once, written with the compiler's vector types so that one source serves every processor.
-// Four operations that have no operator name the instruction where every x86-64 has one: g++ does not find it alone.
+// Operations that have no operator name the SSE2 instruction, which g++ does not find alone; a source that defines
+// TESSEL_GENERIC_LANES first gets them without. Since sources differ in this and in their processor flags, everything
+// here, and every header of kernels that stands on it, has internal linkage.
 #pragma once
 
 #include <array>
@@ -8,10 +10,16 @@
 #include <cstdint>
 #include <cstring>
 
+#if defined(__SSE2__) && !defined(TESSEL_GENERIC_LANES)
+#define TESSEL_SSE2_LANES
+#include <emmintrin.h>
+#endif
+
 // For the pieces of a kernel: a real call would send their vectors through memory.
-#define AVC_INLINE [[gnu::always_inline]] inline
+#define LANES_INLINE [[gnu::always_inline]] inline
 
 namespace tessel::lanes {
+namespace {
 
 static_assert(std::endian::native == std::endian::little, "the first sample of a word is taken to be its lowest byte");
 
@@ -19,7 +27,12 @@ using U8x16 = uint8_t __attribute__((vector_size(16)));
 using I16x8 = int16_t __attribute__((vector_size(16)));
 using U16x8 = uint16_t __attribute__((vector_size(16)));
 using I32x4 = int32_t __attribute__((vector_size(16)));
+using U32x4 = uint32_t __attribute__((vector_size(16)));
 using U64x2 = uint64_t __attribute__((vector_size(16)));
+
+// The 16-bit lanes that a kernel set works on: the MMX and SSE sets take the low half of a register, so no MMX
+// register is touched and no EMMS is needed.
+inline constexpr int kPlainLoops = 0, kHalfRegister = 4, kWholeRegister = 8;
 
 // --- Memory ---
 
@@ -86,7 +99,7 @@ V ZipHigh(V a, V b) {
 // Shuffles the vectors like a deck of cards of `Unit` bytes: cut in the middle, one card from each half in turn. A
 // matrix with 2^Times rows comes out transposed.
 template <int Unit, int Times, typename V, size_t N>
-AVC_INLINE std::array<V, N> Riffle(const std::array<V, N>& deck) {
+LANES_INLINE std::array<V, N> Riffle(const std::array<V, N>& deck) {
   std::array<V, N> mixed;
   for (size_t i = 0; i < N / 2; ++i) {
     mixed[2 * i] = ZipLow<Unit>(deck[i], deck[i + N / 2]);
@@ -130,18 +143,25 @@ bool Any(V v) {
 inline I16x8 Mul(I16x8 a, I16x8 b) { return (I16x8)((U16x8)a * (U16x8)b); }
 inline I16x8 Add(I16x8 a, I16x8 b) { return (I16x8)((U16x8)a + (U16x8)b); }
 inline I16x8 Sub(I16x8 a, I16x8 b) { return (I16x8)((U16x8)a - (U16x8)b); }
+inline I32x4 Add(I32x4 a, I32x4 b) { return (I32x4)((U32x4)a + (U32x4)b); }
+inline I32x4 Sub(I32x4 a, I32x4 b) { return (I32x4)((U32x4)a - (U32x4)b); }
 
 // (a + b) >> 1 even where the sum has no room.
 inline I16x8 HalfSum(I16x8 a, I16x8 b) { return (a & b) + ((a ^ b) >> 1); }
 
 // Pack: a's lanes, then b's, clipped to 0..255. AddClipped and SubtractClipped stop at 255 and 0.
-// Average: (a + b + 1) >> 1.
-#ifdef __SSE2__
-using Chars = char __attribute__((vector_size(16)));
-inline U8x16 Pack(I16x8 a, I16x8 b) { return (U8x16)__builtin_ia32_packuswb128(a, b); }
-inline U8x16 AddClipped(U8x16 a, U8x16 b) { return (U8x16)__builtin_ia32_paddusb128((Chars)a, (Chars)b); }
-inline U8x16 SubtractClipped(U8x16 a, U8x16 b) { return (U8x16)__builtin_ia32_psubusb128((Chars)a, (Chars)b); }
-inline U8x16 Average(U8x16 a, U8x16 b) { return (U8x16)__builtin_ia32_pavgb128((Chars)a, (Chars)b); }
+// Average: (a + b + 1) >> 1. PackSigned, AddSaturated and SubtractSaturated stop at the ends of 16 signed bits.
+// MultiplyHigh: a * b >> 16. MultiplyAdd: the sums of neighbouring products.
+#ifdef TESSEL_SSE2_LANES
+inline U8x16 Pack(I16x8 a, I16x8 b) { return (U8x16)_mm_packus_epi16((__m128i)a, (__m128i)b); }
+inline U8x16 AddClipped(U8x16 a, U8x16 b) { return (U8x16)_mm_adds_epu8((__m128i)a, (__m128i)b); }
+inline U8x16 SubtractClipped(U8x16 a, U8x16 b) { return (U8x16)_mm_subs_epu8((__m128i)a, (__m128i)b); }
+inline U8x16 Average(U8x16 a, U8x16 b) { return (U8x16)_mm_avg_epu8((__m128i)a, (__m128i)b); }
+inline I16x8 PackSigned(I32x4 a, I32x4 b) { return (I16x8)_mm_packs_epi32((__m128i)a, (__m128i)b); }
+inline I16x8 AddSaturated(I16x8 a, I16x8 b) { return (I16x8)_mm_adds_epi16((__m128i)a, (__m128i)b); }
+inline I16x8 SubtractSaturated(I16x8 a, I16x8 b) { return (I16x8)_mm_subs_epi16((__m128i)a, (__m128i)b); }
+inline I16x8 MultiplyHigh(I16x8 a, I16x8 b) { return (I16x8)_mm_mulhi_epi16((__m128i)a, (__m128i)b); }
+inline I32x4 MultiplyAdd(I16x8 a, I16x8 b) { return (I32x4)_mm_madd_epi16((__m128i)a, (__m128i)b); }
 #else
 inline U8x16 Pack(I16x8 a, I16x8 b) {
   const auto clip = [](I16x8 v) { return (U8x16)Min(Max(v, Splat(0)), Splat(255)); };
@@ -150,6 +170,30 @@ inline U8x16 Pack(I16x8 a, I16x8 b) {
 inline U8x16 AddClipped(U8x16 a, U8x16 b) { return Min(a, ~b) + b; }
 inline U8x16 SubtractClipped(U8x16 a, U8x16 b) { return Max(a, b) - b; }
 inline U8x16 Average(U8x16 a, U8x16 b) { return (a | b) - ((a ^ b) >> 1); }
+inline I16x8 PackSigned(I32x4 a, I32x4 b) {
+  const auto clip = [](I32x4 v) { return (I16x8)Min(Max(v, I32x4{} + INT16_MIN), I32x4{} + INT16_MAX); };
+  return __builtin_shufflevector(clip(a), clip(b), 0, 2, 4, 6, 8, 10, 12, 14);
+}
+inline I32x4 EvenLanes(I16x8 v) { return (I32x4)((U32x4)v << 16) >> 16; }
+inline I32x4 OddLanes(I16x8 v) { return (I32x4)v >> 16; }
+// operation(a, b) in 32 bits, clipped to 16.
+template <typename Operation>
+I16x8 Widened(I16x8 a, I16x8 b, Operation operation) {
+  const I16x8 halves = PackSigned(operation(EvenLanes(a), EvenLanes(b)), operation(OddLanes(a), OddLanes(b)));
+  return __builtin_shufflevector(halves, halves, 0, 4, 1, 5, 2, 6, 3, 7);
+}
+inline I16x8 AddSaturated(I16x8 a, I16x8 b) {
+  return Widened(a, b, [](I32x4 x, I32x4 y) { return x + y; });
+}
+inline I16x8 SubtractSaturated(I16x8 a, I16x8 b) {
+  return Widened(a, b, [](I32x4 x, I32x4 y) { return x - y; });
+}
+inline I16x8 MultiplyHigh(I16x8 a, I16x8 b) {
+  return Widened(a, b, [](I32x4 x, I32x4 y) { return x * y >> 16; });
+}
+inline I32x4 MultiplyAdd(I16x8 a, I16x8 b) {
+  return (I32x4)((U32x4)(EvenLanes(a) * EvenLanes(b)) + (U32x4)(OddLanes(a) * OddLanes(b)));
+}
 #endif
 
 inline U8x16 Pack(I16x8 a) { return Pack(a, a); }
@@ -172,7 +216,7 @@ I16x8 LoadSamples(const uint8_t* p) {
 
 // A row of N bytes out of eight(x), which gives the samples from x on.
 template <int N, typename Eight>
-AVC_INLINE U8x16 PackRow(Eight eight) {
+LANES_INLINE U8x16 PackRow(Eight eight) {
   const I16x8 first = eight(0);
   if constexpr (N == 16) return Pack(first, eight(8));
   return Pack(first);
@@ -186,4 +230,5 @@ void StoreRow(uint8_t* dst, U8x16 samples) {
   StoreBytes<N>(dst, S == Store::Avg ? Average(samples, LoadBytes<N>(dst)) : samples);
 }
 
+}  // namespace
 }  // namespace tessel::lanes

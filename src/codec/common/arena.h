@@ -1,0 +1,52 @@
+// A codec lives in memory that its caller supplies. The same code measures that memory and lays it out.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <cstring>
+
+#if __has_include(<sanitizer/asan_interface.h>)
+#include <sanitizer/asan_interface.h>  // its macros do nothing in other builds
+#else
+#define ASAN_POISON_MEMORY_REGION(at, size) static_cast<void>(0)
+#define ASAN_UNPOISON_MEMORY_REGION(at, size) static_cast<void>(0)
+#endif
+
+namespace tessel {
+
+// Hands out the parts of one block; without a block it only counts. Under the address sanitizer, which sees nothing
+// inside a block, a poisoned gap follows each part: the block must then lie on the heap.
+class Arena {
+ public:
+  static constexpr size_t kAlignment = 64;  // of each part, as far as the block has it
+
+  explicit Arena(uint8_t* base) : base_(base) {}
+
+  // Cleared, since damaged pictures show and use what no slice has written. Null while it only counts.
+  template <class T = uint8_t>
+  T* Take(size_t count = 1) {
+    const size_t size = count * sizeof(T), room = (size + kGap + kAlignment - 1) / kAlignment * kAlignment;
+    used_ += room;
+    if (dry()) return nullptr;
+    uint8_t* const at = base_ + used_ - room;
+    ASAN_UNPOISON_MEMORY_REGION(at, room);
+    std::memset(at, 0, size);
+    ASAN_POISON_MEMORY_REGION(at + size, room - size);
+    return reinterpret_cast<T*>(at);
+  }
+
+  bool dry() const { return base_ == nullptr; }
+  size_t used() const { return used_; }
+
+ private:
+#ifdef TESSEL_SANITIZED
+  static constexpr size_t kGap = 128;
+#else
+  static constexpr size_t kGap = 0;
+#endif
+
+  uint8_t* base_;
+  size_t used_ = 0;
+};
+
+}  // namespace tessel

@@ -1,0 +1,26 @@
+// The border around a picture repeats its edge samples, so that interpolation needs no test of coordinates.
+#pragma once
+
+#include "codec/common/lanes.h"
+
+namespace tessel::lanes {
+namespace {
+
+// Fills Border bytes at both ends of rows that are `width` bytes long with them. Unit bytes repeat: one sample or one
+// Cb, Cr pair.
+template <int Unit, int Border>
+LANES_INLINE void PadSides(uint8_t* row, int width, ptrdiff_t step, int rows) {
+  constexpr int kStore = Border % 16 == 0 ? 16 : Border % 8 == 0 ? 8 : 4;
+  const auto fill = [](uint8_t* border, const uint8_t* edge) {
+    const U8x16 repeated = Repeated<Unit>(edge);
+    for (int x = 0; x < Border; x += kStore) StoreBytes<kStore>(border + x, repeated);
+  };
+  for (int y = 0; y < rows; ++y, row += step) {
+    uint8_t* const right = row + width - Border;
+    fill(row, row + Border);
+    fill(right, right - Unit);
+  }
+}
+
+}  // namespace
+}  // namespace tessel::lanes

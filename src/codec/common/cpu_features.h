@@ -1,0 +1,22 @@
+// What the processor can do, by which the codecs choose their kernel sets.
+#pragma once
+
+#include <cstdint>
+
+namespace tessel {
+
+enum CpuFeature : uint32_t { kCpuMmx = 1, kCpuSse = 2, kCpuSse2 = 4, kCpuAvx2 = 16 };
+
+// CpuFeature bits of what both the processor and the operating system support.
+inline uint32_t CpuFeatures() {
+  uint32_t features = 0;
+#if defined(__x86_64__) || defined(__i386__)
+  if (__builtin_cpu_supports("mmx")) features |= kCpuMmx;
+  if (__builtin_cpu_supports("sse")) features |= kCpuSse;
+  if (__builtin_cpu_supports("sse2")) features |= kCpuSse2;
+  if (__builtin_cpu_supports("avx2")) features |= kCpuAvx2;  // also asks whether the system saves the wide registers
+#endif
+  return features;
+}
+
+}  // namespace tessel

@@ -1,0 +1,53 @@
+// Kernels for a chroma plane of interleaved Cb, Cr pairs, as H.264 and SVAC keep it.
+#pragma once
+
+#include <utility>
+
+#include "codec/common/lanes.h"
+
+namespace tessel::lanes {
+namespace {
+
+inline constexpr int kPair = 2;  // bytes from a sample to its right neighbour
+
+// Interpolates W x H samples of each component at mv.x, mv.y eighths of a sample from src (H.264 8.4.2.2.2).
+template <int W, int H, Store S, typename Mv>
+void ChromaMc(const uint8_t* src, uint8_t* dst, ptrdiff_t src_step, ptrdiff_t dst_step, Mv mv) {
+  constexpr int kBytes = kPair * W;
+  src += (mv.y >> 3) * src_step + kPair * (mv.x >> 3);
+  const int dx = mv.x & 7, dy = mv.y & 7;
+  if ((dx | dy) == 0) {  // most of what a fixed camera sees
+    for (int y = 0; y < H; ++y) StoreRow<kBytes, S>(dst + y * dst_step, LoadBytes<kBytes>(src + y * src_step));
+    return;
+  }
+  // First along each row, which then serves two rows of the block. The weights of both steps together sum to 64.
+  const I16x8 left = Splat(8 - dx), right = Splat(dx), upper = Splat(8 - dy), lower = Splat(dy);
+  const auto along_row = [&](int x) {
+    return left * LoadSamples<kBytes>(src + x) + right * LoadSamples<kBytes>(src + x + kPair);
+  };
+  I16x8 above[2];
+  for (int x = 0; x < kBytes; x += 8) above[x / 8] = along_row(x);
+  for (int y = 0; y < H; ++y, dst += dst_step) {
+    src += src_step;
+    StoreRow<kBytes, S>(dst, PackRow<kBytes>([&](int x) {
+                          const I16x8 below = along_row(x);
+                          return (upper * std::exchange(above[x / 8], below) + lower * below + 32) >> 6;
+                        }));
+  }
+}
+
+// Into two planes whose rows lie back to back.
+inline void SplitChromaPlanes(const uint8_t* src, ptrdiff_t src_step, uint8_t* cb, uint8_t* cr, int pairs, int rows) {
+  for (int y = 0; y < rows; ++y, src += src_step, cb += pairs, cr += pairs) {
+    int x = 0;
+    for (; x + 16 <= pairs; x += 16) {
+      const auto first = LoadAs<U16x8>(src + 2 * x), second = LoadAs<U16x8>(src + 2 * x + 16);
+      StoreBytes(cb + x, Pack((I16x8)(first & 0xFF), (I16x8)(second & 0xFF)));
+      StoreBytes(cr + x, Pack((I16x8)(first >> 8), (I16x8)(second >> 8)));
+    }
+    for (; x < pairs; ++x) cb[x] = src[2 * x], cr[x] = src[2 * x + 1];
+  }
+}
+
+}  // namespace
+}  // namespace tessel::lanes

@@ -1,0 +1,38 @@
+// Some recorders hide a block of data in their I pictures: 4 bytes that name it, 16 bits of length, then the payload.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <cstring>
+
+#include "core/bytes/byte_reader.h"
+
+namespace tessel {
+
+inline constexpr size_t kWatermarkNameSize = 4, kWatermarkHeaderSize = kWatermarkNameSize + 2;
+
+// Four hidden bits: the exclusive or of the places of the odd ones among 16 values.
+inline uint8_t Syndrome(const int16_t* values) {
+  uint16_t syndrome = 0;
+  for (uint16_t place = 0; place < 16; ++place) syndrome ^= static_cast<uint16_t>((values[place] & 1) * place);
+  return static_cast<uint8_t>(syndrome);
+}
+
+inline bool BeginsWithWatermark(ByteSpan bytes) {
+  const auto named = [&](const char* name) { return std::memcmp(bytes.data(), name, kWatermarkNameSize) == 0; };
+  return bytes.size() >= kWatermarkHeaderSize && (named("ZWMI") || named("NWMI"));
+}
+
+// The block, with its header, that the collected bytes begin with. Empty when there is none or it is cut short.
+inline ByteSpan FindWatermarkBlock(ByteSpan collected) {
+  if (!BeginsWithWatermark(collected)) return {};
+  const size_t size = kWatermarkHeaderSize + LoadLe16(&collected[kWatermarkNameSize]);
+  return collected.first(size <= collected.size() ? size : 0);
+}
+
+inline ByteSpan WatermarkPayload(ByteSpan collected) {
+  const ByteSpan block = FindWatermarkBlock(collected);
+  return block.empty() ? block : block.subspan(kWatermarkHeaderSize);
+}
+
+}  // namespace tessel
