@@ -85,6 +85,7 @@ bool DecodeQueue::Suits(const VideoUnit& key) const {
 // False when memory runs out.
 bool DecodeQueue::Prepare(Job* job) try {
   job->bytes = job->unit.bytes;
+  job->info = &job->unit.info;
   job->input = job->bytes.data();
   job->input_length = static_cast<uint32_t>(job->bytes.size());
   const size_t size = job->unit.stream.CodedBytes(), luma = size / 3 * 2;

@@ -17,7 +17,8 @@ ByteSpan NalBetween(ByteSpan unit, size_t begin, size_t next) {
 
 }  // namespace
 
-ResultCode NalLibrary::Summarise(ByteSpan unit, bool key_frame, UnitSummary* summary) {
+ResultCode NalLibrary::Summarise(ByteSpan unit, const ParsedFrameInfo& info, UnitSummary* summary) {
+  const bool key_frame = info.frame_type == kFrameI;
   ++units_;
   bool decodable = true, brings_sets = false;
   for (size_t at = FindNal(unit), next; at != kNoStartCode; at = next) {

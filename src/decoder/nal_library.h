@@ -23,7 +23,7 @@ struct NalRole {
 // A library whose units are runs of NAL units.
 class NalLibrary : public VideoLibrary {
  public:
-  ResultCode Summarise(ByteSpan unit, bool key_frame, UnitSummary* summary) final;
+  ResultCode Summarise(ByteSpan unit, const ParsedFrameInfo& info, UnitSummary* summary) final;
 
  private:
   // NAL units stand without start code.

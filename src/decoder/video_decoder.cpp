@@ -94,7 +94,7 @@ ResultCode CZOVDecoder::Accept(ByteSpan unit, const ParsedFrameInfo& info, Calle
   taken.info.picture_kind = !layered_ ? uint32_t{info.frame_type} : taken.IsKey() ? kLayerKey : FindLayer(payload);
   taken.info.play_speed = speed_;
   UnitSummary summary;
-  ResultCode result = library_->Summarise(payload, taken.IsKey(), &summary);
+  ResultCode result = library_->Summarise(payload, info, &summary);
   if (!summary.has_picture) return result;
   if (result == TQ_OK && taken.IsKey() && !HasUsableSize(summary.stream)) result = TQ_ERR_PARAM;
   if (result != TQ_OK) {

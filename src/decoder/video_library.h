@@ -25,7 +25,7 @@ struct ReorderLimit {
   uint32_t most = 0;                 // that the standard allows it; no less than it tells
 };
 
-// What the parameter sets of a key frame say.
+// What the headers of a key frame say.
 struct VideoStream {
   uint32_t coded_width = 0;  // luma samples
   uint32_t coded_height = 0;
@@ -36,8 +36,16 @@ struct VideoStream {
   uint32_t bit_depth = 8;  // above 8 samples are 16-bit words
   uint32_t ref_count = 0;
   uint32_t log2_ctb_size = 0;  // H.265
+  uint32_t variant = 0;        // what else an instance is made for: JPEG's sampling and process, SVAC's layers
   bool interlaced = false;
   ReorderLimit reorder{};
+
+  // For a library that writes whole blocks. What is shown is cut to even numbers.
+  void SetSize(uint32_t told_width, uint32_t told_height, uint32_t block_width = 16, uint32_t block_height = 16) {
+    const auto whole = [](uint32_t size, uint32_t block) { return (size + block - 1) / block * block; };
+    coded_width = whole(told_width, block_width), coded_height = whole(told_height, block_height);
+    width = told_width & ~1u, height = told_height & ~1u;
+  }
 
   uint64_t CodedSamples() const { return uint64_t{coded_width} * coded_height; }
   uint32_t SampleBytes() const { return bit_depth > 8 ? 2 : 1; }
@@ -46,33 +54,48 @@ struct VideoStream {
 
 // What a library finds in a unit before it is decoded.
 struct UnitSummary {
+  enum LoneField : uint8_t { kNone, kTop, kBottom };
+
   bool has_picture = false;
-  std::vector<uint8_t> prefix;  // what the codec must get in front of the unit
-  VideoStream stream;           // key frames
-  bool closed = false;          // key frames: nothing behind refers to what came before
+  std::vector<uint8_t> prefix;   // what the codec must get in front of the unit
+  VideoStream stream;            // key frames
+  bool closed = false;           // key frames: nothing behind refers to what came before
+  bool b_picture = false;        // with LibraryTraits::orders_by_type
+  LoneField lone_field = kNone;  // the unit holds half a frame; the codec gets it together with the other half
 };
 
-// How the rows of a decoded picture lie in each plane. Of two fields the top one comes first.
-enum class PictureRows : uint8_t { kFrame, kTwoFields, kTopFieldOnly, kBottomFieldOnly };
+// How the rows of a decoded picture lie in each plane.
+enum class PictureRows : uint8_t {
+  kFrame,
+  kTwoFields,  // the top one above the bottom one
+  kTopFieldOnly,
+  kBottomFieldOnly,
+  kWoven,            // two fields, woven already
+  kWovenForDisplay,  // the same, but the decode callback gets it as it is
+};
 
 // One unit in a codec library. It must stay in its place until its outcome is known.
 struct CodecJob : VideoDecIo {
   enum Outcome : uint8_t {
     kPending,
     kDone,    // picture_count says what came
+    kLost,    // no picture, but the instance goes on
     kFailed,  // what follows up to the next key frame cannot be decoded either
   };
   std::atomic<Outcome> outcome = kPending;  // the other fields are the library's until this changes
+  const ParsedFrameInfo* info = nullptr;    // the unit's record
   uint32_t picture_count = 0;
   bool order_restart = false;  // picture_order counts anew from here
   PictureRows rows = PictureRows::kFrame;
-  std::vector<uint8_t> watermark;                            // of the first picture
+  std::vector<uint8_t> watermark;                            // the payload; goes with every picture of the unit
   std::variant<AvcPictureReport, HevcPictureReport> report;  // room for what frame_record points to
 };
 
 struct CodecSettings {
-  bool quality = false;  // H.264: deblock B pictures too
+  bool quality = false;  // H.264 and codec 1: deblock B pictures too
   bool watermarks = false;
+  bool deflicker = false;   // codec 1
+  uint32_t skip_level = 0;  // codec 1: how many of the two B pictures of a unit are left out
 };
 
 // An instance of a library. Its destructor drops what is in flight.
@@ -110,15 +133,54 @@ class VideoCodec {
   std::vector<AlignedBytes> blocks_;
 };
 
+// An instance of a library without threads: a job is done within Decode, on the pump's thread or the seeking one.
+class InlineCodec : public VideoCodec {
+ public:
+  explicit InlineCodec(Bell& bell) : VideoCodec(0, bell) {}
+
+  bool Decode(CodecJob* job, const CodecSettings& settings) final;
+  void Flush() final {}
+
+ protected:
+  // Asks the library for the size of its one block and creates it there.
+  template <class GetMemSize, class Create, class Decoder>
+  bool CreateIn(const VideoStream& stream, const void* stream_info, GetMemSize get_mem_size, Create create,
+                Decoder** decoder) {
+    VideoDecParam param{.width = static_cast<int32_t>(stream.coded_width),
+                        .height = static_cast<int32_t>(stream.coded_height),
+                        .stream_info = stream_info};
+    return get_mem_size(&param) == CODEC_OK && Allocate({param.memory_size}, &param.memory) &&
+           create(&param, decoder) == CODEC_OK;
+  }
+
+ private:
+  // Returns the number of pictures, and sets the job's `rows` where they are not those of a frame.
+  virtual uint32_t DecodeUnit(CodecJob* job, const CodecSettings& settings) = 0;
+  virtual ByteSpan Watermark() { return {}; }  // the payload, after a unit that gave pictures
+};
+
+// In what the front end treats the libraries differently.
+struct LibraryTraits {
+  bool with_frame_header = false;  // its units keep the video frame header
+  // Pictures come in decoding order without an order count: B pictures are shown before the picture that they follow.
+  bool orders_by_type = false;
+  bool keeps_instance = false;          // through gaps and seeks: it holds tables that a stream may send only once
+  bool waits_after_failed_key = false;  // for the next one
+  bool post_processes = false;          // it takes the picture quality and de-flicker settings
+};
+
 // One for each stream: it remembers what the stream has told.
 class VideoLibrary {
  public:
+  explicit VideoLibrary(LibraryTraits traits = {}) : traits(traits) {}
   virtual ~VideoLibrary() = default;
 
   // Sees every unit, also those that are not decoded. TQ_ERR_DECODE: the library cannot decode its picture.
-  virtual ResultCode Summarise(ByteSpan unit, bool key_frame, UnitSummary* summary) = 0;
+  virtual ResultCode Summarise(ByteSpan unit, const ParsedFrameInfo& info, UnitSummary* summary) = 0;
   // Finished jobs ring the bell. Null: memory or threads ran out, or the library refuses the stream.
   virtual std::unique_ptr<VideoCodec> CreateVideoCodec(const VideoStream& stream, float frame_rate, Bell& bell) = 0;
+
+  const LibraryTraits traits;
 };
 
 std::unique_ptr<VideoLibrary> MakeAvcLibrary();

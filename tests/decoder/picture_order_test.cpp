@@ -124,7 +124,7 @@ TEST(PictureOrderTest, SortsStreamsThatDoNotTell) {
     if (unit.info.frame_type == kFrameI) unit.bytes = WithoutVui(unit.bytes);
   }
   UnitSummary summary;
-  ASSERT_EQ(MakeAvcLibrary()->Summarise(stream.units[0].bytes, true, &summary), TQ_OK);
+  ASSERT_EQ(MakeAvcLibrary()->Summarise(stream.units[0].bytes, ParsedFrameInfo(), &summary), TQ_OK);
   ASSERT_FALSE(summary.stream.reorder.told);
   test::RendererStandIn owner;
   CZOVDecoder decoder(owner, kPinVideo, kCodecH264);

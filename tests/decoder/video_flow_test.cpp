@@ -68,7 +68,7 @@ class ScriptedCodec : public VideoCodec {
 };
 
 class ScriptedLibrary : public VideoLibrary {
-  ResultCode Summarise(ByteSpan unit, bool, UnitSummary* summary) override {
+  ResultCode Summarise(ByteSpan unit, const ParsedFrameInfo&, UnitSummary* summary) override {
     const auto has = [&](char mark) { return std::ranges::count(unit, mark) > 0; };
     const uint32_t times = has('H') ? 200 : has('L') ? 8 : 1;
     summary->has_picture = true;
