@@ -19,6 +19,8 @@ Picture Describe(const VideoUnit& unit, const CodecJob& job, uint32_t index) {
   Picture picture;
   picture.interval_ms = info.frame_interval_ms != 0 ? info.frame_interval_ms : kUsualIntervalMs;
   picture.reorder = unit.stream.reorder;
+  picture.watermark = job.watermark;
+  picture.called_back_as_decoded = job.rows == PictureRows::kWovenForDisplay;
   picture.shows_reordering = info.frame_type == kFrameB || info.reordered;
 
   DecodedFrameRecord& record = picture.record;
@@ -42,14 +44,17 @@ Picture Describe(const VideoUnit& unit, const CodecJob& job, uint32_t index) {
 
 void DecodeQueue::Push(VideoUnit unit) {
   unit.after_gap = needs_key_;
+  const bool key = unit.IsKey();
   waiting_.push_back(std::move(unit));
   needs_key_ = false;
+  holds_key_ |= key;
 }
 
 bool DecodeQueue::DecodeVideoFrame(const CodecSettings& settings) {
   if ((jobs_.empty() || jobs_.back().given) && !StartJob()) return false;
   Job& job = jobs_.back();
-  job.given = job.outcome == CodecJob::kFailed || codec_->Decode(&job, settings);
+  job.wait_for_key = settings.wait_for_key;
+  job.given = job.outcome != CodecJob::kPending || codec_->Decode(&job, settings);
   return job.given;
 }
 
@@ -69,17 +74,29 @@ bool DecodeQueue::StartJob() {
   if (anew || unit.after_gap) job.entry = unit.closed ? Entry::kClosedKey : Entry::kOpenKey;
   job.unit = std::move(unit);
   waiting_.pop_front();
-  if (!codec_ || !Prepare(&job)) job.outcome = CodecJob::kFailed;
+
+  // The n-th I or P picture counts 2n, the B pictures behind it 2n - 1.
+  if (!job.unit.b_picture) ++anchors_, behind_open_key_ = job.entry == Entry::kOpenKey;
+  job.order_by_type = static_cast<int32_t>(2 * anchors_ - job.unit.b_picture);
+
+  if (job.unit.lone_field != UnitSummary::kNone) {
+    job.outcome = CodecJob::kLost;
+  } else if (job.unit.b_picture && behind_open_key_) {
+    job.outcome = CodecJob::kDone;  // without a picture: it would be predicted from a wrong one
+  } else if (!codec_ || !Prepare(&job)) {
+    job.outcome = CodecJob::kFailed;
+  }
   return true;
 }
 
 bool DecodeQueue::Suits(const VideoUnit& key) const {
   // What follows an open key frame may refer to pictures before it, and an instance from before the gap has others.
-  if (!codec_ || (key.after_gap && !key.closed)) return false;
+  if (!codec_ || (key.after_gap && !key.closed && !library_.traits.keeps_instance)) return false;
   const VideoStream& stream = key.stream;
   return stream.coded_width == made_for_.coded_width && stream.coded_height == made_for_.coded_height &&
          stream.bit_depth == made_for_.bit_depth && stream.log2_ctb_size == made_for_.log2_ctb_size &&
-         stream.interlaced == made_for_.interlaced && stream.ref_count <= made_for_.ref_count;
+         stream.variant == made_for_.variant && stream.interlaced == made_for_.interlaced &&
+         stream.ref_count <= made_for_.ref_count;
 }
 
 // False when memory runs out.
@@ -105,13 +122,13 @@ bool DecodeQueue::Prepare(Job* job) try {
 DecodeQueue::Taken DecodeQueue::Take(CPictureCache* cache) {
   if (jobs_.empty() || jobs_.front().outcome == CodecJob::kPending) return Taken::kNothing;
   Job& job = jobs_.front();
-  if (job.outcome == CodecJob::kFailed) {
-    Restart();
+  if (job.outcome != CodecJob::kDone) {
+    job.outcome == CodecJob::kLost ? PassOver() : Restart();
     return Taken::kLoss;
   }
+  if (library_.traits.orders_by_type) job.picture_order = job.order_by_type;
   Picture picture = Describe(job.unit, job, job.taken);
   if (Place(job, &picture)) picture.record.storage = CropPictures(&job);
-  picture.watermark = std::exchange(job.watermark, {});
   if (++job.taken >= job.picture_count) jobs_.pop_front();
   cache->Put(std::move(picture));
   return Taken::kPicture;
@@ -140,10 +157,19 @@ PictureMemory DecodeQueue::CropPictures(Job* job) {
   const VideoStream& stream = job->unit.stream;
   const PictureMemory& coded = job->pictures[job->taken];
   // Words would leave half of the memory idle for as long as the picture is queued.
-  const bool in_place = job->rows == PictureRows::kFrame && stream.SampleBytes() == 1;
+  const bool in_place = HasRowsInOrder(job->rows) && stream.SampleBytes() == 1;
   const PictureMemory packed = in_place ? coded : packed_pool_.Take(PictureBytes(stream.width, stream.height));
   if (packed) PackPicture(stream, job->rows, coded.get(), packed.get());
   return packed;
+}
+
+// The unit in front gave no picture, but the codec goes on. It has no threads, so it has no other unit.
+void DecodeQueue::PassOver() {
+  const Job& job = jobs_.front();
+  const bool needed = job.entry != Entry::kGoesOn || (job.unit.IsKey() && library_.traits.waits_after_failed_key);
+  const bool waits = needed || job.wait_for_key;
+  jobs_.pop_front();
+  if (waits) SkipToKey();
 }
 
 // The picture in front could not be decoded, and the codec takes nothing more. The units behind it are decoded again,
@@ -157,8 +183,13 @@ void DecodeQueue::Restart() {
   // A key frame may have failed only for what came before it: the next instance tries it too.
   if (jobs.front().first) jobs.pop_front();
   for (; !jobs.empty(); jobs.pop_back()) waiting_.push_front(std::move(jobs.back().unit));
+  SkipToKey();
+}
+
+void DecodeQueue::SkipToKey() {
   while (!waiting_.empty() && !waiting_.front().IsKey()) waiting_.pop_front();
-  if (waiting_.empty()) needs_key_ = true;
+  if (waiting_.empty()) return LoseTrack();
+  waiting_.front().after_gap = true;
 }
 
 void DecodeQueue::Flush() {
@@ -168,6 +199,8 @@ void DecodeQueue::Flush() {
 void DecodeQueue::Reset() {
   Flush();
   if (std::ranges::any_of(jobs_, [](const Job& job) { return job.outcome == CodecJob::kFailed; })) codec_.reset();
+  const auto spoils_key = [](const Job& job) { return job.unit.IsKey() && job.outcome != CodecJob::kDone; };
+  holds_key_ &= codec_ && std::ranges::none_of(jobs_, spoils_key) && std::ranges::none_of(waiting_, &VideoUnit::IsKey);
   jobs_.clear();
   waiting_.clear();
   needs_key_ = true;

@@ -17,11 +17,14 @@ namespace tessel {
 
 // A copy of a unit: it may have to wait, or to be decoded again by another instance of the codec.
 struct VideoUnit {
-  std::vector<uint8_t> bytes;  // without the video frame header
+  std::vector<uint8_t> bytes;  // as the library takes them
   ParsedFrameInfo info;
-  VideoStream stream;      // as its key frame says
-  bool closed = false;     // key frames: nothing behind refers to what came before
-  bool after_gap = false;  // key frames: units before it are missing
+  VideoStream stream;                                      // as its key frame says
+  bool closed = false;                                     // key frames: nothing behind refers to what came before
+  bool after_gap = false;                                  // key frames: units before it are missing
+  bool b_picture = false;                                  // as the library's summary says
+  UnitSummary::LoneField lone_field = UnitSummary::kNone;  // in the queue: its partner never came
+  uint32_t temporal_reference = 0;
 
   bool IsKey() const { return info.frame_type == kFrameI; }
 };
@@ -35,14 +38,16 @@ class DecodeQueue {
 
   // True after a loss, until a key frame has been pushed: other units are of no use.
   bool NeedsKey() const { return needs_key_; }
-  void LoseTrack() { needs_key_ = true; }
+  void LoseTrack() { needs_key_ = true, holds_key_ = false; }
+  // The codec has, or will have, the last key frame that came. A reset need not cost that.
+  bool HoldsKey() const { return holds_key_; }
 
   void Push(VideoUnit unit);
   // Gives the next unit to the codec; false when none waits or the codec has no room. A key frame that needs another
   // instance of the codec waits until the pictures before it have been taken.
   bool DecodeVideoFrame(const CodecSettings& settings);
-  // Moves the next picture in decoding order into the cache, when it is finished. After a loss the codec starts anew at
-  // the next key frame.
+  // Moves the next picture in decoding order into the cache, when it is finished. After a loss the units up to the next
+  // key frame may be dropped.
   enum class Taken { kNothing, kPicture, kLoss };
   Taken Take(CPictureCache* cache);
   void Flush();  // waits until the codec has finished what it has
@@ -63,11 +68,13 @@ class DecodeQueue {
   struct Job : CodecJob {
     VideoUnit unit;
     Entry entry = Entry::kGoesOn;
+    int32_t order_by_type = 0;
     std::vector<uint8_t> bytes;  // the codec's own copy: some change their input
     PictureMemory pictures[kMostPictures];
-    bool first = false;  // of its instance
-    bool given = false;  // to the codec
-    uint32_t taken = 0;  // of its pictures
+    bool first = false;         // of its instance
+    bool given = false;         // to the codec
+    bool wait_for_key = false;  // should it be lost
+    uint32_t taken = 0;         // of its pictures
   };
 
   // One job more than threads, so that a thread never waits for the pump.
@@ -75,7 +82,9 @@ class DecodeQueue {
   bool StartJob();
   bool Suits(const VideoUnit& key) const;
   bool Prepare(Job* job);
+  void PassOver();
   void Restart();
+  void SkipToKey();
   bool Place(const Job& job, Picture* picture);
   PictureMemory CropPictures(Job* job);
 
@@ -85,6 +94,11 @@ class DecodeQueue {
   std::deque<VideoUnit> waiting_;
   std::deque<Job> jobs_;  // in decoding order; the last one may still have to be given
   bool needs_key_ = true;
+  bool holds_key_ = false;
+
+  // For libraries that leave the display order to us, of the unit started last.
+  uint32_t anchors_ = 0;          // I and P pictures up to it
+  bool behind_open_key_ = false;  // only B pictures have followed a key frame whose forerunner is missing
 
   // Where the picture taken last stands in the stream.
   uint32_t sequence_ = 0;

@@ -15,6 +15,7 @@ struct Picture {
   DecodedFrameRecord record;  // its storage is packed YV12; null: the unit gave no picture, but it was counted
   uint32_t interval_ms = 0;
   std::vector<uint8_t> watermark;
+  bool called_back_as_decoded = false;  // although it is deinterlaced for the display
 
   uint32_t sequence = 0;  // all pictures of an earlier one are shown earlier
   int32_t order = 0;      // within the sequence, as the codec counts

@@ -43,7 +43,7 @@ void PictureOutput::RunDecodeCallback(const Picture& picture) {
   frame.width = record.width;
   frame.height = record.height;
   frame.time = record.time;
-  const PictureMemory deinterlaced = Deinterlace(record);
+  const PictureMemory deinterlaced = picture.called_back_as_decoded ? nullptr : Deinterlace(record);
   frame.data = deinterlaced ? deinterlaced.get() : record.storage.get();
   const PlayerHandle player = owner_.Handle();
   callback.Call(player,

@@ -17,7 +17,7 @@ void RoundToBytes(const uint8_t* words, uint32_t bit_depth, size_t count, uint8_
 
 // Where a line of the frame lies in a plane of `height` rows.
 uint32_t RowOfLine(uint32_t line, uint32_t height, PictureRows rows) {
-  if (rows == PictureRows::kFrame) return line;
+  if (HasRowsInOrder(rows)) return line;
   const bool bottom = rows == PictureRows::kTwoFields ? line % 2 != 0 : rows == PictureRows::kBottomFieldOnly;
   return line / 2 + (bottom ? height / 2 : 0);
 }

@@ -27,14 +27,23 @@ std::unique_ptr<VideoLibrary> MakeVideoLibrary(CodecId codec) {
 
 bool IsFrame(ByteSpan unit, const ParsedFrameInfo& info) {
   return unit.size() > kVideoFrameHeaderSize && info.further_pictures < DecodeQueue::kMostPictures &&
-         info.frame_type >= kFrameI && info.frame_type <= kFrameB && info.width >= kLeastWidth &&
-         info.height >= kLeastHeight;
+         info.frame_type >= kFrameI && info.frame_type <= kFrameB;
+}
+
+bool IsLargeEnough(const ParsedFrameInfo& info) { return info.width >= kLeastWidth && info.height >= kLeastHeight; }
+
+// Every JPEG picture tells its own size. The record may have none, or still that of earlier pictures.
+void TakeJpegSize(const VideoStream& picture, ParsedFrameInfo* info) {
+  const auto blocks = [](uint32_t size) { return (uint64_t{size} + 15) / 16; };
+  if (blocks(info->width) == blocks(picture.width) && blocks(info->height) == blocks(picture.height)) return;
+  info->width = picture.width;
+  info->height = picture.height;
 }
 
 // Devices that leave padding in the picture tell the shown size in the unit's record only, or, with 600 and 120 lines,
 // not at all.
 void FitShownSize(const ParsedFrameInfo& info, VideoStream* stream) {
-  constexpr uint32_t kMostPadding = 15;  // more is another size, not padding
+  constexpr uint32_t kMostPadding = 63;  // blocks have up to 64 lines; more is another size, not padding
   const auto fit = [](uint32_t told, uint32_t* size) {
     if (told < *size && *size - told <= kMostPadding && told % 2 == 0) *size = told;
   };
@@ -84,44 +93,90 @@ ResultCode CZOVDecoder::Decode(const uint8_t* data, uint32_t length, const UnitI
 
 // Looks through a unit and queues a copy of it, unless it is of no use now.
 ResultCode CZOVDecoder::Accept(ByteSpan unit, const ParsedFrameInfo& info, Caller caller) {
-  if (!IsFrame(unit, info)) return TQ_ERR_PARAM;
-  const ByteSpan payload = unit.subspan(kVideoFrameHeaderSize);
+  const bool jpeg = codec_ == kCodecMjpeg;
+  if (!IsFrame(unit, info) || !(jpeg || IsLargeEnough(info))) return TQ_ERR_PARAM;
+  const ByteSpan payload = library_->traits.with_frame_header ? unit : unit.subspan(kVideoFrameHeaderSize);
   asks_deflash_ = info.post_flags & 1;
   layered_ |= (info.stream_flags & kFlagLayered) != 0;
 
   VideoUnit taken;
   taken.info = info;
+  taken.info.stamp_ms = StampOf(info);
   taken.info.picture_kind = !layered_ ? uint32_t{info.frame_type} : taken.IsKey() ? kLayerKey : FindLayer(payload);
   taken.info.play_speed = speed_;
+  previous_ = taken.info;
   UnitSummary summary;
   ResultCode result = library_->Summarise(payload, info, &summary);
   if (!summary.has_picture) return result;
-  if (result == TQ_OK && taken.IsKey() && !HasUsableSize(summary.stream)) result = TQ_ERR_PARAM;
+  if (jpeg) TakeJpegSize(summary.stream, &taken.info);
+  const bool usable = !taken.IsKey() || (IsLargeEnough(taken.info) && HasUsableSize(summary.stream));
+  if (result == TQ_OK && !usable) result = TQ_ERR_PARAM;
   if (result != TQ_OK) {
     queue_->LoseTrack();
     return result;
   }
-  if (!Admit(taken.info, caller)) return flags_ & kDecodeKeyFramesOnly ? TQ_OK : TQ_ERR_DECODE;
 
-  if (taken.IsKey()) {
-    if (StartsEarlierGroup(info)) queue_->LoseTrack();
-    last_key_ms_ = info.stamp_ms;
-    stream_ = summary.stream;
-    FitShownSize(info, &stream_);
-  }
-  last_frame_number_ = info.frame_number;
-  taken.stream = stream_;
+  taken.stream = summary.stream;
   taken.closed = summary.closed;
+  taken.b_picture = summary.b_picture;
+  taken.lone_field = summary.lone_field;
+  taken.temporal_reference = summary.temporal_reference;
   taken.bytes = std::move(summary.prefix);
   taken.bytes.insert(taken.bytes.end(), payload.begin(), payload.end());
-  queue_->Push(std::move(taken));
+  return JoinFields(&taken, caller) ? Enqueue(std::move(taken), caller) : TQ_OK;
+}
+
+// Some of our older devices give an I frame the number of the three pictures before it, and a stamp before theirs.
+uint32_t CZOVDecoder::StampOf(const ParsedFrameInfo& info) const {
+  if (codec_ != kCodecOwnH264 || previous_.frame_type != kFramePBB || info.frame_type != kFrameI) return info.stamp_ms;
+  const uint32_t earlier_ms = previous_.stamp_ms - info.stamp_ms;
+  const bool overlaps = earlier_ms < uint64_t{previous_.further_pictures + 1} * previous_.frame_interval_ms;
+  return overlaps && info.frame_number == previous_.frame_number ? previous_.stamp_ms : info.stamp_ms;
+}
+
+// Two fields in units of their own go on as one, under the first one's record. False: the unit waits for its partner.
+bool CZOVDecoder::JoinFields(VideoUnit* unit, Caller caller) {
+  const bool field = unit->lone_field != UnitSummary::kNone;
+  if (std::optional<VideoUnit> first = std::exchange(first_field_, std::nullopt)) {
+    // Behind a lost field the halves of two frames meet. Were they joined, all that follow would be too.
+    const bool same_frame = unit->temporal_reference == first->temporal_reference && (first->IsKey() || !unit->IsKey());
+    if (field && unit->lone_field != first->lone_field && same_frame) {
+      first->bytes.insert(first->bytes.end(), unit->bytes.begin(), unit->bytes.end());
+      first->lone_field = UnitSummary::kNone;
+      *unit = std::move(*first);
+      return true;
+    }
+    Enqueue(std::move(*first), caller);  // to be lost in its turn
+  }
+  if (field) first_field_ = std::move(*unit);
+  return !field;
+}
+
+ResultCode CZOVDecoder::Enqueue(VideoUnit unit, Caller caller) {
+  const ParsedFrameInfo& info = unit.info;
+  brings_b_pictures_ |= library_->traits.orders_by_type && (unit.b_picture || info.reordered);
+  if (!Admit(info, caller)) return flags_ & kDecodeKeyFramesOnly ? TQ_OK : TQ_ERR_DECODE;
+
+  if (unit.IsKey()) {
+    if (StartsEarlierGroup(info)) queue_->LoseTrack();
+    last_key_ms_ = info.stamp_ms;
+    stream_ = unit.stream;
+    FitShownSize(info, &stream_);
+  }
+  if (brings_b_pictures_) stream_.reorder = {1, 1};
+  last_frame_number_ = info.frame_number;
+  unit.stream = stream_;
+  queue_->Push(std::move(unit));
   return TQ_OK;
 }
 
 // Whether a unit is wanted and has its references. If not, those behind it may miss it.
 bool CZOVDecoder::Admit(const ParsedFrameInfo& info, Caller caller) {
   const bool skippable = info.picture_kind == kLayerSkippable;
-  const bool lacks_references = info.frame_type != kFrameI && (queue_->NeedsKey() || (skippable && layer_lost_));
+  // A seek may have led behind another key frame.
+  const bool resumes = info.picture_kind == kLayerNeeded && caller == Caller::kPump && queue_->HoldsKey();
+  const bool lacks_references =
+      info.frame_type != kFrameI && !resumes && (queue_->NeedsKey() || (skippable && layer_lost_));
   const bool admitted = !lacks_references && !IsSkipped(info, caller);
   layer_lost_ = !admitted;
   if (!admitted && !skippable && info.picture_kind != kLayerNeeded) queue_->LoseTrack();
@@ -144,7 +199,14 @@ bool CZOVDecoder::StartsEarlierGroup(const ParsedFrameInfo& key) const {
   return earlier && (output_.IsReverse() || key.frame_number != last_frame_number_ + 1);
 }
 
-CodecSettings CZOVDecoder::Settings() const { return {quality_, (flags_ & kDecodeWatermarks) != 0}; }
+CodecSettings CZOVDecoder::Settings() const {
+  const uint32_t flags = flags_;
+  return {.quality = quality_,
+          .watermarks = (flags & kDecodeWatermarks) != 0,
+          .wait_for_key = (flags & kDecodeWaitForKey) != 0,
+          .deflicker = deflicker_,
+          .skip_level = static_cast<uint32_t>(std::popcount(flags & (kDecodeDropB1 | kDecodeDropB2)))};
+}
 
 // Everything goes as far as it can. The codec gets its work first, so that it decodes while pictures are delivered.
 ResultCode CZOVDecoder::Advance() {
@@ -222,6 +284,8 @@ void CZOVDecoder::DecodeWaiting() {
 ResultCode CZOVDecoder::Reset() {
   if (!queue_) return TQ_OK;
   queue_->Reset();
+  previous_ = {};
+  first_field_.reset();
   cache_.Clear();
   output_.Reset();
   NoteIfEmpty();
@@ -232,9 +296,9 @@ ResultCode CZOVDecoder::Release() {
   if (queue_) queue_->Release();
   Reset();
   cache_ = {};
-  layered_ = false;
+  layered_ = brings_b_pictures_ = false;
   flags_ = kDefaultFlags;
-  quality_ = false;
+  quality_ = deflicker_ = false;
   speed_ = 1;
   return TQ_OK;
 }
@@ -251,15 +315,19 @@ ResultCode CZOVDecoder::SetPlayMode(uint32_t mode, uint32_t limit_base, uint32_t
   return TQ_OK;
 }
 
+bool CZOVDecoder::HasPostProcess(uint32_t which) const {
+  return (codec_ == kCodecH264 || codec_ == kCodecOwnH264) && which <= kQuality;
+}
+
 ResultCode CZOVDecoder::SetVideoPostProcess(uint32_t which, uint32_t value) {
-  if (codec_ != kCodecH264 || which > kQuality) return TQ_ERR_NOT_SUPPORTED;
-  if (which == kQuality) quality_ = value != 0;  // this codec has no de-flicker filter
+  if (!HasPostProcess(which)) return TQ_ERR_NOT_SUPPORTED;
+  (which == kQuality ? quality_ : deflicker_) = value != 0;
   return TQ_OK;
 }
 
 ResultCode CZOVDecoder::GetVideoPostProcess(uint32_t which, uint32_t* value) {
   if (!value) return TQ_ERR_PARAM;
-  if (codec_ != kCodecH264 || which > kQuality) return TQ_ERR_NOT_SUPPORTED;
+  if (!HasPostProcess(which)) return TQ_ERR_NOT_SUPPORTED;
   *value = which == kDeflash ? asks_deflash_ : quality_;
   return TQ_OK;
 }

@@ -42,9 +42,13 @@ class CZOVDecoder final : public IDecoder {
   enum class Caller { kPump, kSeek };
 
   ResultCode Accept(ByteSpan unit, const ParsedFrameInfo& info, Caller caller);
+  uint32_t StampOf(const ParsedFrameInfo& info) const;
+  bool JoinFields(VideoUnit* unit, Caller caller);
+  ResultCode Enqueue(VideoUnit unit, Caller caller);
   bool Admit(const ParsedFrameInfo& info, Caller caller);
   bool IsSkipped(const ParsedFrameInfo& info, Caller caller) const;
   bool StartsEarlierGroup(const ParsedFrameInfo& key) const;
+  bool HasPostProcess(uint32_t which) const;
   CodecSettings Settings() const;
   ResultCode Advance();
   bool OutputPictures(bool at_end, ResultCode* result);
@@ -56,16 +60,20 @@ class CZOVDecoder final : public IDecoder {
   const CodecId codec_;
   std::atomic<uint32_t> flags_{kDefaultFlags};
   std::atomic<bool> quality_{false};
+  std::atomic<bool> deflicker_{false};
   std::atomic<float> speed_{1};
   std::atomic<bool> asks_deflash_{false};  // the last unit does
   std::atomic<bool> empty_{true};
 
   // The rest belongs to whoever decodes: the pump's step, or a seek.
   const std::unique_ptr<VideoLibrary> library_;
-  VideoStream stream_;  // of the last key frame
+  VideoStream stream_;                    // of the last key frame
+  ParsedFrameInfo previous_;              // of the unit that came last
+  std::optional<VideoUnit> first_field_;  // waits for the second one
   uint32_t last_key_ms_ = 0;
   uint32_t last_frame_number_ = 0;
   bool layered_ = false;              // once a unit has said so
+  bool brings_b_pictures_ = false;    // likewise, whatever the headers say
   bool layer_lost_ = false;           // skippable pictures have lost their references
   std::optional<DecodeQueue> queue_;  // none without a library
   CPictureCache cache_;

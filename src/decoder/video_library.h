@@ -57,11 +57,12 @@ struct UnitSummary {
   enum LoneField : uint8_t { kNone, kTop, kBottom };
 
   bool has_picture = false;
-  std::vector<uint8_t> prefix;   // what the codec must get in front of the unit
-  VideoStream stream;            // key frames
-  bool closed = false;           // key frames: nothing behind refers to what came before
-  bool b_picture = false;        // with LibraryTraits::orders_by_type
-  LoneField lone_field = kNone;  // the unit holds half a frame; the codec gets it together with the other half
+  std::vector<uint8_t> prefix;      // what the codec must get in front of the unit
+  VideoStream stream;               // key frames
+  bool closed = false;              // key frames: nothing behind refers to what came before
+  bool b_picture = false;           // with LibraryTraits::orders_by_type
+  LoneField lone_field = kNone;     // the unit holds half a frame; the codec gets it together with the other half
+  uint32_t temporal_reference = 0;  // which the two halves have in common
 };
 
 // How the rows of a decoded picture lie in each plane.
@@ -73,6 +74,10 @@ enum class PictureRows : uint8_t {
   kWoven,            // two fields, woven already
   kWovenForDisplay,  // the same, but the decode callback gets it as it is
 };
+
+constexpr bool HasRowsInOrder(PictureRows rows) {
+  return rows == PictureRows::kFrame || rows == PictureRows::kWoven || rows == PictureRows::kWovenForDisplay;
+}
 
 // One unit in a codec library. It must stay in its place until its outcome is known.
 struct CodecJob : VideoDecIo {
@@ -94,8 +99,9 @@ struct CodecJob : VideoDecIo {
 struct CodecSettings {
   bool quality = false;  // H.264 and codec 1: deblock B pictures too
   bool watermarks = false;
-  bool deflicker = false;   // codec 1
-  uint32_t skip_level = 0;  // codec 1: how many of the two B pictures of a unit are left out
+  bool wait_for_key = false;  // after a unit that is lost
+  bool deflicker = false;     // codec 1
+  uint32_t skip_level = 0;    // codec 1: how many of the two B pictures of a unit are left out
 };
 
 // An instance of a library. Its destructor drops what is in flight.
@@ -166,7 +172,6 @@ struct LibraryTraits {
   bool orders_by_type = false;
   bool keeps_instance = false;          // through gaps and seeks: it holds tables that a stream may send only once
   bool waits_after_failed_key = false;  // for the next one
-  bool post_processes = false;          // it takes the picture quality and de-flicker settings
 };
 
 // One for each stream: it remembers what the stream has told.

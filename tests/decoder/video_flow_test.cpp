@@ -359,10 +359,7 @@ TEST_F(VideoFlowTest, RefusesWhatItCannotTake) {
   EXPECT_EQ(decoder_.Decode(unit, sizeof unit, {}), TQ_ERR_PARAM);
 
   const ParsedFrameInfo info = InfoOf("A", 0);
-  for (const CodecId codec : {kCodecOwnH264, kCodecMpeg2, kCodecMpeg4, kCodecMjpeg, kCodecSvac}) {
-    CZOVDecoder other(owner_, kPinVideo, codec);
-    EXPECT_EQ(other.Decode(unit, sizeof unit, &info), TQ_ERR_NOT_SUPPORTED) << codec;
-  }
+  EXPECT_EQ(CZOVDecoder(owner_, kPinVideo, kCodecNone).Decode(unit, sizeof unit, &info), TQ_ERR_NOT_SUPPORTED);
 }
 
 constexpr std::string_view kSkippable("\0\0\0\1\x21---", 8), kNeeded("\0\0\0\1\x41---", 8);
@@ -428,6 +425,26 @@ TEST_F(VideoFlowTest, SkippedPicturesOfALayeredStreamAreMissedUntilTheNextNeeded
   EXPECT_EQ(decode("d" + needed), TQ_OK);
   EXPECT_EQ(decode("e" + skippable), TQ_OK);
   EXPECT_EQ(Shown(), "Ade");
+
+  decoder_.Reset();  // the codec still has the key frame
+  EXPECT_EQ(decode("f" + skippable), TQ_ERR_DECODE);
+  EXPECT_EQ(decode("g" + needed), TQ_OK);
+  EXPECT_EQ(decode("h" + skippable), TQ_OK);
+  decoder_.SetDecodeType(0);
+  decode("I*");
+  decoder_.SetDecodeType(kDecodeVideo);
+  decoder_.Reset();  // but not the last one
+  EXPECT_EQ(decode("j" + needed), TQ_ERR_DECODE);
+  EXPECT_EQ(Shown(), "Adegh");
+}
+
+TEST_F(VideoFlowTest, PaddingGoesWhereTheRecordTellsOfIt) {
+  for (const auto& [told, shown] : {std::pair{496u, 496u}, {450, 450}, {448, 8 * kHeight}}) {
+    ParsedFrameInfo info = InfoOf("A", next_++);
+    info.height = told;
+    Decode("A*L", info);
+    EXPECT_EQ(owner_.shown.back().record.height, shown);
+  }
 }
 
 }  // namespace

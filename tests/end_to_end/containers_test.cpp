@@ -13,6 +13,10 @@ struct Case {
   const char* name;
   Container container;
   ClipContent content;
+  CodedVideo (*coded)() = nullptr;  // in place of the content's video: 50 pictures a second, several key frames
+  uint32_t numbers_a_picture = 1;   // each unit has a number, also one that holds only a field
+
+  Clip Make() const { return coded ? MakeClip(container, coded(), content.sound) : MakeClip(container, content); }
 };
 
 TestVideo Video(const char* codec, const char* options, int key_distance = 16) {
@@ -27,6 +31,12 @@ TestVideo Video(const char* codec, const char* options, int key_distance = 16) {
 const TestVideo kPlain = Video("libx264", "-bf 0"), kWithB = Video("libx264", "-bf 3"),
                 kIntra = Video("libx264", "", 1), kH265 = Video("libx265", "");
 
+CodedVideo UnitsWithB() {
+  CodedVideo video = Encode(kWithB);
+  video.shown = MakeClip(Container::kMp4, {kWithB}).shown;
+  return video;
+}
+
 const Case kCases[] = {
     {"Mp4WithH264", Container::kMp4, {kPlain}},
     {"Mp4WithBPictures", Container::kMp4, {kWithB}},
@@ -35,6 +45,7 @@ const Case kCases[] = {
     {"TransportStreamWithBPictures", Container::kTransportStream, {kWithB}},
     {"TransportStreamAllIntra", Container::kTransportStream, {kIntra}},
     {"TransportStreamWithH265", Container::kTransportStream, {kH265}},
+    {"TransportStreamOfReadyUnits", Container::kTransportStream, {}, UnitsWithB},
     {"ProgramStreamWithH264", Container::kProgramStream, {kPlain}},
     {"ProgramStreamWithBPictures", Container::kProgramStream, {kWithB}},
     {"ProgramStreamWithH265", Container::kProgramStream, {kH265}},
@@ -117,7 +128,7 @@ void ExpectAll(const std::vector<std::vector<int16_t>>& blocks, const Clip& clip
 
 TEST_P(EndToEnd, CallbacksReceiveWhatFfmpegDecodes) {
   const Case& c = GetParam();
-  const Clip clip = MakeClip(c.container, c.content);
+  const Clip clip = c.Make();
   for (const bool live : {false, true}) {
     if (live ? clip.header.empty() : clip.file.empty()) continue;
     SCOPED_TRACE(live ? "live" : "file");
@@ -132,12 +143,59 @@ TEST_P(EndToEnd, CallbacksReceiveWhatFfmpegDecodes) {
     EXPECT_TRUE(live ? Kavra_CloseStream(port_) : Kavra_CloseFile(port_));
     EXPECT_EQ(viewer.ends.size(), 1u);
     ExpectAll(viewer.decoded.Entries(), clip);
+    for (const Viewer::Picture& one : viewer.decoded.Entries()) EXPECT_EQ(one.number, one.place * c.numbers_a_picture);
     ExpectAll(viewer.shown.Entries(), clip);
     ExpectAll(viewer.sound.Entries(), clip, c.content.sound == kCodecAac ? 2 : 0);
   }
 }
+
+class InAFile : public EndToEnd {};
+
+TEST_P(InAFile, SeeksStepsAndReversePlayLandOnTheirPictures) {
+  const Case& c = GetParam();
+  const Clip clip = c.Make();
+  const int count = static_cast<int>(clip.shown.size());
+  Viewer viewer(clip);
+  viewer.AskForIndex(port_);
+  OpenFile(clip);
+  viewer.Watch(port_);
+  ASSERT_TRUE(viewer.indexes.WaitFor(1));
+  EXPECT_TRUE(Kavra_SetPicQuality(port_, 1));
+  ASSERT_TRUE(Kavra_Play(port_, 0));
+  ASSERT_TRUE(viewer.shown.WaitFor(1));
+  ASSERT_TRUE(Kavra_Pause(port_, 1));
+  const auto shown_after = [&](bool done) { return done ? viewer.shown.Entries().back().place : -2; };
+
+  for (int i = 0; i < count; ++i) {
+    const int place = i * 101 % count;  // to and fro
+    EXPECT_EQ(shown_after(Kavra_SetCurrentFrameNum(port_, place * c.numbers_a_picture)), place);
+    EXPECT_EQ(Kavra_GetCurrentFrameNum(port_), place * c.numbers_a_picture);
+  }
+  const uint32_t middle_ms =
+      Kavra_SetCurrentFrameNum(port_, count / 2 * c.numbers_a_picture) * Kavra_GetPlayedTimeEx(port_);
+  EXPECT_EQ(shown_after(Kavra_SetPlayedTimeEx(port_, 0)), 0);
+  for (int place = 1; place < count; ++place) ASSERT_EQ(shown_after(Kavra_OneByOne(port_)), place);
+  for (int place = count - 2; place >= 0; --place) ASSERT_EQ(shown_after(Kavra_OneByOneBack(port_)), place);
+  EXPECT_NEAR(shown_after(Kavra_SetPlayedTimeEx(port_, middle_ms)), count / 2, c.container == Container::kOwn);
+
+  ASSERT_TRUE(Kavra_SetCurrentFrameNum(port_, (count - 1) * c.numbers_a_picture));
+  viewer.shown.Clear();
+  ASSERT_TRUE(Kavra_ReversePlay(port_));
+  ASSERT_TRUE(viewer.shown.WaitFor(count - 1));
+  EXPECT_TRUE(Kavra_CloseFile(port_));
+  for (int place = count - 1; const Viewer::Picture& picture : viewer.shown.Entries())
+    EXPECT_EQ(picture.place, --place);
+}
+
+std::vector<Case> FileCases() {
+  std::vector<Case> cases(std::begin(kCases), std::end(kCases));
+  std::erase_if(cases, [](const Case& c) { return c.container == Container::kRtp; });
+  return cases;
+}
+
 const auto kName = [](const auto& row) { return row.param.name; };
 INSTANTIATE_TEST_SUITE_P(Pictures, EndToEnd, testing::ValuesIn(kCases), kName);
+INSTANTIATE_TEST_SUITE_P(Pictures, InAFile, testing::ValuesIn(FileCases()), kName);
 INSTANTIATE_TEST_SUITE_P(Sound, EndToEnd, testing::ValuesIn(kSoundCases), kName);
 
 }  // namespace

@@ -27,14 +27,17 @@ class Viewer {
   struct Picture {
     int place = -1;  // in the clip; -1: it has no such picture
     uint32_t stamp_ms = 0;
+    uint32_t number = 0;  // of decoded ones
   };
 
   explicit Viewer(const Clip& clip) : clip_(clip) {}
 
   Recorder<Picture> decoded, shown;
   Recorder<std::vector<int16_t>> sound;
-  Recorder<int32_t> ends;
+  Recorder<int32_t> ends, indexes;
 
+  // Before the port is opened.
+  void AskForIndex(int32_t port) { Kavra_SetFileRefCallBack(port, OnIndex, this); }
   // The port must have been opened.
   void Watch(int32_t port) {
     Kavra_SetDecCallBackExMend(port, OnDecoded, nullptr, 0, this);
@@ -47,7 +50,8 @@ class Viewer {
                         uint32_t) {
     auto& viewer = *static_cast<Viewer*>(user);
     if (info->type == KAVRA_FRAME_PICTURE) {
-      viewer.decoded.Add({PlaceOf(viewer.clip_, {data, size}, viewer.decoded.size()), info->stamp_ms});
+      viewer.decoded.Add(
+          {PlaceOf(viewer.clip_, {data, size}, viewer.decoded.size()), info->stamp_ms, info->frame_number});
     } else {
       std::vector<int16_t> samples(size / 2);
       std::memcpy(samples.data(), data, samples.size() * 2);
@@ -58,6 +62,7 @@ class Viewer {
     auto& viewer = *static_cast<Viewer*>(info->user);
     viewer.shown.Add({PlaceOf(viewer.clip_, {info->data, info->size}, viewer.shown.size()), info->stamp_ms});
   }
+  static void OnIndex(int32_t port, void* user) { static_cast<Viewer*>(user)->indexes.Add(port); }
   static void OnEnd(int32_t port, void* user) { static_cast<Viewer*>(user)->ends.Add(port); }
 
   const Clip& clip_;

@@ -4,11 +4,14 @@
 
 #include <algorithm>
 #include <cstring>
+#include <string_view>
 
+#include "core/media/stream_types.h"
 #include "support/ffmpeg_packets.h"
 #include "support/own_stream.h"
 #include "support/program_stream.h"
 #include "support/rtp_packets.h"
+#include "support/transport_stream.h"
 
 namespace tessel::test {
 namespace {
@@ -16,24 +19,14 @@ namespace {
 namespace fs = std::filesystem;
 using Bytes = std::vector<uint8_t>;
 using Pieces = std::vector<Bytes>;
-
-struct Frame {
-  Bytes bytes;
-  FrameType type;
-  uint32_t place;  // in display order
-};
+using Frame = CodedVideo::Unit;
 
 // What every container is made of.
 struct Material {
-  explicit Material(const ClipContent& what)
-      : content(what),
-        video(what.video.codec == "libx265" ? kCodecH265 : kCodecH264),
-        rate(static_cast<uint32_t>(what.video.rate)) {}
+  Material(const CodedVideo& video, CodecId sound) : video(video), sound(sound) {}
 
-  const ClipContent& content;
-  const CodecId video;
-  const uint32_t rate;  // frames a second
-  std::vector<Frame> frames;
+  const CodedVideo& video;
+  const CodecId sound;
 
   uint32_t sample_rate = 0;
   fs::path sound_file;
@@ -46,12 +39,12 @@ std::string Quoted(const fs::path& file) { return " '" + file.string() + "' "; }
 
 const char* SoundFormat(CodecId sound) { return sound == kCodecAac ? "adts" : sound == kCodecG711A ? "alaw" : "mulaw"; }
 
-void AddSound(Material* material) {
-  const CodecId codec = material->content.sound;
+void AddSound(Material* material, size_t frames) {
+  const CodecId codec = material->sound;
   if (codec == kCodecNone) return;
   material->sample_rate = codec == kCodecAac ? 32000 : 8000;
   const std::string rate = std::to_string(material->sample_rate), format = SoundFormat(codec);
-  const double seconds = static_cast<double>(material->content.video.frames) / material->rate;
+  const double seconds = static_cast<double>(frames) / material->video.rate;
   material->sound_file = MakeFile("ffmpeg -nostdin -y -v error -f lavfi -i sine=frequency=440:sample_rate=" + rate +
                                       " -t " + std::to_string(seconds) + " -aac_pns 0 -f " + format + " {out}",
                                   format);
@@ -88,15 +81,16 @@ std::vector<Frame> ReadFrames(const fs::path& transport_stream, uint32_t rate) {
 template <class PutPicture, class PutSound>
 std::vector<Clip::Piece> Interleave(const Material& material, PutPicture put_picture, PutSound put_sound) {
   std::vector<Clip::Piece> live;
+  const std::vector<Frame>& frames = material.video.units;
   size_t block = 0;
-  for (size_t i = 0; i < material.frames.size(); ++i) {
+  for (size_t i = 0; i < frames.size(); ++i) {
     const auto add = [&](Pieces pieces) {
       for (Bytes& piece : pieces) live.push_back({i, std::move(piece)});
     };
-    add(put_picture(material.frames[i]));
+    add(put_picture(frames[i]));
     for (; block < material.blocks.size(); ++block) {
       const uint64_t sample = uint64_t{block} * material.block_samples;
-      if (i + 1 < material.frames.size() && sample * material.rate >= (i + 1) * material.sample_rate) break;
+      if (i + 1 < frames.size() && sample * material.video.rate >= (i + 1) * material.sample_rate) break;
       add(put_sound(material.blocks[block], static_cast<uint32_t>(sample)));
     }
   }
@@ -119,37 +113,31 @@ class Growth {
   size_t seen_;
 };
 
-uint8_t StreamType(CodecId codec) {
-  switch (codec) {
-    case kCodecH264:
-      return 0x1B;
-    case kCodecH265:
-      return 0x24;
-    case kCodecAac:
-      return 0x0F;
-    case kCodecG711A:
-      return 0x90;
-    case kCodecG711Mu:
-      return 0x91;
-    default:
-      return 0;
-  }
+// The most B pictures that follow each other.
+uint32_t BPictures(const CodedVideo& video) {
+  uint32_t most = 0, run = 0;
+  for (const Frame& frame : video.units) most = std::max(most, run = frame.type == kFrameB ? run + 1 : 0);
+  return most;
 }
 
-std::vector<Clip::Piece> WriteProgramStream(const Material& material, bool recorder) {
+// A program or transport stream.
+template <class Stream>
+std::vector<Clip::Piece> WriteSystemStream(const Material& material, bool recorder) {
   constexpr uint64_t kStart = 90000;
-  const TestVideo& video = material.content.video;
-  ProgramStream stream({.video_type = StreamType(material.video),
-                        .audio_type = StreamType(material.content.sound),
-                        .maker = recorder,
-                        .width = static_cast<uint32_t>(video.width),
-                        .height = static_cast<uint32_t>(video.height),
-                        .rate = material.rate});
+  const CodedVideo& video = material.video;
+  Stream stream({.video_type = CodecIdToStreamType(video.codec),
+                 .audio_type = CodecIdToStreamType(material.sound),
+                 .maker = recorder,
+                 .width = video.width,
+                 .height = video.height,
+                 .rate = video.rate,
+                 .interlaced = video.interlaced,
+                 .b_pictures = video.codec == kCodecOwnH264 ? BPictures(video) : 0});
   Growth growth(stream);
   return Interleave(
       material,
       [&](const Frame& frame) {
-        const uint64_t stamp = kStart + uint64_t{frame.place} * 90000 / material.rate;
+        const uint64_t stamp = kStart + uint64_t{frame.place} * 90000 / video.rate;
         stream.Video(frame.bytes, frame.type == kFrameI, stamp, frame.type == kFrameB);
         return growth();
       },
@@ -160,27 +148,39 @@ std::vector<Clip::Piece> WriteProgramStream(const Material& material, bool recor
 }
 
 std::vector<Clip::Piece> WriteOwnStream(const Material& material) {
-  const TestVideo& video = material.content.video;
-  OwnStream stream({.video = material.video,
-                    .audio = material.content.sound,
-                    .width = static_cast<uint32_t>(video.width),
-                    .height = static_cast<uint32_t>(video.height),
-                    .rate = material.rate});
+  const CodedVideo& video = material.video;
+  OwnStream stream({.video = video.codec,
+                    .audio = material.sound,
+                    .width = video.width,
+                    .height = video.height,
+                    .rate = video.rate});
   Growth growth(stream);
+  const auto put_group = [&](const Frame& anchor) {  // of codec 1, with its B pictures
+    std::vector<ByteSpan> pictures{anchor.bytes};
+    for (const Frame* next = &anchor; next != &video.units.back() && (++next)->type == kFrameB;) {
+      pictures.push_back(next->bytes);
+    }
+    stream.Pictures(pictures, anchor.type == kFrameI, anchor.place + 1 - static_cast<uint32_t>(pictures.size()));
+  };
   return Interleave(
-      material, [&](const Frame& frame) { return stream.Video(frame.bytes, frame.type, frame.place), growth(); },
+      material,
+      [&](const Frame& frame) {
+        if (video.codec != kCodecOwnH264) return stream.Video(frame.bytes, frame.type, frame.place), growth();
+        return frame.type == kFrameB ? Pieces() : (put_group(frame), growth());
+      },
       [&](ByteSpan block, uint32_t) { return stream.Audio(block), growth(); });
 }
 
 std::vector<Clip::Piece> WriteRtp(const Material& material) {
   constexpr size_t kAdtsHeader = 7;  // travels in the session's description
-  const CodecId sound = material.content.sound;
-  RtpTrack pictures(material.video, 96), blocks(sound, sound == kCodecAac ? 104 : sound == kCodecG711A ? 8 : 0);
+  const CodecId sound = material.sound, video = material.video.codec;
+  RtpTrack pictures(video, video == kCodecSvac ? 99 : video == kCodecMpeg2 ? 32 : video == kCodecMjpeg ? 26 : 96);
+  RtpTrack blocks(sound, sound == kCodecAac ? 104 : sound == kCodecG711A ? 8 : 0);
   return Interleave(
       material,
       [&](const Frame& frame) {
         return pictures.Packets(frame.bytes,
-                                static_cast<uint32_t>(5000 + uint64_t{frame.place} * 90000 / material.rate));
+                                static_cast<uint32_t>(5000 + uint64_t{frame.place} * 90000 / material.video.rate));
       },
       [&](ByteSpan block, uint32_t sample) {
         return blocks.Packets(sound == kCodecAac ? block.subspan(kAdtsHeader) : block, 777 + sample);
@@ -193,9 +193,11 @@ fs::path Mux(const Material& material, const fs::path& video, const std::string&
 }
 
 // Recordings of containers that ffmpeg doesn't write. Several test programs may write the same one at once.
-fs::path SaveFile(const fs::path& name, const Clip& clip, bool with_header) {
+fs::path SaveFile(const Clip& clip, bool with_header, const std::string& extension) {
   Bytes bytes = with_header ? clip.header : Bytes();
   for (const Clip::Piece& piece : clip.live) bytes.insert(bytes.end(), piece.bytes.begin(), piece.bytes.end());
+  const size_t hash = std::hash<std::string_view>()({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
+  const fs::path name = StreamFolder() / (std::to_string(hash) + extension);
   const fs::path writing = name.string() + std::to_string(getpid());
   WriteAll(writing, bytes);
   fs::rename(writing, name);
@@ -206,66 +208,114 @@ fs::path SaveFile(const fs::path& name, const Clip& clip, bool with_header) {
 Bytes HeaderOf(const Material& material, SystemFormat format) {
   const bool sound = !material.blocks.empty();
   ByteWriter header;
-  header.Text("IMOZ").L32(0).L16(format).L16(material.video).L16(material.content.sound).U8(sound);
+  header.Text("IMOZ").L32(0).L16(format).L16(material.video.codec).L16(material.sound).U8(sound);
   return header.U8(sound ? 16 : 0).L32(material.sample_rate).L32(sound ? 64000 : 0).Fill(16, 0).bytes;
+}
+
+CodedVideo Describe(const TestVideo& video) {
+  const std::string& name = video.codec;
+  return {.codec = name == "libx264"      ? kCodecH264
+                   : name == "libx265"    ? kCodecH265
+                   : name == "mpeg2video" ? kCodecMpeg2
+                   : name == "mjpeg"      ? kCodecMjpeg
+                                          : kCodecMpeg4,
+          .width = static_cast<uint32_t>(video.width),
+          .height = static_cast<uint32_t>(video.height),
+          .rate = static_cast<uint32_t>(video.rate)};
+}
+
+fs::path Mp4Of(const TestVideo& video) { return MakeFile(VideoCommand(video) + "-f mp4 {out}", "mp4"); }
+
+// With our own writers.
+Clip Write(Container container, const Material& material) {
+  Clip clip;
+  if (container == Container::kRtp) {
+    clip.header = HeaderOf(material, kFormatRtp);
+    clip.live = WriteRtp(material);
+  } else if (container == Container::kOwn) {
+    clip.header = HeaderOf(material, kFormatOwn);
+    clip.live = WriteOwnStream(material);
+    clip.file = SaveFile(clip, true, ".own");
+  } else if (container == Container::kTransportStream) {
+    clip.header = HeaderOf(material, kFormatTransportStream);
+    clip.live = WriteSystemStream<TransportStream>(material, material.video.codec == kCodecOwnH264);
+    clip.file = SaveFile(clip, false, ".ts");
+  } else {
+    clip.header = HeaderOf(material, kFormatProgramStream);
+    clip.live = WriteSystemStream<ProgramStream>(material, container == Container::kRecorderStream);
+    clip.file = SaveFile(clip, false, ".ps");
+  }
+  return clip;
+}
+
+std::vector<int16_t> SamplesOf(const Material& material) {
+  if (material.blocks.empty()) return {};
+  const std::string decoder = material.sound == kCodecAac ? "-c:a aac_fixed" : material.sound_options;
+  const Bytes samples = ReadAll(MakeFile(
+      "ffmpeg -nostdin -y -v error " + decoder + " -i" + Quoted(material.sound_file) + "-f s16le {out}", "pcm"));
+  std::vector<int16_t> sound(samples.size() / 2);
+  std::memcpy(sound.data(), samples.data(), sound.size() * 2);
+  return sound;
 }
 
 }  // namespace
 
+CodedVideo Encode(const TestVideo& video) {
+  CodedVideo coded = Describe(video);
+  // By way of a transport stream the units get their headers. JPEG pictures have them, and no place there.
+  const std::string headers = coded.codec == kCodecMpeg2 || coded.codec == kCodecMpeg4 ? "-bsf:v dump_extra " : "";
+  const std::string copy = "ffmpeg -nostdin -y -v error -i" + Quoted(Mp4Of(video)) + "-c copy " + headers;
+  if (coded.codec != kCodecMjpeg) {
+    coded.units = ReadFrames(MakeFile(copy + "-f mpegts {out}", "mpegts"), coded.rate);
+    return coded;
+  }
+  for (FfmpegPacket& packet : FfmpegPackets(Mp4Of(video), "v:0")) {
+    coded.units.push_back({std::move(packet.bytes), kFrameI, static_cast<uint32_t>(coded.units.size())});
+  }
+  return coded;
+}
+
+Pieces FfmpegPictures(const fs::path& file, uint32_t width, uint32_t height, const std::string& options) {
+  const Bytes raw = ReadAll(MakeFile("ffmpeg -nostdin -y -v error " + options + " -i" + Quoted(file) +
+                                         "-vsync passthrough -vf swapuv -f rawvideo {out}",
+                                     "yuv"));
+  const size_t size = size_t{width} * height * 3 / 2;
+  Pieces pictures;
+  for (size_t at = 0; at + size <= raw.size(); at += size) pictures.emplace_back(&raw[at], &raw[at] + size);
+  return pictures;
+}
+
 Clip MakeClipToPlay(Container container, const ClipContent& content) {
-  Material material(content);
-  AddSound(&material);
-  const fs::path video = MakeFile(VideoCommand(content.video) + "-f mp4 {out}", "mp4");
+  const bool by_ffmpeg = container == Container::kMp4 || container == Container::kTransportStream;
+  const CodedVideo video = by_ffmpeg ? Describe(content.video) : Encode(content.video);
+  Material material(video, content.sound);
+  AddSound(&material, content.video.frames);
+  if (!by_ffmpeg) return Write(container, material);
   Clip clip;
-  if (container == Container::kMp4) {
-    clip.file = Mux(material, video, "mp4");
-    return clip;
-  }
-  if (container == Container::kTransportStream) {
-    clip.file = Mux(material, video, "mpegts");
-    clip.header = HeaderOf(material, kFormatTransportStream);
-    clip.live.push_back({0, ReadAll(clip.file)});
-    return clip;
-  }
-  material.frames = ReadFrames(
-      MakeFile("ffmpeg -nostdin -y -v error -i" + Quoted(video) + "-c copy -f mpegts {out}", "mpegts"), material.rate);
-  const std::string name = (StreamFolder() / video.stem()).string() + "-" + std::to_string(content.sound);
-  switch (container) {
-    case Container::kOwn:
-      clip.header = HeaderOf(material, kFormatOwn);
-      clip.live = WriteOwnStream(material);
-      clip.file = SaveFile(name + ".own", clip, true);
-      break;
-    case Container::kRtp:
-      clip.header = HeaderOf(material, kFormatRtp);
-      clip.live = WriteRtp(material);
-      break;
-    default: {
-      const bool recorder = container == Container::kRecorderStream;
-      clip.header = HeaderOf(material, kFormatProgramStream);
-      clip.live = WriteProgramStream(material, recorder);
-      clip.file = SaveFile(name + (recorder ? ".recorder.ps" : ".ps"), clip, false);
-    }
-  }
+  clip.file = Mux(material, Mp4Of(content.video), container == Container::kMp4 ? "mp4" : "mpegts");
+  if (container == Container::kMp4) return clip;
+  clip.header = HeaderOf(material, kFormatTransportStream);
+  clip.live.push_back({0, ReadAll(clip.file)});
   return clip;
 }
 
 Clip MakeClip(Container container, const ClipContent& content) {
   Clip clip = MakeClipToPlay(container, content);
-  const fs::path video = MakeFile(VideoCommand(content.video) + "-f mp4 {out}", "mp4");
-  const Bytes raw = ReadAll(MakeFile(
-      "ffmpeg -nostdin -y -v error -i" + Quoted(video) + "-vsync passthrough -vf swapuv -f rawvideo {out}", "yuv"));
-  const size_t size = static_cast<size_t>(content.video.width) * content.video.height * 3 / 2;
-  for (size_t at = 0; at + size <= raw.size(); at += size) clip.shown.emplace_back(&raw[at], &raw[at] + size);
+  const CodedVideo video = Describe(content.video);
+  // The transform that our MPEG decoders have; the other codecs leave no choice.
+  clip.shown = FfmpegPictures(Mp4Of(content.video), video.width, video.height, "-flags bitexact -idct xvid");
+  Material material(video, content.sound);
+  AddSound(&material, content.video.frames);
+  clip.sound = SamplesOf(material);
+  return clip;
+}
 
-  Material material(content);
-  AddSound(&material);
-  if (material.blocks.empty()) return clip;
-  const std::string decoder = content.sound == kCodecAac ? "-c:a aac_fixed" : material.sound_options;
-  const Bytes samples = ReadAll(MakeFile(
-      "ffmpeg -nostdin -y -v error " + decoder + " -i" + Quoted(material.sound_file) + "-f s16le {out}", "pcm"));
-  clip.sound.resize(samples.size() / 2);
-  std::memcpy(clip.sound.data(), samples.data(), clip.sound.size() * 2);
+Clip MakeClip(Container container, const CodedVideo& video, CodecId sound) {
+  Material material(video, sound);
+  AddSound(&material, video.units.size());
+  Clip clip = Write(container, material);
+  clip.shown = video.shown;
+  clip.sound = SamplesOf(material);
   return clip;
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <filesystem>
+#include <string>
 #include <vector>
 
 #include "core/media/ids.h"
@@ -23,6 +24,29 @@ struct ClipContent {
   CodecId sound = kCodecNone;  // a tone: AAC or G.711
 };
 
+// Ready units of any codec, and the pictures that they must give.
+struct CodedVideo {
+  struct Unit {
+    std::vector<uint8_t> bytes;  // codec 1: one picture with its 20-byte header
+    FrameType type;              // I, P or B
+    uint32_t place;              // in display order
+  };
+
+  CodecId codec = kCodecNone;
+  uint32_t width = 0;  // as a device would announce them
+  uint32_t height = 0;
+  uint32_t rate = 50;
+  bool interlaced = false;
+  std::vector<Unit> units{};                  // in decoding order
+  std::vector<std::vector<uint8_t>> shown{};  // as in a Clip
+};
+
+// The units that ffmpeg makes of a test picture, without `shown`.
+CodedVideo Encode(const TestVideo& video);
+// The pictures that ffmpeg decodes from a file, as callbacks give them. `options` stand in front of the file.
+std::vector<std::vector<uint8_t>> FfmpegPictures(const std::filesystem::path& file, uint32_t width, uint32_t height,
+                                                 const std::string& options = "");
+
 struct Clip {
   // What a camera sends at once: all that belongs to a picture, or an RTP packet.
   struct Piece {
@@ -40,5 +64,7 @@ struct Clip {
 Clip MakeClip(Container container, const ClipContent& content);
 // Without the pictures, which take much memory when they are large or many.
 Clip MakeClipToPlay(Container container, const ClipContent& content);
+// In any container but MP4. For codec 1, which doesn't tell its size, a transport stream has the devices' descriptors.
+Clip MakeClip(Container container, const CodedVideo& video, CodecId sound = kCodecNone);
 
 }  // namespace tessel::test

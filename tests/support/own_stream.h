@@ -22,14 +22,17 @@ class OwnStream {
   // One picture as a group of its own. `type` is kFrameI, kFrameP or kFrameB; numbers and times follow the rate.
   void Video(ByteSpan frame, FrameType type) { Video(frame, type, frames_); }
   void Video(ByteSpan frame, FrameType type, uint32_t place);  // in display order: where its time is from
-  void Audio(ByteSpan samples);                                // at the time of the last picture
-  void Private(ByteSpan data, uint16_t type = 0x3001);         // the same
+  // Codec 1: up to three pictures as one group, each with its own 20-byte header. `place` is that of the one shown
+  // first.
+  void Pictures(std::span<const ByteSpan> pictures, bool key, uint32_t place);
+  void Audio(ByteSpan samples);                         // at the time of the last picture
+  void Private(ByteSpan data, uint16_t type = 0x3001);  // the same
 
   static constexpr size_t kHeaderSize = 40;
   const std::vector<uint8_t>& bytes() const { return out_.bytes; }
 
  private:
-  void Group(uint32_t kind, uint32_t type, uint32_t frame, uint32_t place);
+  void Group(uint32_t kind, uint32_t type, uint32_t frame, uint32_t place, uint32_t blocks = 1);
   void Block(uint16_t type, ByteSpan payload);
 
   const Settings settings_;

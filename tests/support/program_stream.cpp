@@ -13,8 +13,7 @@ uint32_t MpegCrc(ByteSpan bytes) {
   return crc;
 }
 
-// 33 bits in three parts, each with a marker behind it.
-static BitWriter& Stamp(BitWriter& bits, uint64_t stamp) {
+BitWriter& Stamp(BitWriter& bits, uint64_t stamp) {
   return bits.Bits(stamp >> 30, 3).Bits(1, 1).Bits(stamp >> 15, 15).Bits(1, 1).Bits(stamp, 15).Bits(1, 1);
 }
 
@@ -26,25 +25,36 @@ void ProgramStream::PackHeader(uint64_t clock_90k) {
   if (settings_.maker) out_.U16(0xFFFF).U32(frames_);
 }
 
-void ProgramStream::StreamMap() {
+MapDescriptors DescriptorsAt(const ProgramStream::Settings& settings, uint32_t frame) {
   ByteWriter program, video, audio;
-  if (settings_.maker) {
-    const _TQ_SYSTEM_TIME_& start = settings_.start;
-    const uint32_t now = start.hour * 3600u + start.minute * 60u + start.second + frames_ / settings_.rate;
+  if (settings.maker) {
+    const _TQ_SYSTEM_TIME_& start = settings.start;
+    const uint32_t now = start.hour * 3600u + start.minute * 60u + start.second + frame / settings.rate;
     BitWriter time;
     time.Bits(start.year - 2000u, 8).Bits(start.month, 4).Bits(start.day, 5);
     time.Bits(now / 3600, 5).Bits(now / 60 % 60, 6).Bits(now % 60, 6).Bits(1, 1);
-    time.Bits(frames_ % settings_.rate * 1000 / settings_.rate, 10).Bits(0, 3);
+    time.Bits(frame % settings.rate * 1000 / settings.rate, 10).Bits(0, 3);
     program.U8(0x40).U8(14).Text("ZO").U8(1).U8(0).Add(time.bytes).U8(0).U8(0x40).Fill(2, 0xFF);  // UTC+8
     program.U8(0x41).U8(18).Text("ZO").Fill(16, 0xAB);
     BitWriter picture;
-    picture.Bits(0, 1).Bits(0, 2).Bits(1, 1).Bits(0, 1).Bits(0, 3).Bits(0, 8).Bits(0xFF, 8);
-    picture.Bits(90000 / settings_.rate, 23).Bits(1, 1);
-    video.U8(0x42).U8(14).Text("ZO").U16(0).U16(settings_.width).U16(settings_.height).Add(picture.bytes);
+    picture.Bits(settings.interlaced, 1)
+        .Bits(settings.b_pictures, 2)
+        .Bits(1, 1)
+        .Bits(0, 1)
+        .Bits(0, 3)
+        .Bits(0, 8)
+        .Bits(0xFF, 8);
+    picture.Bits(90000 / settings.rate, 23).Bits(1, 1);
+    video.U8(0x42).U8(14).Text("ZO").U16(0).U16(settings.width).U16(settings.height).Add(picture.bytes);
     BitWriter sound;
     sound.Bits(0x7F, 7).Bits(0, 1).Bits(8000, 22).Bits(3, 2).Bits(64000, 22).Bits(3, 2);
     audio.U8(0x43).U8(10).U16(0).Add(sound.bytes).U8(0xFF);
   }
+  return {program, video, audio};
+}
+
+void ProgramStream::StreamMap() {
+  const auto [program, video, audio] = DescriptorsAt(settings_, frames_);
   ByteWriter streams;
   streams.U8(settings_.video_type).U8(0xE0).U16(static_cast<uint32_t>(video.bytes.size())).Add(video.bytes);
   if (settings_.audio_type != 0) {

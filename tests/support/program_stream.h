@@ -18,6 +18,8 @@ class ProgramStream {
     uint32_t rate = 25;
     _TQ_SYSTEM_TIME_ start{2024, 5, 0, 17, 10, 20, 30, 0};  // of the whole stream; written with every key frame
     size_t largest_packet = 5116;
+    bool interlaced = false;
+    uint32_t b_pictures = 0;  // behind each P picture of codec 1
   };
   explicit ProgramStream(const Settings& settings) : settings_(settings) {}
 
@@ -38,6 +40,12 @@ class ProgramStream {
   uint32_t frames_ = 0;
 };
 
+// What transport streams have too.
+struct MapDescriptors {
+  ByteWriter program, video, audio;
+};
+MapDescriptors DescriptorsAt(const ProgramStream::Settings& settings, uint32_t frame);  // of a key frame's map
+BitWriter& Stamp(BitWriter& bits, uint64_t stamp);  // 33 bits in three parts, each with a marker behind it
 uint32_t MpegCrc(ByteSpan bytes);
 
 }  // namespace tessel::test

@@ -1,0 +1,254 @@
+// What the front end does for the libraries without threads: a scripted one answers as each unit says.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstring>
+#include <sstream>
+#include <string>
+
+#include "decoder/renderer_stand_in.h"
+
+namespace tessel {
+namespace {
+
+constexpr uint32_t kWidth = 704, kHeight = 480;  // the least that is deinterlaced
+constexpr int kLighter = 50;
+
+// A unit is its type (I, P, B, or T for three pictures), its place in display order as a digit, which becomes its luma,
+// and marks: '*' closed, 'x' damaged, 'd' low delay, 'v' another variant, '^' and '_' one field, 'w' a watermark,
+// 'n' and 'q' woven rows whose odd ones are lighter.
+bool Has(ByteSpan unit, char mark) { return std::ranges::count(unit, mark) > 0; }
+
+struct Log {
+  std::string given;  // places of the units that the codec got; '+' for each instance
+  CodecSettings settings;
+};
+
+class Codec : public InlineCodec {
+ public:
+  Codec(Log& log, Bell& bell) : InlineCodec(bell), log_(log) { log.given += '+'; }
+
+ private:
+  uint32_t DecodeUnit(CodecJob* job, const CodecSettings& settings) override {
+    const ByteSpan unit(job->input, job->input_length);
+    log_.given += static_cast<char>(unit[1]);
+    log_.settings = settings;
+    marked_ = Has(unit, 'w');
+    if (Has(unit, 'x') || Has(unit, '^') != Has(unit, '_')) return 0;
+    job->rows = Has(unit, 'n') ? PictureRows::kWoven : Has(unit, 'q') ? PictureRows::kWovenForDisplay : job->rows;
+    const uint32_t count = unit[0] == 'T' ? 3 - settings.skip_level : 1;
+    for (uint32_t i = 0; i < count; ++i) {
+      for (uint32_t y = 0; y < kHeight; ++y) {
+        std::memset(job->planes[i].y + y * kWidth, static_cast<int>(unit[1] + i + y % 2 * kLighter), kWidth);
+      }
+    }
+    return count;
+  }
+  ByteSpan Watermark() override { return ByteSpan(kMark).first(marked_); }
+
+  static constexpr uint8_t kMark[] = {'m'};
+  Log& log_;
+  bool marked_ = false;
+};
+
+class Library : public VideoLibrary {
+ public:
+  Library(LibraryTraits traits, Log& log) : VideoLibrary(traits), log_(log) {}
+
+ private:
+  ResultCode Summarise(ByteSpan unit, const ParsedFrameInfo&, UnitSummary* summary) override {
+    summary->has_picture = true;
+    summary->closed = Has(unit, '*');
+    summary->b_picture = unit[0] == 'B';
+    summary->lone_field = Has(unit, '^')   ? UnitSummary::kTop
+                          : Has(unit, '_') ? UnitSummary::kBottom
+                                           : UnitSummary::kNone;
+    summary->temporal_reference = unit[1];
+    summary->stream.SetSize(kWidth, kHeight);
+    summary->stream.variant = Has(unit, 'v');
+    if (traits.orders_by_type && !Has(unit, 'd')) summary->stream.reorder = {1, 1};
+    return TQ_OK;
+  }
+  std::unique_ptr<VideoCodec> CreateVideoCodec(const VideoStream&, float, Bell& bell) override {
+    return std::make_unique<Codec>(log_, bell);
+  }
+
+  Log& log_;
+};
+
+constexpr LibraryTraits kMpeg = {.orders_by_type = true, .keeps_instance = true}, kPlain = {.keeps_instance = true};
+constexpr LibraryTraits kWaits = {.keeps_instance = true, .waits_after_failed_key = true};
+
+struct Player {
+  Player(LibraryTraits traits, CodecId codec = kCodecMpeg2)
+      : decoder(owner, kPinVideo, codec, std::make_unique<Library>(traits, log)) {}
+
+  ParsedFrameInfo InfoOf(const std::string& text) {
+    ParsedFrameInfo info;
+    info.frame_type = text[0] == 'I' ? kFrameI : text[0] == 'P' ? kFrameP : text[0] == 'B' ? kFrameB : kFramePBB;
+    info.further_pictures = text[0] == 'T' ? 2 : 0;
+    info.width = kWidth, info.height = kHeight;
+    info.frame_interval_ms = 40;
+    info.stamp_ms = 40 * (text[1] - '0');
+    info.frame_number = number++;
+    return info;
+  }
+  static std::vector<uint8_t> UnitOf(const std::string& text) {
+    std::vector<uint8_t> unit(kVideoFrameHeaderSize);
+    unit.insert(unit.end(), text.begin(), text.end());
+    return unit;
+  }
+  void Decode(const std::string& text, const ParsedFrameInfo& info) {
+    const std::vector<uint8_t> unit = UnitOf(text);
+    decoder.Decode(unit.data(), static_cast<uint32_t>(unit.size()), &info);
+  }
+  // A '/' among the units is a reset.
+  void Play(const std::string& units) {
+    std::istringstream words(units);
+    for (std::string text; words >> text;) text == "/" ? (Drain(), void(decoder.Reset())) : Decode(text, InfoOf(text));
+  }
+  void Drain() {
+    do owner.room = std::max<size_t>(owner.room, 1);
+    while (decoder.HasPendingFrames() != TQ_OK);
+  }
+  std::string Shown() const {
+    std::string text;
+    for (const test::ShownFrame& shown : owner.shown) text += static_cast<char>(shown.picture[0]);
+    return text;
+  }
+
+  Log log;
+  test::RendererStandIn owner;
+  CZOVDecoder decoder;
+  uint32_t number = 0;
+};
+
+const struct {
+  const char* name;
+  LibraryTraits traits;
+  const char *units, *given, *shown;
+  uint32_t flags = 0;
+} kCases[] = {
+    {"B pictures come in display order", kMpeg, "I0* P3 B1 B2 I6 B4 B5 P7", "+03126457", "01234567"},
+    {"those that lead an open key frame are left out", kMpeg, "I2 B0 B1 P5 B3 B4", "+2534", "2345"},
+    {"also behind a seek, which keeps the instance", kMpeg, "I0* P1 / I4 B2 B3 P5", "+0145", "0145"},
+    {"but not those of a closed one", kMpeg, "I0* / I4* B2 B3 P5", "+04235", "02345"},
+    {"and they cost no more", kMpeg, "I2 B0 B1 P3", "+23", "23", kDecodeWaitForKey},
+    {"a stream that said low delay brings B pictures", kMpeg, "I0*d P2 B1 P5 B3 B4", "+021534", "021345"},
+    {"a lost anchor keeps its place", kMpeg, "I0* P3x B1 B2 P4", "+03124", "0124"},
+    {"a lost unit costs itself", kPlain, "I0* P1x P2 I3*x P4", "+01234", "024"},
+    {"or its group", kPlain, "I0* P1x P2 I3* P4", "+0134", "034", kDecodeWaitForKey},
+    {"as a key frame does in some codecs", kWaits, "I0* P1x P2 I3*x P4 I5*", "+01235", "025"},
+    {"and the first one in all", kPlain, "I0*x P1 I2* P3", "+023", "23"},
+    {"another variant needs its instance", kPlain, "I0* I1*v I2*v I3*", "+0+12+3", "0123"},
+    {"fields are joined, either first", kMpeg, "I0*^ P0_ P2_ P2^ B1^ B1_", "+021", "012"},
+    {"the second field of a key frame is no P picture", kMpeg, "I0*^ P0_ P1^ P1_", "+0", "0", kDecodeKeyFramesOnly},
+    {"a field without its partner is lost", kMpeg, "I0* P1_ P2^ P2_ P3^ P4", "+024", "024"},
+    {"as a damaged unit is", kMpeg, "I0* P1^ P2 I3*", "+03", "03", kDecodeWaitForKey},
+    {"a reset forgets a first field", kMpeg, "I0* I1*^ / P1_ I2*", "+02", "02"},
+    {"three pictures of a unit", kPlain, "I0* T1 T4", "+014", "0123456"},
+    {"those that remain take its first stamps", kPlain, "I0* T1 T4", "+014", "01245", kDecodeDropB1},
+};
+
+TEST(InlineCodec, EachUnitGivesWhatItShould) {
+  for (const auto& c : kCases) {
+    for (const size_t room : {SIZE_MAX, size_t{0}}) {
+      SCOPED_TRACE(c.name + std::string(room == 0 ? ", renderer full" : ""));
+      testing::internal::CaptureStdout();
+      Player player(c.traits);
+      player.owner.room = room;
+      player.decoder.SetDecodeType(kDecodeVideo | c.flags);
+      player.Play(c.units);
+      player.Drain();
+      EXPECT_EQ(testing::internal::GetCapturedStdout(), "");
+      EXPECT_EQ(player.log.given, c.given);
+      EXPECT_EQ(player.Shown(), c.shown);
+      for (const auto& shown : player.owner.shown) EXPECT_EQ(shown.record.stamp_ms, 40 * (shown.picture[0] - '0'));
+    }
+  }
+}
+
+TEST(InlineCodec, ASeekGetsPicturesInDisplayOrderWithTheirNumbers) {
+  Player player(kMpeg);
+  std::string found;
+  DecodedUnit out;
+  const auto take = [&](ResultCode result, bool at_end) {
+    for (; result == TQ_OK || result == TQ_ERR_PICTURE_PENDING; result = player.decoder.GetOutput(&out, at_end)) {
+      found += static_cast<char>(out.data[0]);
+      EXPECT_EQ(out.record.frame_number, out.data[0] - '0');
+    }
+  };
+  for (const char* text : {"I2", "B0", "B1", "P5", "B3", "B4"}) {
+    const std::vector<uint8_t> unit = Player::UnitOf(text);
+    take(player.decoder.DecodeDirect(unit.data(), static_cast<uint32_t>(unit.size()), player.InfoOf(text), &out),
+         false);
+  }
+  take(player.decoder.GetOutput(&out, true), true);
+  EXPECT_EQ(found, "2345");
+}
+
+TEST(InlineCodec, OnlyAStreamWithoutLowDelayWaits) {
+  for (const auto& [units, shown] : {std::pair{"I0*d P1", "01"}, {"I0* P1", "0"}}) {
+    Player player(kMpeg);
+    player.Play(units);
+    EXPECT_EQ(player.Shown(), shown);
+  }
+}
+
+TEST(InlineCodec, WovenRowsStayAndAreDeinterlacedWhereWanted) {
+  Player player(kPlain);
+  std::vector<int> called;  // how much lighter the fourth line is than the third
+  player.owner.Callbacks().decode[kPinVideo].Set(
+      [](PlayerHandle, const _TQ_FRAME_INFO_* frame, void* user, int32_t) {
+        static_cast<std::vector<int>*>(user)->push_back(frame->data[3 * kWidth] - frame->data[2 * kWidth]);
+      },
+      &called);
+  player.Play("I0*n P1q");
+  ASSERT_EQ(player.Shown(), "01");
+  for (const test::ShownFrame& shown : player.owner.shown) {
+    EXPECT_EQ(shown.picture[kWidth], shown.picture[0] + kLighter);
+    EXPECT_TRUE(shown.record.interleaved_fields && shown.record.post_flags == 1);
+  }
+  EXPECT_LT(called.at(0), kLighter / 2);
+  EXPECT_EQ(called.at(1), kLighter);
+}
+
+TEST(InlineCodec, AWatermarkGoesWithEveryPictureOfItsUnitWhenAskedFor) {
+  Player player(kPlain);
+  player.Play("I0*w");
+  player.decoder.SetDecodeType(kDecodeVideo | kDecodeWatermarks);
+  player.Play("T1w P4");
+  std::string marked;
+  for (const test::ShownFrame& shown : player.owner.shown) marked += shown.watermark.empty() ? '-' : shown.watermark[0];
+  EXPECT_EQ(marked, "-mmm-");
+}
+
+TEST(InlineCodec, CodecOneHasItsSettingsAndItsKeyFrameStamps) {
+  Player player(kPlain, kCodecOwnH264);
+  ParsedFrameInfo info = player.InfoOf("I0");
+  info.post_flags = 1;
+  player.Decode("I0*", info);
+  EXPECT_FALSE(player.log.settings.deflicker) << "the stream only asks";
+  EXPECT_EQ(player.decoder.SetVideoPostProcess(0, 1), TQ_OK);
+  player.Play("T4");
+  EXPECT_TRUE(player.log.settings.deflicker);
+
+  --player.number;  // that of the unit before, with an earlier stamp
+  player.Play("I3* P8");
+  EXPECT_EQ(player.Shown(), "045638");
+  EXPECT_EQ(player.owner.shown.at(4).record.stamp_ms, 4 * 40);
+}
+
+TEST(InlineCodec, AJpegPictureTellsItsOwnSize) {
+  Player player(kPlain, kCodecMjpeg);
+  for (const auto& [told, shown] : {std::pair{0u, kHeight}, {kHeight - 32, kHeight}, {kHeight - 8, kHeight - 8}}) {
+    ParsedFrameInfo info = player.InfoOf("I0");
+    info.height = told;
+    player.Decode("I0*", info);
+    EXPECT_EQ(player.owner.shown.back().record.height, shown) << told;
+  }
+  EXPECT_EQ(player.Shown(), "000");
+}
+
+}  // namespace
+}  // namespace tessel
