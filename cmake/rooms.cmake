@@ -31,7 +31,10 @@ endfunction()
 # server stays connected and the fonts stay cached.
 function(tessel_loadable name folder)
   set(exports ${PROJECT_SOURCE_DIR}/src/${folder}/exports.map)
-  target_link_options(${name} PRIVATE -Wl,--version-script=${exports} -Wl,--no-undefined -Wl,-z,nodelete)
+  target_link_options(${name} PRIVATE -Wl,--version-script=${exports} -Wl,-z,nodelete)
+  if(NOT TESSEL_SANITIZE)  # clang leaves the sanitizers' functions to the program
+    target_link_options(${name} PRIVATE -Wl,--no-undefined)
+  endif()
   set_target_properties(${name} PROPERTIES LIBRARY_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR} LINK_DEPENDS ${exports})
 endfunction()
 

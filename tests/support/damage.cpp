@@ -17,6 +17,10 @@
 
 #include "support/media_files.h"
 
+#ifdef TESSEL_FUZZER
+extern "C" int LLVMFuzzerRunDriver(int* argc, char*** argv, int (*one_input)(const uint8_t* data, size_t size));
+#endif
+
 namespace tessel::test {
 namespace {
 
@@ -123,11 +127,34 @@ long PeakMemoryMb() {
   return 0;
 }
 
+#ifdef TESSEL_FUZZER
+void Fuzz(const std::filesystem::path& corpus, ByteSpan good, const std::function<void(ByteSpan)>& parse,
+          double seconds) {
+  std::filesystem::create_directories(corpus);
+  WriteAll(corpus / "good", {good.begin(), good.end()});
+  std::string words[] = {"fuzz", "-max_total_time=" + std::to_string(1 + static_cast<int>(seconds)), "-timeout=25",
+                         "-artifact_prefix=" + corpus.string() + "-", corpus};
+  std::vector<char*> arguments;
+  for (std::string& word : words) arguments.push_back(word.data());
+  int count = static_cast<int>(arguments.size());
+  char** list = arguments.data();
+  static const auto* const target = &parse;
+  LLVMFuzzerRunDriver(&count, &list, [](const uint8_t* data, size_t size) {
+    (*target)({data, size});
+    return 0;
+  });
+}
+#endif
+
 }  // namespace
 
 std::string TryDamaged(ByteSpan good, const std::function<void(ByteSpan)>& parse, const DamageLimits& limits) {
   const char* more_time = getenv("TESSEL_DAMAGE_SECONDS");
-  const auto end = Clock::now() + std::chrono::duration<double>(more_time ? atof(more_time) : limits.seconds);
+  const double seconds = more_time ? atof(more_time) : limits.seconds;
+#ifdef TESSEL_FUZZER
+  if (const char* corpus = getenv("TESSEL_FUZZ_CORPUS")) Fuzz(corpus, good, parse, seconds);
+#endif
+  const auto end = Clock::now() + std::chrono::duration<double>(seconds);
   std::mt19937 random(limits.seed);
   LastInput last;
   Watchdog watchdog(limits.slowest_call);

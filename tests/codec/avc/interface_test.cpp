@@ -160,7 +160,7 @@ class AvcHeld : public testing::Test {
   }
 
   VideoDecIo* Io(const Bytes& unit) {
-    Job& job = jobs_.emplace_back(unit);
+    Job& job = jobs_.emplace_back(Job{unit});
     uint8_t* const y = &job.samples[1];  // planes need no alignment
     job.io = {.planes = {{y, y + kSide * kSide, y + kSide * kSide * 5 / 4}},
               .input = job.input.data(),
