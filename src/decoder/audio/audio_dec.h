@@ -37,8 +37,15 @@ struct AudioDecIo {
   uint32_t channels = 0;     // written by AAC and MPEG audio
   uint32_t sample_rate = 0;  // written by AAC and MPEG audio
   uint32_t object_type = 0;  // written by AAC
-  bool reset = false;        // G.726: start anew before this call
+  bool reset = false;        // G.726 and MPEG audio: start anew before this call
   uint32_t law = 0;          // G.711: 0 mu-law, anything else A-law
+};
+
+// The entries that every library has.
+struct AudioLibrary {
+  AudioDecResult (*get_mem_size)(const AudioDecParam*, AudioMemTab*);
+  AudioDecResult (*create)(const AudioDecParam*, const AudioMemTab*, void**);
+  AudioDecResult (*decode)(void*, AudioDecIo*);
 };
 
 }  // namespace tessel

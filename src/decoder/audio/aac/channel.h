@@ -5,9 +5,9 @@
 #include <cstdint>
 #include <span>
 
-#include "decoder/audio/aac/bit_window.h"
 #include "decoder/audio/aac/rates.h"
 #include "decoder/audio/audio_dec.h"
+#include "decoder/audio/bit_window.h"
 
 namespace tessel::aac {
 

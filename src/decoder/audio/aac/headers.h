@@ -1,8 +1,8 @@
 // The headers in front of raw data blocks: ADTS before every frame, ADIF once before a stream.
 #pragma once
 
-#include "decoder/audio/aac/bit_window.h"
 #include "decoder/audio/audio_dec.h"
+#include "decoder/audio/bit_window.h"
 
 namespace tessel::aac {
 

@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <span>
 
-#include "decoder/audio/aac/bit_window.h"
+#include "decoder/audio/bit_window.h"
 
 namespace tessel::aac {
 

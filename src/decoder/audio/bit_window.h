@@ -6,7 +6,7 @@
 
 #include "core/bytes/byte_reader.h"
 
-namespace tessel::aac {
+namespace tessel {
 
 class BitWindow {
  public:
@@ -43,4 +43,4 @@ class BitWindow {
   size_t position_ = 0;
 };
 
-}  // namespace tessel::aac
+}  // namespace tessel

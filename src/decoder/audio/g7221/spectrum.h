@@ -1,0 +1,31 @@
+// From the bits of a G.722.1 frame to its coefficients.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "core/bytes/byte_reader.h"
+
+namespace tessel::g7221 {
+
+inline constexpr int kFrameSamples = 320;
+inline constexpr size_t kLongestFrame = 80;  // bytes
+
+struct Spectrum {
+  std::array<int16_t, kFrameSamples> coefficients{};  // those above 7 kHz stay 0
+  int shift = 0;                                      // they are 2^shift times too large; -1 to 9
+};
+
+// The signs of the noise that fills what was not coded. It runs on from frame to frame.
+class NoiseSigns {
+ public:
+  uint16_t Next();
+
+ private:
+  std::array<uint16_t, 4> seeds_{1, 1, 1, 1};
+};
+
+// `frame` is 40, 60 or 80 bytes, and `spectrum` a new one. False for a damaged frame.
+bool ReadSpectrum(ByteSpan frame, NoiseSigns* noise, Spectrum* spectrum);
+
+}  // namespace tessel::g7221

@@ -1,0 +1,15 @@
+// The inverse modulated lapped transform of G.722.1, rounded step by step as the standard's fixed-point form is.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "decoder/audio/g7221/spectrum.h"
+
+namespace tessel::g7221 {
+
+using Overlap = std::array<int16_t, kFrameSamples / 2>;  // what a frame leaves to the next
+
+void Synthesise(const Spectrum& spectrum, Overlap* overlap, int16_t* samples);  // writes kFrameSamples
+
+}  // namespace tessel::g7221

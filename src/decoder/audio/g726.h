@@ -1,0 +1,20 @@
+// G.726: adaptive differences of 2 to 5 bits a sample (16 to 40 kbit/s at 8 kHz), mono, the first code on top.
+#pragma once
+
+#include "decoder/audio/audio_dec.h"
+
+namespace tessel {
+
+inline constexpr AudioDecResult G726DEC_ERR_BIT_RATE = 0x80000007;
+inline constexpr AudioDecResult G726DEC_ERR_SAMPLES = 0x80000008;  // more than 2560 a call
+inline constexpr AudioDecResult G726DEC_ERR_MEMORY_SIZE = 0x80000009;
+
+AudioDecResult G726DEC_GetMemSize(const AudioDecParam* param, AudioMemTab* memory);
+AudioDecResult G726DEC_Create(const AudioDecParam* param, const AudioMemTab* memory, void** handle);
+// Decodes the instance's samples per call, 320 by default; each call begins with a new byte. The samples have 15 bits,
+// half the usual loudness.
+AudioDecResult G726DEC_Decode(void* handle, AudioDecIo* io);
+AudioDecResult G726DEC_GetOutputSize(uint32_t* bytes);  // of a call, by default
+uint32_t G726DEC_GetVersion();
+
+}  // namespace tessel
