@@ -2,9 +2,13 @@
 
 #include <cstring>
 #include <new>
+#include <utility>
 
 #include "decoder/audio/aac/aac_dec.h"
 #include "decoder/audio/g711.h"
+#include "decoder/audio/g7221/g7221_dec.h"
+#include "decoder/audio/g726.h"
+#include "decoder/audio/mpeg_audio.h"
 
 namespace tessel {
 namespace {
@@ -13,6 +17,16 @@ namespace {
 constexpr uint32_t kUsualSampleRate = 8000, kUsualBits = 16;
 
 bool IsLinear(CodecId codec) { return codec == kCodecPcm || codec == kCodecPcm2; }
+bool IsG7221(CodecId codec) { return codec == kCodecG7221 || (codec >= kCodecG7221Old1 && codec <= kCodecG7221Old3); }
+bool FollowsBitRate(CodecId codec) { return codec == kCodecG726 || codec == kCodecG726b; }
+
+void TakeMpegHeader(ByteSpan unit, AudioFrameInfo* info) {
+  MpegAudioProbe header;
+  if (!MPADEC_ProbeHeader(&header, unit.data(), static_cast<uint32_t>(unit.size()))) return;
+  info->channels = header.channels;
+  info->sample_rate = header.sample_rate;
+  info->bit_rate = header.kbit_rate;
+}
 
 }  // namespace
 
@@ -33,6 +47,7 @@ ResultCode CZOADecoder::GetFrameInterval(uint32_t* interval_ms) {
 ResultCode CZOADecoder::Reset() {
   held_ = false;
   waiting_.clear();
+  DropUnfinished();
   return TQ_OK;
 }
 
@@ -64,27 +79,34 @@ ResultCode CZOADecoder::Decode(const uint8_t* data, uint32_t length, const UnitI
   return held_ ? TQ_ERR_AUDIO_OUT_FULL : TQ_ERR_ALLOC;
 }
 
-// A unit becomes one block. Only AAC may need more: transport streams pack up to seconds of it into a unit.
+// A unit becomes one block, or several with running stamps: transport streams pack up to seconds of sound into one.
 ResultCode CZOADecoder::DecodeUnit(ByteSpan unit, AudioFrameInfo info) {
-  ResultCode result = created_ ? TQ_OK : CreateAudioCodec();
+  if (codec_ == kCodecMpegAudio) TakeMpegHeader(unit, &info);
+  if (FollowsBitRate(codec_) && info.bit_rate != created_bit_rate_) created_ = false;
+  ResultCode result = created_ ? TQ_OK : CreateAudioCodec(info.bit_rate);
   created_ = result == TQ_OK;
   const uint32_t flags = flags_;
-  if (!created_ || !(flags & kDecodeAudio)) return result;
-  if (codec_ != kCodecAac && unit.size() > kLongestUnit) return TQ_ERR_DECODE;
+  if (!created_ || !(flags & kDecodeAudio)) {
+    DropUnfinished();
+    return result;
+  }
+  if (codec_ != kCodecAac && codec_ != kCodecMpegAudio && unit.size() > kLongestUnit) return TQ_ERR_DECODE;
+  unit = BehindCutFrame(unit);
 
   const AudioFrameInfo first = info;
-  for (uint64_t bytes_before = 0; !unit.empty() && !held_;) {
+  for (uint64_t later_ns = 0; !held_;) {
     AudioDecIo block;
     result = DecodeAudioFrame(&unit, &block);
-    if (result != TQ_OK || block.produced == 0) return result;
+    if (result != TQ_OK || block.produced == 0) return later_ns > 0 ? TQ_OK : result;
     if (!connected_) connected_ = owner_.ConnectPin(channel_, kRendererAudio) == TQ_OK;
     DescribeBlock(block, info);
     RunDecodeCallback(info);
     if (!(flags & kDecodeCallbackOnly)) result = DeliverBlock();
-    if (unit.empty()) return result;
+    if (unit.empty() && ahead_.produced == 0) return result;
 
-    bytes_before += block.produced;
-    const auto later_ms = static_cast<uint32_t>(bytes_before * 1000 / format_.bytes_per_second);
+    // Rounded up, so that blocks which fill whole milliseconds together do not fall short of them.
+    later_ns += uint64_t{block.produced} * 1'000'000'000 / format_.bytes_per_second + 1;
+    const auto later_ms = static_cast<uint32_t>(later_ns / 1'000'000);
     info.stamp_ms = first.stamp_ms + later_ms;
     if (first.absolute_stamp_ms != 0) info.absolute_stamp_ms = first.absolute_stamp_ms + later_ms;
   }
@@ -92,9 +114,31 @@ ResultCode CZOADecoder::DecodeUnit(ByteSpan unit, AudioFrameInfo info) {
   return result;
 }
 
-ResultCode CZOADecoder::CreateAudioCodec() {
-  static constexpr Library kG711 = {G711_GetMemSize, G711_Create, G711_Decode};
-  static constexpr Library kAac = {AACDEC_GetMemSize, AACDEC_Create, AACDEC_Decode};
+// What follows does not go on from the last unit. The speech codecs keep their state: they find their way back.
+void CZOADecoder::DropUnfinished() {
+  cut_frame_.clear();
+  ahead_ = {};
+  restart_ = codec_ == kCodecMpegAudio;
+}
+
+ByteSpan CZOADecoder::BehindCutFrame(ByteSpan unit) {
+  if (cut_frame_.empty()) return unit;
+  joined_.swap(cut_frame_);
+  cut_frame_.clear();
+  joined_.insert(joined_.end(), unit.begin(), unit.end());
+  return joined_;
+}
+
+ResultCode CZOADecoder::CreateAudioCodec(uint32_t bit_rate) {
+  static constexpr AudioLibrary kG711 = {G711_GetMemSize, G711_Create, G711_Decode};
+  static constexpr AudioLibrary kAac = {AACDEC_GetMemSize, AACDEC_Create, AACDEC_Decode};
+  static constexpr AudioLibrary kMpeg = {MPADEC_GetMemSize, MPADEC_Create, MPADEC_Decode};
+  static constexpr AudioLibrary kG7221 = {G7221DEC_GetMemSize, G7221DEC_Create, G7221DEC_Decode};
+  static constexpr AudioLibrary kG726 = {G726DEC_GetMemSize, G726DEC_Create, G726DEC_Decode};
+  // The smallest steps that fill whole bytes, so that nothing of a short unit is left over.
+  const AudioDecParam param{
+      .bit_rate = FollowsBitRate(codec_) ? bit_rate : 16000, .samples_per_call = 8, .one_frame_a_call = true};
+  created_bit_rate_ = bit_rate;
   switch (codec_) {
     case kCodecG711Mu:
     case kCodecG711A:
@@ -110,18 +154,22 @@ ResultCode CZOADecoder::CreateAudioCodec() {
     case kCodecSilent3:
       return TQ_OK;
     case kCodecMpegAudio:
+      library_ = &kMpeg;
+      break;
     case kCodecG7221:
     case kCodecG7221Old1:
     case kCodecG7221Old2:
     case kCodecG7221Old3:
+      library_ = &kG7221;
+      break;
     case kCodecG726:
     case kCodecG726b:
     case kCodecG726At16k:
-      return TQ_ERR_NOT_SUPPORTED;
+      library_ = &kG726;
+      break;
     default:
       return TQ_ERR_ORDER;
   }
-  const AudioDecParam param;
   AudioMemTab memory;
   if (library_->get_mem_size(&param, &memory) != AUDIO_DEC_OK) return TQ_ERR_DECODE;
   if (memory.size > 0) {
@@ -143,27 +191,38 @@ ResultCode CZOADecoder::DecodeAudioFrame(ByteSpan* unit, AudioDecIo* block) {
     *unit = {};
     return TQ_OK;
   }
-  AudioDecIo io;
+  AudioDecIo io = *block = std::exchange(ahead_, {});
+  if (io.produced > 0) std::memmove(pcm_, io.output, io.produced);
   io.law = codec_ == kCodecG711A;
-  do {
+  while (!unit->empty() && block->produced + io.produced <= kLargestBlock) {
     io.input = unit->data();
     io.input_length = static_cast<uint32_t>(unit->size());
     io.output = pcm_ + block->produced / sizeof(int16_t);
-    if (library_->decode(handle_, &io) != AUDIO_DEC_OK) {
+    io.reset = std::exchange(restart_, false);
+    if (const AudioDecResult result = library_->decode(handle_, &io); result != AUDIO_DEC_OK) {
+      if (result == AUDIO_DEC_MORE_DATA && codec_ == kCodecMpegAudio)
+        cut_frame_.assign(unit->begin() + io.consumed, unit->end());
       *unit = {};
-      return block->produced > 0 ? TQ_OK : TQ_ERR_DECODE;
+      return block->produced > 0 || !cut_frame_.empty() ? TQ_OK : TQ_ERR_DECODE;
     }
     *unit = unit->subspan(io.consumed);
+    if (block->produced > 0 && (io.channels != block->channels || io.sample_rate != block->sample_rate ||
+                                block->produced + io.produced > kLargestBlock)) {
+      ahead_ = io;
+      break;
+    }
     block->produced += io.produced;
     block->channels = io.channels;
     block->sample_rate = io.sample_rate;
-  } while (!unit->empty() && block->produced + io.produced <= kLargestBlock);
+  }
   return block->produced <= kLargestBlock ? TQ_OK : TQ_ERR_DECODE;
 }
 
 void CZOADecoder::DescribeBlock(const AudioDecIo& block, const AudioFrameInfo& info) {
   const bool linear = IsLinear(codec_);
-  const uint32_t rate = block.sample_rate != 0 ? block.sample_rate : info.sample_rate;
+  const uint32_t rate = IsG7221(codec_)          ? kG7221SampleRate
+                        : block.sample_rate != 0 ? block.sample_rate
+                                                 : info.sample_rate;
   const auto bits = static_cast<uint16_t>(linear ? info.bits_per_sample : 0);
   format_.channels = (linear ? info.channels : block.channels) == 2 ? 2 : 1;
   format_.sample_rate = rate != 0 ? rate : kUsualSampleRate;

@@ -24,23 +24,20 @@ class CZOADecoder final : public IDecoder {
   ResultCode GetFrameInterval(uint32_t* interval_ms) override;
 
  private:
-  static constexpr uint32_t kLongestUnit = 4096;  // bytes; of any codec but AAC
+  static constexpr uint32_t kLongestUnit = 4096;  // bytes; of any codec but AAC and MPEG audio
   static constexpr uint32_t kLargestBlock = 7168;
   static constexpr uint32_t kLargestCall = 2 * kLongestUnit;  // what a library may add: G.711 doubles a whole unit
   static constexpr uint32_t kDefaultFlags = kDecodeVideo | kDecodeAudio;
 
-  struct Library {
-    AudioDecResult (*get_mem_size)(const AudioDecParam*, AudioMemTab*);
-    AudioDecResult (*create)(const AudioDecParam*, const AudioMemTab*, void**);
-    AudioDecResult (*decode)(void*, AudioDecIo*);
-  };
   struct Waiting {
     std::vector<uint8_t> unit;
     AudioFrameInfo info;
   };
 
   ResultCode DecodeUnit(ByteSpan unit, AudioFrameInfo info);
-  ResultCode CreateAudioCodec();
+  ResultCode CreateAudioCodec(uint32_t bit_rate);
+  void DropUnfinished();
+  ByteSpan BehindCutFrame(ByteSpan unit);
   ResultCode DecodeAudioFrame(ByteSpan* unit, AudioDecIo* block);
   void DescribeBlock(const AudioDecIo& block, const AudioFrameInfo& info);
   void RunDecodeCallback(const AudioFrameInfo& info);
@@ -54,9 +51,14 @@ class CZOADecoder final : public IDecoder {
 
   // The rest belongs to the pump's step.
   bool created_ = false;
-  const Library* library_ = nullptr;  // null: the codec needs none
+  const AudioLibrary* library_ = nullptr;  // null: the codec needs none
   AlignedBytes library_memory_;
   void* handle_ = nullptr;
+  uint32_t created_bit_rate_ = 0;   // what the unit said that the library was made for
+  bool restart_ = false;            // the library's next call starts anew
+  std::vector<uint8_t> cut_frame_;  // MPEG audio: the beginning of a frame that goes on in the next unit
+  std::vector<uint8_t> joined_;     // the two together
+  AudioDecIo ahead_;                // a decoded frame that did not fit its block; it lies behind it and begins the next
   bool connected_ = false;
   bool held_ = false;  // the renderer had no room for the block
   std::deque<Waiting> waiting_;
