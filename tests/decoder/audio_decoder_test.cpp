@@ -2,10 +2,15 @@
 
 #include <gtest/gtest.h>
 
+#include <cstring>
 #include <string>
+#include <utility>
 #include <vector>
 
+#include "support/byte_writer.h"
+#include "support/damage.h"
 #include "support/media_files.h"
+#include "support/sounds.h"
 
 namespace tessel {
 namespace {
@@ -52,8 +57,17 @@ class AudioDecoderTest : public testing::Test {
         },
         &callbacks_);
   }
-  static ResultCode Decode(CZOADecoder& decoder, const std::vector<uint8_t>& unit, const AudioFrameInfo& info = {}) {
+  static ResultCode Decode(CZOADecoder& decoder, ByteSpan unit, const AudioFrameInfo& info = {}) {
     return decoder.Decode(unit.data(), static_cast<uint32_t>(unit.size()), &info);
+  }
+  // What the renderer has got since the last call.
+  test::Samples TakeHeard() {
+    test::Samples heard;
+    for (const Block& block : std::exchange(owner_.blocks, {})) {
+      heard.resize(heard.size() + block.pcm.size() / 2);
+      std::memcpy(heard.data() + heard.size() - block.pcm.size() / 2, block.pcm.data(), block.pcm.size());
+    }
+    return heard;
   }
 
   Owner owner_;
@@ -70,7 +84,17 @@ std::vector<uint8_t> AacFrames(int count) {
   return stream;
 }
 
+std::vector<uint8_t> MpegFrames(const test::MpegSound& sound, size_t from, size_t count) {
+  const auto frames = test::SoundFrames(test::MakeMpegSound(sound, 1));
+  test::ByteWriter stream;
+  for (size_t i = from; i < from + count; ++i) stream.Add(frames.at(i));
+  return stream.bytes;
+}
+const test::MpegSound kLayer2{"mp2", 48000, 2, "-b:a 192k"}, kLayer3{"libmp3lame", 44100, 2, "-b:a 64k"};
+
 TEST_F(AudioDecoderTest, BlocksAreDescribedAsTheyAre) {
+  const std::vector<uint8_t> behind_false_header =  // which says 8 kHz, mono
+      test::ByteWriter().U8(0).U32(0xFFE318C0).Add(MpegFrames(kLayer2, 0, 1)).bytes;
   const std::vector<uint8_t> aac = AacFrames(2);
   const std::vector<uint8_t> cut_aac(aac.begin(), aac.end() - 10);
   struct {
@@ -93,6 +117,33 @@ TEST_F(AudioDecoderTest, BlocksAreDescribedAsTheyAre) {
       {"more AAC than a block", kCodecAac, AacFrames(8), {}, TQ_OK, 1, 16000, 16, 6144, 3},
       {"the second AAC frame cut", kCodecAac, cut_aac, {}, TQ_OK, 1, 16000, 16, 2048},
       {"no AAC", kCodecAac, std::vector<uint8_t>(100), {}, TQ_ERR_DECODE, 0, 0, 0, 0},
+      {"G.722.1 whatever is said",
+       kCodecG7221Old2,
+       std::vector<uint8_t>(200),
+       {2, 8, 8000, 32000},
+       TQ_OK,
+       1,
+       16000,
+       16,
+       3200},
+      {"more G.722.1 than a block", kCodecG7221, std::vector<uint8_t>(480), {}, TQ_OK, 1, 16000, 16, 7040, 2},
+      {"a block of G.722.1 and a rest", kCodecG7221, std::vector<uint8_t>(450), {}, TQ_OK, 1, 16000, 16, 7040},
+      {"less than a G.722.1 frame", kCodecG7221, std::vector<uint8_t>(39), {}, TQ_ERR_DECODE, 0, 0, 0, 0},
+      {"10 ms of G.726", kCodecG726b, std::vector<uint8_t>(30), {1, 16, 0, 24000}, TQ_OK, 1, 8000, 16, 160},
+      {"more G.726 than a block", kCodecG726At16k, std::vector<uint8_t>(4096), {}, TQ_OK, 1, 8000, 16, 7168, 5},
+      {"G.726 without a bit rate", kCodecG726, std::vector<uint8_t>(80), {}, TQ_ERR_DECODE, 0, 0, 0, 0},
+      {"a long unit of MPEG audio",
+       kCodecMpegAudio,
+       MpegFrames(kLayer2, 0, 20),
+       {1, 8, 8000},
+       TQ_OK,
+       2,
+       48000,
+       16,
+       4608,
+       20},
+      {"MPEG audio behind a false header", kCodecMpegAudio, behind_false_header, {}, TQ_OK, 2, 48000, 16, 4608},
+      {"no MPEG audio", kCodecMpegAudio, std::vector<uint8_t>(9000), {}, TQ_ERR_DECODE, 0, 0, 0, 0},
       {"accepted and silent", kCodecSilent1, std::vector<uint8_t>(100), {}, TQ_OK, 0, 0, 0, 0},
       {"no sound codec", kCodecH264, std::vector<uint8_t>(100), {}, TQ_ERR_ORDER, 0, 0, 0, 0},
   };
@@ -166,6 +217,126 @@ TEST_F(AudioDecoderTest, TheRestOfALongUnitWaitsForRoom) {
   std::vector<std::pair<uint32_t, size_t>> blocks;
   for (const Block& block : owner_.blocks) blocks.emplace_back(block.format.stamp_ms, block.pcm.size());
   EXPECT_EQ(blocks, (decltype(blocks){{0, 6144}, {192, 6144}, {384, 4096}}));
+}
+
+TEST_F(AudioDecoderTest, G726FollowsTheBitRate) {
+  CZOADecoder decoder(owner_, kPinAudio, kCodecG726);
+  for (const uint32_t kbit : {32, 16, 64, 40}) {
+    SCOPED_TRACE(kbit);
+    const bool known = kbit != 64;
+    const test::Speech speech = test::ReadSpeech("g726/" + std::to_string(known ? kbit : 16) + "k");
+    const ByteSpan bytes = speech.bytes;
+    for (const ByteSpan half : {bytes.first(bytes.size() / 2), bytes.last(bytes.size() / 2)}) {
+      EXPECT_EQ(Decode(decoder, half, {.bit_rate = kbit * 1000}), known ? TQ_OK : TQ_ERR_DECODE);
+      decoder.Reset();  // keeps the state
+    }
+    EXPECT_EQ(TakeHeard(), known ? speech.samples : test::Samples());
+  }
+}
+
+TEST_F(AudioDecoderTest, AnySampleRateOfAHeaderIsSurvived) {
+  CZOADecoder decoder(owner_, kPinAudio, kCodecG726At16k);
+  EXPECT_EQ(Decode(decoder, std::vector<uint8_t>(1000), {.sample_rate = 1u << 31}), TQ_OK);
+  EXPECT_EQ(TakeHeard().size(), 4000);
+}
+
+TEST_F(AudioDecoderTest, MpegAudioMayBeCutAnywhere) {
+  for (const test::MpegSound& sound : {kLayer2, kLayer3}) {
+    const std::vector<uint8_t> stream = MpegFrames(sound, 0, 30);
+    CZOADecoder decoder(owner_, kPinAudio, kCodecMpegAudio);
+    ASSERT_EQ(Decode(decoder, stream), TQ_OK);
+    const test::Samples whole = TakeHeard();
+    ASSERT_EQ(whole.size(), 30 * 2 * 1152);
+    for (const size_t size : {1, 2, 3, 4, 5, 7, 577, 2019, 5000}) {
+      decoder.Reset();
+      for (size_t at = 0; at < stream.size(); at += size) {
+        ASSERT_EQ(Decode(decoder, {&stream[at], std::min(size, stream.size() - at)}), TQ_OK) << size << " at " << at;
+      }
+      EXPECT_TRUE(TakeHeard() == whole) << sound.encoder << " in units of " << size;
+    }
+  }
+}
+
+TEST_F(AudioDecoderTest, AFrameWhoseRestIsLostCostsNoOther) {
+  const std::vector<uint8_t> before = MpegFrames(kLayer2, 0, 2), after = MpegFrames(kLayer2, 5, 3);
+  CZOADecoder decoder(owner_, kPinAudio, kCodecMpegAudio);
+  Decode(decoder, ByteSpan(before).first(before.size() - 100));
+  TakeHeard();
+  Decode(decoder, after);
+  const test::Samples heard = TakeHeard();
+
+  decoder.Reset();
+  Decode(decoder, MpegFrames(kLayer2, 0, 1));
+  TakeHeard();
+  Decode(decoder, after);
+  EXPECT_TRUE(heard == TakeHeard());
+}
+
+TEST_F(AudioDecoderTest, NothingOfTheOldPlaceIsHeardAfterASeek) {
+  const std::vector<uint8_t> old_place = MpegFrames(kLayer3, 0, 10), new_place = MpegFrames(kLayer3, 20, 10);
+  CZOADecoder fresh(owner_, kPinAudio, kCodecMpegAudio), used(owner_, kPinAudio, kCodecMpegAudio);
+  Decode(fresh, new_place);
+  const test::Samples expected = TakeHeard();
+  ASSERT_GT(expected.size(), 0);
+  ASSERT_LT(expected.size(), 10 * 2 * 1152) << "the first frame is to need the reservoir";
+
+  Decode(used, ByteSpan(old_place).first(old_place.size() - 50));
+  TakeHeard();
+  used.Reset();
+  Decode(used, new_place);
+  EXPECT_TRUE(TakeHeard() == expected);
+}
+
+TEST_F(AudioDecoderTest, ABlockEndsWhereTheFormatChanges) {
+  test::ByteWriter unit;
+  unit.Add(MpegFrames({"mp2", 32000, 1}, 0, 1))
+      .Add(MpegFrames({"mp2", 16000, 1}, 0, 2))
+      .Add(MpegFrames({"mp2", 16000, 2}, 0, 1));
+  unit.Add(MpegFrames({"mp2", 32000, 1}, 0, 1)).Add(MpegFrames(kLayer2, 0, 1));
+  for (const bool full : {false, true}) {
+    CZOADecoder decoder(owner_, kPinAudio, kCodecMpegAudio);
+    owner_.full = full;
+    Decode(decoder, unit.bytes);
+    owner_.full = false;
+    EXPECT_EQ(decoder.Decode(nullptr, 0, {}), TQ_OK);
+    std::vector<std::vector<uint32_t>> blocks;
+    for (const auto& [format, pcm] : std::exchange(owner_.blocks, {})) {
+      blocks.push_back({format.stamp_ms, format.sample_rate, format.channels, format.byte_count});
+    }
+    EXPECT_EQ(blocks, (decltype(blocks){{0, 32000, 1, 2304},
+                                        {36, 16000, 1, 4608},
+                                        {180, 16000, 2, 4608},
+                                        {252, 32000, 1, 2304},
+                                        {288, 48000, 2, 4608}}));
+  }
+}
+
+TEST_F(AudioDecoderTest, GoodUnitsAreHeardAfterAnyBytes) {
+  const struct {
+    const char* name;
+    CodecId codec;
+    std::vector<uint8_t> good;
+    size_t samples;  // at least; a false MPEG header may swallow some frames
+  } cases[] = {
+      {"G.722.1", kCodecG7221, test::ReadSpeech("g722-1/16k").bytes, 19200},
+      {"G.726", kCodecG726, test::ReadSpeech("g726/40k").bytes, 4800},
+      {"Layer II", kCodecMpegAudio, MpegFrames(kLayer2, 0, 16), 8 * 2 * 1152},
+      {"Layer III", kCodecMpegAudio, MpegFrames(kLayer3, 0, 36), 12 * 2 * 1152},
+      {"Layer III at 8 kHz", kCodecMpegAudio, MpegFrames({"libmp3lame", 8000, 1, "-b:a 64k"}, 0, 14), 6 * 576},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    CZOADecoder decoder(owner_, kPinAudio, c.codec);
+    const auto decode = [&](ByteSpan damaged) {
+      const ResultCode result = Decode(decoder, damaged, {.bit_rate = 40000});
+      EXPECT_TRUE(result == TQ_OK || result == TQ_ERR_DECODE) << result;
+      TakeHeard();
+      Decode(decoder, c.good, {.bit_rate = 40000});
+      EXPECT_GE(TakeHeard().size(), c.samples);
+      callbacks_.clear();
+    };
+    EXPECT_EQ(test::TryDamaged(c.good, decode, {.seconds = 0.4}), "");
+  }
 }
 
 TEST_F(AudioDecoderTest, FlagsChooseWhoHears) {

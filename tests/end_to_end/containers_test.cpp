@@ -59,6 +59,11 @@ const Case kCases[] = {
     {"RtpWithBPictures", Container::kRtp, {kWithB}},
     {"RtpWithH265", Container::kRtp, {kH265}},
 };
+TestVideo Short(TestVideo video) { return video.frames = 30, video; }  // as the recordings of G.726 are
+ClipContent WithG726(uint32_t bit_rate) { return {Short(kPlain), kCodecG726, bit_rate}; }
+ClipContent WithMpeg(const MpegSound& sound) {
+  return {.video = kPlain, .sound = kCodecMpegAudio, .mpeg_sound = sound};
+}
 const Case kSoundCases[] = {
     {"Mp4WithAac", Container::kMp4, {kPlain, kCodecAac}},
     {"TransportStreamWithAac", Container::kTransportStream, {kWithB, kCodecAac}},
@@ -67,6 +72,20 @@ const Case kSoundCases[] = {
     {"OwnFormatWithG711", Container::kOwn, {kPlain, kCodecG711Mu}},
     {"RtpWithAac", Container::kRtp, {kWithB, kCodecAac}},
     {"RtpWithG711", Container::kRtp, {kPlain, kCodecG711A}},
+    {"RecorderStreamWithG7221", Container::kRecorderStream, {kPlain, kCodecG7221}},
+    {"OwnFormatWithG7221", Container::kOwn, {kPlain, kCodecG7221}},
+    {"RtpWithG7221", Container::kRtp, {kPlain, kCodecG7221}},
+    {"RecorderStreamWithG726", Container::kRecorderStream, WithG726(40000)},
+    {"ProgramStreamWithG726At16k", Container::kProgramStream, {Short(kPlain), kCodecG726At16k}},
+    {"RtpWithG726", Container::kRtp, WithG726(24000)},
+    {"TransportStreamWithLayer2", Container::kTransportStream, WithMpeg({"mp2", 48000, 2})},
+    {"TransportStreamWithLayer3", Container::kTransportStream, WithMpeg({"libmp3lame", 44100, 2})},
+    {"TransportStreamWithLayer3At8k", Container::kTransportStream, WithMpeg({"libmp3lame", 8000, 1})},
+    {"ProgramStreamWithLayer2", Container::kProgramStream, WithMpeg({"mp2", 16000, 1})},
+    {"RecorderStreamWithLayer3", Container::kRecorderStream, WithMpeg({"libmp3lame", 22050, 2})},
+    {"OwnFormatWithLayer2", Container::kOwn, WithMpeg({"mp2", 32000, 1})},
+    {"RtpWithLayer2", Container::kRtp, WithMpeg({"mp2", 44100, 1})},
+    {"RtpWithLayer3", Container::kRtp, WithMpeg({"libmp3lame", 11025, 2})},
 };
 void PrintTo(const Case& c, std::ostream* out) { *out << c.name; }
 
@@ -117,13 +136,25 @@ void ExpectAll(const std::vector<Viewer::Picture>& pictures, const Clip& clip) {
   }
 }
 
-void ExpectAll(const std::vector<std::vector<int16_t>>& blocks, const Clip& clip, int tolerance) {
+void ExpectAll(const std::vector<std::vector<int16_t>>& blocks, const Clip& clip, CodecId codec) {
   std::vector<int16_t> heard;
   for (const std::vector<int16_t>& block : blocks) heard.insert(heard.end(), block.begin(), block.end());
   ASSERT_EQ(heard.size(), clip.sound.size());
+  if (codec == kCodecMpegAudio) {
+    EXPECT_GE(SignalToNoiseDb(clip.sound, heard), 60);
+    return;
+  }
   int farthest = 0;
   for (size_t i = 0; i < heard.size(); ++i) farthest = std::max(farthest, std::abs(heard[i] - clip.sound[i]));
-  EXPECT_LE(farthest, tolerance);
+  EXPECT_LE(farthest, codec == kCodecAac ? 2 : 0);
+}
+
+void ExpectAll(const std::vector<_KAVRA_FRAME_INFO_>& formats, const Clip& clip) {
+  for (const _KAVRA_FRAME_INFO_& format : formats) {
+    ASSERT_EQ(format.frame_rate, clip.sample_rate);
+    ASSERT_EQ(format.width, clip.channels);
+    ASSERT_EQ(format.height, 16u);
+  }
 }
 
 TEST_P(EndToEnd, CallbacksReceiveWhatFfmpegDecodes) {
@@ -145,7 +176,8 @@ TEST_P(EndToEnd, CallbacksReceiveWhatFfmpegDecodes) {
     ExpectAll(viewer.decoded.Entries(), clip);
     for (const Viewer::Picture& one : viewer.decoded.Entries()) EXPECT_EQ(one.number, one.place * c.numbers_a_picture);
     ExpectAll(viewer.shown.Entries(), clip);
-    ExpectAll(viewer.sound.Entries(), clip, c.content.sound == kCodecAac ? 2 : 0);
+    ExpectAll(viewer.sound.Entries(), clip, c.content.sound);
+    ExpectAll(viewer.sound_formats.Entries(), clip);
   }
 }
 

@@ -34,6 +34,7 @@ class Viewer {
 
   Recorder<Picture> decoded, shown;
   Recorder<std::vector<int16_t>> sound;
+  Recorder<_KAVRA_FRAME_INFO_> sound_formats;
   Recorder<int32_t> ends, indexes;
 
   // Before the port is opened.
@@ -55,6 +56,7 @@ class Viewer {
     } else {
       std::vector<int16_t> samples(size / 2);
       std::memcpy(samples.data(), data, samples.size() * 2);
+      viewer.sound_formats.Add(*info);
       viewer.sound.Add(std::move(samples));
     }
   }

@@ -3,7 +3,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <cstring>
 #include <string_view>
 
 #include "core/media/stream_types.h"
@@ -33,26 +32,55 @@ struct Material {
   std::string sound_options;  // for ffmpeg, in front of the file
   Pieces blocks;              // of sound
   uint32_t block_samples = 0;
+  uint32_t channels = 1;
+  uint32_t bit_rate = 64000;
+  Samples samples;  // of the speech codecs and MPEG audio
 };
 
 std::string Quoted(const fs::path& file) { return " '" + file.string() + "' "; }
 
 const char* SoundFormat(CodecId sound) { return sound == kCodecAac ? "adts" : sound == kCodecG711A ? "alaw" : "mulaw"; }
 
-void AddSound(Material* material, size_t frames) {
+void AddSpeech(Material* material, uint32_t g726_bit_rate, size_t frames) {
+  const bool wide = material->sound == kCodecG7221;
+  material->bit_rate = wide || material->sound == kCodecG726At16k ? 16000 : g726_bit_rate;
+  material->sample_rate = wide ? 16000 : 8000;
+  material->block_samples = material->sample_rate / 50;
+  const Speech speech = ReadSpeech((wide ? "g722-1/" : "g726/") + std::to_string(material->bit_rate / 1000) + "k");
+  const size_t block_size = material->bit_rate / 50 / 8, count = frames * 50 / material->video.rate;
+  for (size_t i = 0; i < count; ++i) {
+    const uint8_t* block = &speech.bytes[i * block_size % speech.bytes.size()];
+    material->blocks.emplace_back(block, block + block_size);
+  }
+  material->samples = speech.samples;
+  material->samples.resize(std::min(speech.samples.size(), count * material->block_samples));
+}
+
+void AddMpegSound(Material* material, const MpegSound& sound, double seconds) {
+  material->sample_rate = sound.sample_rate;
+  material->channels = sound.channels;
+  material->sound_file = MakeMpegSound(sound, seconds);
+  material->blocks = SoundFrames(material->sound_file);
+  material->samples = MpegSamples(material->sound_file);
+  material->block_samples = static_cast<uint32_t>(material->samples.size() / sound.channels / material->blocks.size());
+}
+
+void AddSound(Material* material, const ClipContent& content, size_t frames) {
   const CodecId codec = material->sound;
   if (codec == kCodecNone) return;
+  if (codec == kCodecG7221 || codec == kCodecG726 || codec == kCodecG726At16k) {
+    return AddSpeech(material, content.g726_bit_rate, frames);
+  }
+  const double seconds = static_cast<double>(frames) / material->video.rate;
+  if (codec == kCodecMpegAudio) return AddMpegSound(material, content.mpeg_sound, seconds);
   material->sample_rate = codec == kCodecAac ? 32000 : 8000;
   const std::string rate = std::to_string(material->sample_rate), format = SoundFormat(codec);
-  const double seconds = static_cast<double>(frames) / material->video.rate;
   material->sound_file = MakeFile("ffmpeg -nostdin -y -v error -f lavfi -i sine=frequency=440:sample_rate=" + rate +
                                       " -t " + std::to_string(seconds) + " -aac_pns 0 -f " + format + " {out}",
                                   format);
   if (codec == kCodecAac) {
     material->block_samples = 1024;
-    for (FfmpegPacket& packet : FfmpegPackets(material->sound_file, "a:0")) {
-      material->blocks.push_back(std::move(packet.bytes));
-    }
+    material->blocks = SoundFrames(material->sound_file);
     return;
   }
   material->sound_options = "-f " + format + " -ar " + rate + " -ac 1";
@@ -132,7 +160,8 @@ std::vector<Clip::Piece> WriteSystemStream(const Material& material, bool record
                  .height = video.height,
                  .rate = video.rate,
                  .interlaced = video.interlaced,
-                 .b_pictures = video.codec == kCodecOwnH264 ? BPictures(video) : 0});
+                 .b_pictures = video.codec == kCodecOwnH264 ? BPictures(video) : 0,
+                 .sound_bit_rate = material.bit_rate});
   Growth growth(stream);
   return Interleave(
       material,
@@ -171,11 +200,18 @@ std::vector<Clip::Piece> WriteOwnStream(const Material& material) {
       [&](ByteSpan block, uint32_t) { return stream.Audio(block), growth(); });
 }
 
+uint8_t SoundPayloadType(CodecId sound) {
+  if (sound == kCodecG726 || sound == kCodecG726At16k) return 102;
+  if (sound == kCodecG7221) return 98;
+  if (sound == kCodecMpegAudio) return 14;
+  return sound == kCodecAac ? 104 : sound == kCodecG711A ? 8 : 0;
+}
+
 std::vector<Clip::Piece> WriteRtp(const Material& material) {
   constexpr size_t kAdtsHeader = 7;  // travels in the session's description
   const CodecId sound = material.sound, video = material.video.codec;
   RtpTrack pictures(video, video == kCodecSvac ? 99 : video == kCodecMpeg2 ? 32 : video == kCodecMjpeg ? 26 : 96);
-  RtpTrack blocks(sound, sound == kCodecAac ? 104 : sound == kCodecG711A ? 8 : 0);
+  RtpTrack blocks(sound, SoundPayloadType(sound));
   return Interleave(
       material,
       [&](const Frame& frame) {
@@ -183,6 +219,7 @@ std::vector<Clip::Piece> WriteRtp(const Material& material) {
                                 static_cast<uint32_t>(5000 + uint64_t{frame.place} * 90000 / material.video.rate));
       },
       [&](ByteSpan block, uint32_t sample) {
+        if (sound == kCodecMpegAudio) sample = static_cast<uint32_t>(uint64_t{sample} * 90000 / material.sample_rate);
         return blocks.Packets(sound == kCodecAac ? block.subspan(kAdtsHeader) : block, 777 + sample);
       });
 }
@@ -209,7 +246,7 @@ Bytes HeaderOf(const Material& material, SystemFormat format) {
   const bool sound = !material.blocks.empty();
   ByteWriter header;
   header.Text("IMOZ").L32(0).L16(format).L16(material.video.codec).L16(material.sound).U8(sound);
-  return header.U8(sound ? 16 : 0).L32(material.sample_rate).L32(sound ? 64000 : 0).Fill(16, 0).bytes;
+  return header.U8(sound ? 16 : 0).L32(material.sample_rate).L32(sound ? material.bit_rate : 0).Fill(16, 0).bytes;
 }
 
 CodedVideo Describe(const TestVideo& video) {
@@ -248,14 +285,15 @@ Clip Write(Container container, const Material& material) {
   return clip;
 }
 
-std::vector<int16_t> SamplesOf(const Material& material) {
-  if (material.blocks.empty()) return {};
+void TellSound(const Material& material, Clip* clip) {
+  if (material.blocks.empty()) return;
+  clip->sample_rate = material.sample_rate;
+  clip->channels = material.channels;
+  clip->sound = material.samples;
+  if (!clip->sound.empty()) return;
   const std::string decoder = material.sound == kCodecAac ? "-c:a aac_fixed" : material.sound_options;
-  const Bytes samples = ReadAll(MakeFile(
+  clip->sound = ReadSamples(MakeFile(
       "ffmpeg -nostdin -y -v error " + decoder + " -i" + Quoted(material.sound_file) + "-f s16le {out}", "pcm"));
-  std::vector<int16_t> sound(samples.size() / 2);
-  std::memcpy(sound.data(), samples.data(), sound.size() * 2);
-  return sound;
 }
 
 }  // namespace
@@ -289,7 +327,7 @@ Clip MakeClipToPlay(Container container, const ClipContent& content) {
   const bool by_ffmpeg = container == Container::kMp4 || container == Container::kTransportStream;
   const CodedVideo video = by_ffmpeg ? Describe(content.video) : Encode(content.video);
   Material material(video, content.sound);
-  AddSound(&material, content.video.frames);
+  AddSound(&material, content, content.video.frames);
   if (!by_ffmpeg) return Write(container, material);
   Clip clip;
   clip.file = Mux(material, Mp4Of(content.video), container == Container::kMp4 ? "mp4" : "mpegts");
@@ -305,17 +343,17 @@ Clip MakeClip(Container container, const ClipContent& content) {
   // The transform that our MPEG decoders have; the other codecs leave no choice.
   clip.shown = FfmpegPictures(Mp4Of(content.video), video.width, video.height, "-flags bitexact -idct xvid");
   Material material(video, content.sound);
-  AddSound(&material, content.video.frames);
-  clip.sound = SamplesOf(material);
+  AddSound(&material, content, content.video.frames);
+  TellSound(material, &clip);
   return clip;
 }
 
 Clip MakeClip(Container container, const CodedVideo& video, CodecId sound) {
   Material material(video, sound);
-  AddSound(&material, video.units.size());
+  AddSound(&material, {}, video.units.size());
   Clip clip = Write(container, material);
   clip.shown = video.shown;
-  clip.sound = SamplesOf(material);
+  TellSound(material, &clip);
   return clip;
 }
 

@@ -7,6 +7,7 @@
 
 #include "core/media/ids.h"
 #include "support/media_files.h"
+#include "support/sounds.h"
 
 namespace tessel::test {
 
@@ -20,8 +21,12 @@ enum class Container {
 };
 
 struct ClipContent {
-  TestVideo video;             // H.264 or H.265
-  CodecId sound = kCodecNone;  // a tone: AAC or G.711
+  TestVideo video;  // H.264 or H.265
+  // A tone in AAC, G.711 or MPEG audio. G.722.1 and G.726 repeat a recording, of which `Clip::sound` has the first
+  // round; ffmpeg puts neither into its containers, and the own format has no G.726.
+  CodecId sound = kCodecNone;
+  uint32_t g726_bit_rate = 32000;
+  MpegSound mpeg_sound = {};
 };
 
 // Ready units of any codec, and the pictures that they must give.
@@ -59,6 +64,8 @@ struct Clip {
   std::vector<Piece> live;                  // a transport stream is one piece
   std::vector<std::vector<uint8_t>> shown;  // in display order, as callbacks give them: Y, Cr, Cb
   std::vector<int16_t> sound;
+  uint32_t sample_rate = 0;
+  uint32_t channels = 0;
 };
 
 Clip MakeClip(Container container, const ClipContent& content);

@@ -47,7 +47,7 @@ MapDescriptors DescriptorsAt(const ProgramStream::Settings& settings, uint32_t f
     picture.Bits(90000 / settings.rate, 23).Bits(1, 1);
     video.U8(0x42).U8(14).Text("ZO").U16(0).U16(settings.width).U16(settings.height).Add(picture.bytes);
     BitWriter sound;
-    sound.Bits(0x7F, 7).Bits(0, 1).Bits(8000, 22).Bits(3, 2).Bits(64000, 22).Bits(3, 2);
+    sound.Bits(0x7F, 7).Bits(0, 1).Bits(8000, 22).Bits(3, 2).Bits(settings.sound_bit_rate, 22).Bits(3, 2);
     audio.U8(0x43).U8(10).U16(0).Add(sound.bytes).U8(0xFF);
   }
   return {program, video, audio};

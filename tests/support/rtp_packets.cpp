@@ -50,6 +50,8 @@ std::vector<std::vector<uint8_t>> RtpTrack::Packets(ByteSpan frame, uint32_t sta
   } else if (codec_ == kCodecAac) {
     const size_t size = frame.size() << 3;
     Add(frame, std::array<uint8_t, 4>{0, 16, static_cast<uint8_t>(size >> 8), static_cast<uint8_t>(size)});
+  } else if (codec_ == kCodecMpegAudio) {
+    Add(frame, std::array<uint8_t, 4>{});
   } else {
     for (size_t done = 0; done < frame.size(); done += largest_) {
       Add(frame.subspan(done, std::min(largest_, frame.size() - done)));

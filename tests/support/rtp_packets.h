@@ -14,7 +14,7 @@ class RtpTrack {
       : codec_(codec), payload_type_(payload_type), largest_(largest_payload) {}
 
   // One frame. H.264 and H.265 come with start codes; small units travel alone, large ones in fragments (RFC 6184 and
-  // 7798). AAC gets its 16-bit header (RFC 3640), everything else travels as it is.
+  // 7798). AAC and MPEG audio get their headers (RFC 3640, 2250), everything else travels as it is.
   std::vector<std::vector<uint8_t>> Packets(ByteSpan frame, uint32_t stamp);
 
   // Private data in a header extension: payload type 112, the extension's profile word is the kind of data.

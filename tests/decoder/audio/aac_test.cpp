@@ -9,46 +9,15 @@
 #include "support/byte_writer.h"
 #include "support/damage.h"
 #include "support/media_files.h"
+#include "support/sound_decoder.h"
 
 namespace tessel {
 namespace {
 
-using Samples = std::vector<int16_t>;
+using test::Samples;
 
-class Decoder {
- public:
-  Decoder() {
-    const AudioDecParam param;
-    AudioMemTab table;
-    EXPECT_EQ(AACDEC_GetMemSize(&param, &table), AUDIO_DEC_OK);
-    memory_.resize(table.size / sizeof(std::max_align_t) + 1);
-    table.base = reinterpret_cast<uint8_t*>(memory_.data());
-    EXPECT_EQ(AACDEC_Create(&param, &table, &handle_), AUDIO_DEC_OK);
-  }
-
-  AudioDecResult DecodeBlock(ByteSpan input, Samples* samples) {
-    int16_t pcm[kAacMaxOutput / 2];
-    io_ = {};
-    io_.input = input.data();
-    io_.input_length = static_cast<uint32_t>(input.size());
-    io_.output = pcm;
-    const AudioDecResult result = AACDEC_Decode(handle_, &io_);
-    EXPECT_LE(io_.consumed, input.size());
-    samples->insert(samples->end(), pcm, pcm + io_.produced / 2);
-    return result;
-  }
-  // Everything up to the end or the first failure.
-  Samples DecodeAll(ByteSpan input) {
-    Samples samples;
-    while (!input.empty() && DecodeBlock(input, &samples) == AUDIO_DEC_OK) input = input.subspan(io_.consumed);
-    return samples;
-  }
-  const AudioDecIo& io() const { return io_; }
-
- private:
-  std::vector<std::max_align_t> memory_;
-  void* handle_ = nullptr;
-  AudioDecIo io_;
+struct Decoder : test::SoundDecoder {
+  Decoder() : SoundDecoder(test::kAacLibrary) {}
 };
 
 // A rising tone with bursts of noise, so that long and short windows take turns.
@@ -61,11 +30,8 @@ std::filesystem::path Encode(int rate, int channels, const std::string& options)
 }
 
 Samples Reference(const std::filesystem::path& stream) {
-  const std::vector<uint8_t> bytes = test::ReadAll(
+  return test::ReadSamples(
       test::MakeFile("ffmpeg -nostdin -v error -c:a aac_fixed -i '" + stream.string() + "' -f s16le {out}", "pcm"));
-  Samples samples(bytes.size() / 2);
-  for (size_t i = 0; i < samples.size(); ++i) samples[i] = static_cast<int16_t>(LoadLe16(&bytes[2 * i]));
-  return samples;
 }
 
 std::vector<ByteSpan> CutFrames(ByteSpan stream) {
