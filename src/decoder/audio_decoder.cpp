@@ -105,7 +105,7 @@ ResultCode CZOADecoder::DecodeUnit(ByteSpan unit, AudioFrameInfo info) {
     if (unit.empty() && ahead_.produced == 0) return result;
 
     // Rounded up, so that blocks which fill whole milliseconds together do not fall short of them.
-    later_ns += uint64_t{block.produced} * 1'000'000'000 / format_.bytes_per_second + 1;
+    later_ns += uint64_t{block.produced} / format_.block_align * 1'000'000'000 / format_.sample_rate + 1;
     const auto later_ms = static_cast<uint32_t>(later_ns / 1'000'000);
     info.stamp_ms = first.stamp_ms + later_ms;
     if (first.absolute_stamp_ms != 0) info.absolute_stamp_ms = first.absolute_stamp_ms + later_ms;
@@ -200,8 +200,9 @@ ResultCode CZOADecoder::DecodeAudioFrame(ByteSpan* unit, AudioDecIo* block) {
     io.output = pcm_ + block->produced / sizeof(int16_t);
     io.reset = std::exchange(restart_, false);
     if (const AudioDecResult result = library_->decode(handle_, &io); result != AUDIO_DEC_OK) {
-      if (result == AUDIO_DEC_MORE_DATA && codec_ == kCodecMpegAudio)
+      if (result == AUDIO_DEC_MORE_DATA && codec_ == kCodecMpegAudio) {
         cut_frame_.assign(unit->begin() + io.consumed, unit->end());
+      }
       *unit = {};
       return block->produced > 0 || !cut_frame_.empty() ? TQ_OK : TQ_ERR_DECODE;
     }
@@ -220,9 +221,8 @@ ResultCode CZOADecoder::DecodeAudioFrame(ByteSpan* unit, AudioDecIo* block) {
 
 void CZOADecoder::DescribeBlock(const AudioDecIo& block, const AudioFrameInfo& info) {
   const bool linear = IsLinear(codec_);
-  const uint32_t rate = IsG7221(codec_)          ? kG7221SampleRate
-                        : block.sample_rate != 0 ? block.sample_rate
-                                                 : info.sample_rate;
+  const uint32_t told_rate = IsG7221(codec_) ? kG7221SampleRate : info.sample_rate;
+  const uint32_t rate = block.sample_rate != 0 ? block.sample_rate : told_rate;
   const auto bits = static_cast<uint16_t>(linear ? info.bits_per_sample : 0);
   format_.channels = (linear ? info.channels : block.channels) == 2 ? 2 : 1;
   format_.sample_rate = rate != 0 ? rate : kUsualSampleRate;
