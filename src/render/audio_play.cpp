@@ -72,12 +72,13 @@ ResultCode CAudioPlay::DisplayFrame(uint32_t) {
   return NextBlock() ? HandOn() : TQ_OK;
 }
 
-// Expects a block. Without an output, sound is lost but never in the way.
+// Expects a block. Without an output, sound is lost but never in the way. The output takes less than a lump of sound,
+// so a refused block stays; but the input of a live view must not be held up.
 ResultCode CAudioPlay::HandOn() {
   const FrameNode& block = *NextBlock();
   if (!IsOpenFor(block.audio)) OpenAudioDevice(block.audio);
   const bool refused = output_ && DN_InputData(output_.get(), block.data(), block.size()) != 0;
-  if (!refused || !keep_refused_) Pop();
+  if (!refused || (live_ && blocks_->GetFreeCount() == 0)) Pop();
   return refused ? TQ_ERR_AUDIO_DEVICE : TQ_OK;
 }
 
@@ -145,7 +146,7 @@ ResultCode CAudioPlay::Reset() {
 ResultCode CAudioPlay::SetStreamTimeMode(uint32_t mode) {
   if (static_cast<int32_t>(mode) > 1) return TQ_ERR_PARAM;
   std::lock_guard lock(mutex_);
-  keep_refused_ = mode != 0;
+  live_ = mode == 0;
   return TQ_OK;
 }
 

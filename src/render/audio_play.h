@@ -30,7 +30,7 @@ class CAudioPlay final : public IRenderer {
   ResultCode GetQueueCounts(uint32_t* used, uint32_t* free) override;
   ResultCode GetNextFrameStamp(uint32_t* stamp_ms) override;
 
-  ResultCode SetStreamTimeMode(uint32_t mode) override;  // 0: a block that the output refuses is lost
+  ResultCode SetStreamTimeMode(uint32_t mode) override;  // 0: a full queue loses what the output refuses
   // Blocks are handed on as they come, instead of when DisplayFrame asks: display mode 1 or sync group 0.
   ResultCode SetDisplayMode(uint32_t mode) override;
   ResultCode SetSyncGroup(uint32_t group) override;
@@ -67,7 +67,7 @@ class CAudioPlay final : public IRenderer {
   bool reopen_ = false;          // before the next block
   bool format_refused_ = false;  // for good
   bool sound_off_ = false;
-  bool keep_refused_ = true;
+  bool live_ = false;
   bool feed_on_input_ = false;
   bool synced_ = true;
   uint16_t volume_ = kUnchangedVolume;

@@ -80,11 +80,15 @@ TEST_F(AudioPlay, HandsOnEveryBlockWhenItIsAsked) {
   EXPECT_EQ(TQ_ERR_NO_ROOM, sound_.GetNextFrameStamp(&value));
 }
 
-TEST_F(AudioPlay, TellsOfRefusedBlocksAndLosesThoseOfALiveViewOnly) {
-  for (uint8_t i = 0; i < 15; ++i) Put(i);
-  sound_.EnableSound(false);  // the output takes 100 ms and stays full
-  for (int i = 0; i < 3; ++i) EXPECT_EQ(TQ_OK, sound_.DisplayFrame(0));
-  for (const auto& [mode, left] : {std::pair{1u, 12u}, {0u, 11u}}) {
+TEST_F(AudioPlay, TellsOfRefusedBlocksAndLosesOneOnlyFromTheFullQueueOfALiveView) {
+  AudioBlockFormat slow = kTelephone;  // a block of half a minute: the output is full behind it
+  slow.sample_rate = 1000;
+  slow.bytes_per_second = 2000;
+  slow.byte_count = 60'000;
+  Put(0, slow);
+  EXPECT_EQ(TQ_OK, sound_.DisplayFrame(0));
+  for (uint8_t i = 0; i < 15; ++i) Put(i, slow);
+  for (const auto& [mode, left] : {std::pair{1u, 15u}, {0u, 14u}, {0u, 14u}}) {
     EXPECT_EQ(TQ_OK, sound_.SetStreamTimeMode(mode));
     EXPECT_EQ(TQ_ERR_AUDIO_DEVICE, sound_.DisplayFrame(0));
     uint32_t used = 0, free = 0;

@@ -52,17 +52,16 @@ Ms SoundPacer::TimedAudio(const Head& head, Ms until_due) {
     chain_.renderer.PopFrame(kPinAudio);  // played now, it would keep all later sound behind
     return kAtOnce;
   }
-  // A full queue holds up the pump, and with it the pictures. In a live view a block that the device refuses is lost,
-  // so there it goes early only when it must.
-  const bool in_the_way = status_.IsLive() ? head.full : head.nearly_full;
-  if (until_due > DisplayClock::kSoon && !in_the_way) return std::min(until_due, kUntilRung);
+  // A full queue holds up the pump, and with it the pictures.
+  if (until_due > DisplayClock::kSoon && !head.nearly_full) return std::min(until_due, kUntilRung);
 
   // The device never plays faster, so late sound stays late unless some is left out. That would not help sound that
-  // comes late, only sound that has waited: behind a stall, or in a full queue. A live view has lost it already.
+  // comes late, only sound that has waited: behind a stall, or in a full queue.
   const bool late = until_due + kLead <= -DisplayClock::kLate;
   stalled_ = stalled_ && late;
   const Ms wait = Output();
-  if (wait == kAtOnce || !late || !(stalled_ || head.full) || status_.IsLive()) return wait;
+  const bool gone = wait == kAtOnce || (head.full && status_.IsLive());  // played, or dropped by the renderer
+  if (gone || !late || !(stalled_ || head.full)) return wait;
   chain_.renderer.PopFrame(kPinAudio);
   return kAtOnce;
 }

@@ -211,14 +211,16 @@ TEST(Sound, IsPlayedWholeWhenItGoesAsItComes) {
 
 TEST(Sound, ThatCameInALumpDoesNotWaitForTheNextOne) {
   const Clip& clip = SmallClip(Container::kRecorderStream, 12, kCodecG711A);
-  Listener listener;
-  TestPlayer player(clip);
-  player.OpenStream(TestPlayer::kPaced);
-  ASSERT_EQ(TQ_SyncToAudio(player, 0), TQ_OK);
-  ASSERT_EQ(TQ_SetSkipType(player, kSkipAudio, 0), TQ_OK);
-  player.Feed(BytesOf(clip));
-  ASSERT_EQ(TQ_Play(player), TQ_OK);
-  EXPECT_TRUE(listener.blocks.WaitFor(11));  // the last one may wait for the end of its packet
+  for (const TestPlayer::StreamMode mode : {TestPlayer::kPaced, TestPlayer::kLive}) {
+    Listener listener;
+    TestPlayer player(clip);
+    player.OpenStream(mode);
+    ASSERT_EQ(TQ_SyncToAudio(player, 0), TQ_OK);
+    ASSERT_EQ(TQ_SetSkipType(player, kSkipAudio, 0), TQ_OK);
+    player.Feed(BytesOf(clip));
+    ASSERT_EQ(TQ_Play(player), TQ_OK);
+    EXPECT_TRUE(listener.blocks.WaitFor(11)) << mode;  // the last one may wait for the end of its packet
+  }
 }
 
 TEST(Sound, IsHeardOnlyForwardsAtNormalSpeed) {
