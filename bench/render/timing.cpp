@@ -30,16 +30,15 @@ constexpr int kRate = 25, kSampleRate = 48'000;
 constexpr int kClipSeconds = 10;
 constexpr int kBeepPicture = 22;  // of each second, so that the last beep ends 20 ms before the file
 
-// With a beep of 100 ms in each second. Sound stands next to its pictures, as cameras put it: ffmpeg would let it trail
-// by a third of a second in a transport stream, which is more than the display queue reads ahead.
+// With a beep of 100 ms in each second. In a transport stream ffmpeg lets the sound trail its pictures by a third of a
+// second, which is more than the display queue holds.
 std::filesystem::path MakeRecording(const std::string& extension, int length_s, int width = 352, int height = 288) {
   const TestVideo video{.width = width, .height = height, .frames = length_s * kRate, .more = "-preset veryfast"};
   const std::string pictures = MakeFile(VideoCommand(video) + "{out}", "mp4");
   const std::string beep_s = std::to_string(1.0 * kBeepPicture / kRate);
   return MakeFile("ffmpeg -nostdin -y -v error -i '" + pictures +
-                      "' -f lavfi -i \"aevalsrc='0.5*sin(2000*PI*t)*between(mod(t,1)-" + beep_s +
-                      ",0,0.1)':s=" + std::to_string(kSampleRate) + ":d=" + std::to_string(length_s) +
-                      "\" -c:v copy -c:a aac -muxdelay 0 {out}",
+                      "' -f lavfi -i \"aevalsrc='0.5*sin(2000*PI*t)*between(mod(t,1)-" + beep_s + ",0,0.1)':s=" +
+                      std::to_string(kSampleRate) + ":d=" + std::to_string(length_s) + "\" -c:v copy -c:a aac {out}",
                   extension);
 }
 

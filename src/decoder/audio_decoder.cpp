@@ -44,6 +44,12 @@ ResultCode CZOADecoder::GetFrameInterval(uint32_t* interval_ms) {
   return TQ_OK;
 }
 
+WaitingUnits CZOADecoder::GetWaitingUnits() {
+  WaitingUnits units{waiting_.size()};
+  for (const Waiting& waiting : waiting_) units.bytes += waiting.unit.size();
+  return units;
+}
+
 ResultCode CZOADecoder::Reset() {
   held_ = false;
   waiting_.clear();

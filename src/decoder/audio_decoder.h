@@ -18,6 +18,7 @@ class CZOADecoder final : public IDecoder {
   CZOADecoder(IStageOwner& owner, uint32_t channel, CodecId codec);
 
   ResultCode Decode(const uint8_t* data, uint32_t length, const UnitInfo& info) override;
+  WaitingUnits GetWaitingUnits() override;
   ResultCode Reset() override;
   ResultCode Release() override;
   ResultCode SetDecodeType(uint32_t flags) override;

@@ -192,6 +192,12 @@ void DecodeQueue::SkipToKey() {
   waiting_.front().after_gap = true;
 }
 
+WaitingUnits DecodeQueue::GetWaitingUnits() const {
+  WaitingUnits units{waiting_.size()};
+  for (const VideoUnit& unit : waiting_) units.bytes += unit.bytes.size();
+  return units;
+}
+
 void DecodeQueue::Flush() {
   if (codec_) codec_->Flush();
 }

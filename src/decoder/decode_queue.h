@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "core/media/decoder.h"
 #include "core/media/frame_info.h"
 #include "core/os/bell.h"
 #include "decoder/picture_cache.h"
@@ -54,6 +55,7 @@ class DecodeQueue {
 
   bool IsFull() const { return !waiting_.empty() || IsCodecFull(); }
   bool IsEmpty() const { return waiting_.empty() && jobs_.empty(); }
+  WaitingUnits GetWaitingUnits() const;
 
   void Reset();    // forgets the units
   void Release();  // and the codec with its memory

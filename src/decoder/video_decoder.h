@@ -23,6 +23,7 @@ class CZOVDecoder final : public IDecoder {
   CZOVDecoder(IStageOwner& owner, uint32_t channel, CodecId codec, std::unique_ptr<VideoLibrary> library);
 
   ResultCode Decode(const uint8_t* data, uint32_t length, const UnitInfo& info) override;
+  WaitingUnits GetWaitingUnits() override { return queue_ ? queue_->GetWaitingUnits() : WaitingUnits(); }
   ResultCode HasPendingFrames() override;
   ResultCode DecodeDirect(const uint8_t* data, uint32_t length, const ParsedFrameInfo& info, DecodedUnit* out) override;
   ResultCode GetOutput(DecodedUnit* out, bool at_end) override;

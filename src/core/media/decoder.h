@@ -1,6 +1,7 @@
 // A decoder takes elementary frames and delivers pictures, sound or analysis data to the renderer behind its owner.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 
 #include "core/media/units.h"
@@ -12,6 +13,12 @@ struct DecodedUnit {
   const uint8_t* data = nullptr;
   uint32_t length = 0;
   DecodedFrameRecord record;
+};
+
+// Units that a held decoder keeps as copies.
+struct WaitingUnits {
+  size_t count = 0;
+  size_t bytes = 0;
 };
 
 // Bits of the decode-type flags.
@@ -31,9 +38,10 @@ class IDecoder {
   virtual ~IDecoder() = default;
 
   // Always takes the unit and never waits for renderer or application. TQ_ERR_VIDEO_OUT_FULL (sound:
-  // TQ_ERR_AUDIO_OUT_FULL) means "held": bring no further unit, only empty calls (null, 0) until another answer. A
-  // unit that comes all the same is kept as a copy.
+  // TQ_ERR_AUDIO_OUT_FULL) means "held": make empty calls (null, 0) until another answer. A unit that comes meanwhile
+  // is kept as a copy; the caller sees to it that they don't become too many.
   virtual ResultCode Decode(const uint8_t* data, uint32_t length, const UnitInfo& info) = 0;
+  virtual WaitingUnits GetWaitingUnits() { return {}; }
   // TQ_ERR_END_OF_DATA while pictures are still inside (reorder cache included), 0 when drained.
   virtual ResultCode HasPendingFrames() { return TQ_ERR_NOT_SUPPORTED; }
   virtual ResultCode EndOfStream() { return TQ_ERR_NOT_SUPPORTED; }  // private data: end of the frame

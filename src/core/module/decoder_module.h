@@ -35,6 +35,7 @@ class CDecoder final : public StageModule<CDecoder, IDecoder, CDecoderInput> {
   void Reset(Pin channel) { Call(channel, TQ_OK, &IDecoder::Reset); }
   // An empty call: the decoder hands on what is finished, and answers whether it is still held up.
   ResultCode Flush(Pin channel) { return Call(channel, TQ_ERR_NO_OBJECT, &IDecoder::Decode, nullptr, 0u, UnitInfo()); }
+  WaitingUnits GetWaitingUnits(Pin channel) { return Call(channel, {}, &IDecoder::GetWaitingUnits); }
 
   // Of the pictures. The second argument of Call is the answer without a decoder.
   ResultCode SetPlayMode(PlayMode mode, uint32_t stamp_ms, uint32_t span_ms) {

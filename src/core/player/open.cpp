@@ -28,6 +28,7 @@ ResultCode CPlayer::Close() {
 void CPlayer::ResetSettings() {
   ForgetInput();
   status_.speed = 1;
+  status_.audible = false;
   status_.sound_timed = true;
   latency_.Reset(LatencyControl::kUsual);
   timer_type_ = kTimerMultimedia;
@@ -36,7 +37,7 @@ void CPlayer::ResetSettings() {
   display_type_bits_ = 1;
   display_mode_ = kDisplayByThread;
   sync_to_audio_ = true;
-  sound_on_ = audible_ = false;
+  sound_on_ = false;
 }
 
 void CPlayer::ForgetInput() {

@@ -1,6 +1,5 @@
 // Play, pause and stop, the speed, and when sound is heard.
 #include <algorithm>
-#include <utility>
 
 #include "core/player/control.h"
 
@@ -111,7 +110,7 @@ void CPlayer::ApplySound() {
       sound_on_ && status_.speed == 1 && !status_.IsBackwards() && (state == kPlaying || state == kPaused);
   CRenderer& renderer = chain_.renderer;
   chain_.splitter.SetSkipType(kSkipAudio, !audible);
-  const bool was_audible = std::exchange(audible_, audible);
+  const bool was_audible = status_.audible.exchange(audible);
   if (audible && !was_audible) renderer.EnableAudioOutput();
   if (audible || was_audible) renderer.EnableSound(audible && state == kPlaying);
   if (!audible && was_audible) {

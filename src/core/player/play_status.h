@@ -51,6 +51,7 @@ struct PlayStatus {
   std::atomic<PlayState> resume_state{kPlaying};  // the direction: kPlaying or kReverse, also while paused or stepping
   std::atomic<SourceKind> source{SourceKind::kNone};
   std::atomic<int32_t> speed{1};
+  std::atomic<bool> audible{false};     // sound is on, and play goes forwards at normal speed
   std::atomic<bool> sound_timed{true};  // the display hands sound on by the pictures' clock; else it goes as it comes
 };
 

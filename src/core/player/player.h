@@ -137,7 +137,6 @@ class CPlayer {
   DisplayMode display_mode_ = kDisplayByThread;
   bool sync_to_audio_ = true;
   bool sound_on_ = false;               // as the application wants it
-  bool audible_ = false;                // and speed, direction and state allow it
   std::vector<uint8_t> pending_input_;  // of a stream whose format is not known yet
   std::optional<ArrivalStamps> arrival_stamps_;
   SysClock live_clock_;

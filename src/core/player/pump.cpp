@@ -12,6 +12,13 @@ constexpr Ms kIdle{1000};  // paused or at the end: only an operation changes th
 // A failed read may have cost a unit, or have taken nothing and fail the same way for ever.
 constexpr uint32_t kMostFailedReadsInARow = 32;
 
+// Pictures and sound of one moment may lie far apart in a file. While one queue is full, the pump reads on for the
+// other when that is about to run dry, and leaves so much waiting in the held decoder.
+constexpr uint32_t kFewBlocks = 4, kFewPictures = 2;
+constexpr WaitingUnits kMostWaitingPictures{32, 32u << 20}, kMostWaitingSound{512, 2u << 20};
+
+bool IsBelow(WaitingUnits units, WaitingUnits most) { return units.count < most.count && units.bytes < most.bytes; }
+
 }  // namespace
 
 bool Pump::StartPumpThreads() {
@@ -51,15 +58,36 @@ Ms Pump::PumpLoop() {
   return wait;
 }
 
-// Empty calls first: the decoders hand on what is finished. Then one unit is read, unless a queue is full.
+// Empty calls first: the decoders hand on what is finished. Then one unit is read, unless a queue is full and the
+// other one can wait.
 Ms Pump::Step() {
   const bool pictures_held = chain_.decoder.Flush(kPinVideo) == TQ_ERR_VIDEO_OUT_FULL;
   if (sound_held_) sound_held_ = chain_.decoder.Flush(kPinAudio) == TQ_ERR_AUDIO_OUT_FULL;
-  if (sound_held_) return kPoll;
-  if (pictures_held) return kUntilRung;
+  if (sound_held_ && (pictures_held || !ReadsOnForPictures())) return kPoll;
+  if (pictures_held && !ReadsOnForSound()) return kUntilRung;
   if (phase_ == Phase::kEndingSegment) return EndSegment();
   if (phase_ == Phase::kDraining && status_.IsFile()) return Drain();
   return ReadStep();  // a stream may go on behind its end
+}
+
+bool Pump::ReadsOnForPictures() {
+  CDecoder& decoder = chain_.decoder;
+  return !status_.IsLive() && decoder.Get(kPinVideo) && Queued(kBufferVideoRemain) < kFewPictures &&
+         IsBelow(decoder.GetWaitingUnits(kPinAudio), kMostWaitingSound);
+}
+
+bool Pump::ReadsOnForSound() {
+  CDecoder& decoder = chain_.decoder;
+  if (status_.IsLive() || !status_.audible) return false;
+  if ((decoder.GetDecodeFlags(kPinAudio) & (kDecodeAudio | kDecodeCallbackOnly)) != kDecodeAudio) return false;
+  if (decoder.InputMediaType(kPinPrivate) != 0) return false;  // private data would not wait with its picture
+  return Queued(kBufferAudioRemain) < kFewBlocks && IsBelow(decoder.GetWaitingUnits(kPinVideo), kMostWaitingPictures);
+}
+
+uint32_t Pump::Queued(_TQ_BUFFER_ kind) {
+  uint32_t count = 0;
+  chain_.renderer.GetBufferValue(kind, &count);
+  return count;
 }
 
 // What the device has refused cannot wait for the next block: some multiplexers bring sound in lumps, far apart.
@@ -80,7 +108,7 @@ Ms Pump::ReadStep() {
 
   if (read == TQ_OK && status_.IsStream()) chain_.splitter.StorePreRecordFrame();
   if (read == TQ_OK || read == TQ_ERR_DECODE || read == TQ_ERR_AUDIO_DEVICE) {
-    sound_held_ = chain_.splitter.DeliverFrames() == TQ_ERR_AUDIO_OUT_FULL;  // a unit that nobody takes is lost
+    sound_held_ |= chain_.splitter.DeliverFrames() == TQ_ERR_AUDIO_OUT_FULL;  // a unit that nobody takes is lost
   }
   if (segment_done) {
     EndOfData(Phase::kEndingSegment);
@@ -129,13 +157,9 @@ bool Pump::IsPlaybackFinished() {
   CRenderer& renderer = chain_.renderer;
   const bool decoding = chain_.decoder.HasPendingFrames() == TQ_ERR_END_OF_DATA;
   if (!decoding && status_.IsBackwards() && renderer.PumpOutput(kPinVideo) == TQ_OK) chain_.link.display_bell.Ring();
-  uint32_t pictures = 0, blocks = 0;
-  renderer.GetBufferValue(kBufferVideoRemain, &pictures);
-  const bool all_shown = !decoding && pictures == 0;
-  // Behind the last picture nothing keeps the sound back, whatever its stamps say.
-  if (all_shown) renderer.PumpOutput(kPinAudio);
-  renderer.GetBufferValue(kBufferAudioRemain, &blocks);
-  return all_shown && blocks == 0;
+  if (decoding || Queued(kBufferVideoRemain) != 0) return false;
+  renderer.PumpOutput(kPinAudio);  // behind the last picture nothing keeps the sound back, whatever its stamps say
+  return !sound_held_ && Queued(kBufferAudioRemain) == 0;
 }
 
 }  // namespace tessel

@@ -34,6 +34,9 @@ class Pump {
   Ms PumpLoop();
   bool MayRun() const;
   Ms Step();
+  bool ReadsOnForPictures();  // although the sound is held
+  bool ReadsOnForSound();     // although the pictures are
+  uint32_t Queued(_TQ_BUFFER_ kind);
   bool HandOnUntimedSound();  // false when none was waiting
   Ms ReadStep();
   ResultCode ReadSegment(bool* done);

@@ -106,8 +106,9 @@ ResultCode CPlayer::ResetBuffer(_TQ_BUFFER_ kind) {
     FlushModules();
     return TQ_OK;
   }
-  if (kind == kBufferVideo) chain_.decoder.Reset(kPinVideo);  // its pictures are as old as those in the queue
-  chain_.renderer.ResetBuffer(kind == kBufferVideo ? kPinVideo : kPinAudio);
+  const Pin channel = kind == kBufferVideo ? kPinVideo : kPinAudio;
+  chain_.decoder.Reset(channel);  // what it holds is as old as what is in the queue
+  chain_.renderer.ResetBuffer(channel);
   display_.Resync();
   return TQ_OK;
 }

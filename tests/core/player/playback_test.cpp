@@ -256,6 +256,48 @@ TEST(Sound, CatchesUpWithThePicturesBehindAStall) {
   EXPECT_LT(listener.Samples().size(), clip.sound.size());
 }
 
+// With the display standing still, only a pump that reads past the full queue can bring the other kind.
+void HoldDisplay(TestPlayer& player, const std::function<bool()>& until) {
+  std::atomic<bool> came = false;
+  player.on_picture = [&](const TestPlayer::Shown&) {
+    if (player.shown.size() == 0) came = Eventually(until);
+  };
+  ASSERT_EQ(TQ_SetSkipType(player, kSkipAudio, 0), TQ_OK);
+  ASSERT_EQ(TQ_Play(player), TQ_OK);
+  ASSERT_TRUE(player.WaitForEnd());
+  EXPECT_TRUE(came);
+}
+
+TEST(Sound, ThatTrailsItsPicturesIsReadPastTheirFullQueue) {
+  Clip clip = SmallClip(Container::kMp4, 40);
+  clip.file = MakeFile("ffmpeg -nostdin -y -v error -i '" + clip.file.string() +
+                           "' -itsoffset 1 -f lavfi -i sine=r=16000:d=0.5 -c:v copy -c:a aac -f mpegts {out}",
+                       "ts");
+  TestPlayer player(clip);
+  player.OpenFile();
+  HoldDisplay(player, [&] {
+    uint32_t blocks = 0;
+    return TQ_GetBufferValue(player, kBufferAudioRemain, &blocks) == TQ_OK && blocks > 0;
+  });
+  EXPECT_EQ(player.Places(), Range(0, 39));
+}
+
+// The decoder gives up its last pictures only at the end of the file.
+TEST(Sound, ThatOutlastsThePicturesDoesNotKeepTheLastOnesBack) {
+  Clip clip = SmallClip(Container::kMp4, 2);
+  clip.file = MakeFile("ffmpeg -nostdin -y -v error -i '" + clip.file.string() +
+                           "' -f lavfi -i sine=r=48000:d=1 -c:v copy -c:a aac {out}",
+                       "mp4");
+  Recorder<int> decoded;  // 1: a picture, 0: sound
+  OnFrame take = [&](const _TQ_FRAME_INFO_& frame) { decoded.Add(frame.type == kKindPicture); };
+  TestPlayer player(clip);
+  player.OpenFile();
+  for (const Pin pin : {kPinVideo, kPinAudio}) ASSERT_EQ(TQ_RegisterDecodeCB(player, CallWithFrame, &take, pin), TQ_OK);
+  HoldDisplay(player, [&] { return std::ranges::count(decoded.Entries(), 1) == 2; });
+  EXPECT_EQ(std::ranges::count(decoded.Entries(), 0), 48);  // all of it came before the end
+  EXPECT_EQ(decoded.Entries().back(), 0);
+}
+
 // ---- waiting costs nothing
 
 // Of the whole process, which a loaded machine does not raise. A loop that never sleeps would take all of the time.
