@@ -1,5 +1,6 @@
 #include "decoder/audio_decoder.h"
 
+#include <algorithm>
 #include <cstring>
 #include <new>
 #include <utility>
@@ -113,7 +114,9 @@ ResultCode CZOADecoder::DecodeUnit(ByteSpan unit, AudioFrameInfo info) {
     // Rounded up, so that blocks which fill whole milliseconds together do not fall short of them.
     later_ns += uint64_t{block.produced} / format_.block_align * 1'000'000'000 / format_.sample_rate + 1;
     const auto later_ms = static_cast<uint32_t>(later_ns / 1'000'000);
-    info.stamp_ms = first.stamp_ms + later_ms;
+    const uint32_t passed_ms = std::min(first.early_ms, later_ms);
+    info.early_ms = first.early_ms - passed_ms;
+    info.stamp_ms = first.stamp_ms + later_ms - passed_ms;
     if (first.absolute_stamp_ms != 0) info.absolute_stamp_ms = first.absolute_stamp_ms + later_ms;
   }
   waiting_.push_front({{unit.begin(), unit.end()}, info});
@@ -237,6 +240,8 @@ void CZOADecoder::DescribeBlock(const AudioDecIo& block, const AudioFrameInfo& i
   format_.bytes_per_second = format_.block_align * format_.sample_rate;
   format_.byte_count = static_cast<uint16_t>(block.produced);
   format_.stamp_ms = info.stamp_ms;
+  const uint64_t early_samples = uint64_t{info.early_ms} * format_.sample_rate / 1000;
+  early_bytes_ = static_cast<uint16_t>(std::min<uint64_t>(early_samples * format_.block_align, format_.byte_count));
   // As if the sound were mono: the display loop only wants to know whether blocks are long.
   interval_ms_ = static_cast<uint32_t>(block.produced / sizeof(int16_t) * 1000 / format_.sample_rate);
 }
@@ -258,9 +263,13 @@ void CZOADecoder::RunDecodeCallback(const AudioFrameInfo& info) {
       player, [&](DecodeCB function, void* user) { function(player, &frame, user, static_cast<int32_t>(channel_)); });
 }
 
+// Without what lies before the first picture: the device never catches up, so all later sound would be that much late.
 ResultCode CZOADecoder::DeliverBlock() {
+  AudioBlockFormat heard = format_;
+  heard.byte_count -= early_bytes_;
+  if (heard.byte_count == 0) return TQ_OK;
   const ResultCode result =
-      owner_.Deliver(channel_, reinterpret_cast<const uint8_t*>(pcm_), format_.byte_count, &format_);
+      owner_.Deliver(channel_, reinterpret_cast<const uint8_t*>(pcm_) + early_bytes_, heard.byte_count, &heard);
   held_ = result == TQ_ERR_NO_ROOM;
   return held_ ? TQ_ERR_AUDIO_OUT_FULL : result;
 }

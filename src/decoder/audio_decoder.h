@@ -64,6 +64,7 @@ class CZOADecoder final : public IDecoder {
   bool held_ = false;  // the renderer had no room for the block
   std::deque<Waiting> waiting_;
   AudioBlockFormat format_;
+  uint16_t early_bytes_ = 0;  // of the block
   int16_t pcm_[(kLargestBlock + kLargestCall) / sizeof(int16_t)];
 };
 

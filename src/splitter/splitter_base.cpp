@@ -90,7 +90,7 @@ bool SplitterBase::AcceptVideo(FrameType type, uint32_t absolute_ms, std::option
 bool SplitterBase::AcceptAudio(uint32_t absolute_ms, bool alone) {
   sound_alone_ = alone;
   if (!Plays(kPinAudio)) return false;
-  audio_.stamp_ms = timeline_.PlaceAudio(absolute_ms);
+  timeline_.PlaceAudio(absolute_ms, &audio_);
   return true;
 }
 

@@ -31,10 +31,11 @@ void Timeline::PlaceVideo(uint32_t absolute_ms, std::optional<uint32_t> own_numb
   info->absolute_frame_number = own_number.value_or(info->frame_number);
 }
 
-uint32_t Timeline::PlaceAudio(uint32_t absolute_ms) {
+void Timeline::PlaceAudio(uint32_t absolute_ms, AudioFrameInfo* info) {
   if (!audio_zero_ms_) audio_zero_ms_ = AudioZeroMs(absolute_ms);
   const bool before_first_picture = !before_zero_ && *audio_zero_ms_ - absolute_ms <= kFarthestMs;
-  return before_first_picture ? 0 : absolute_ms - *audio_zero_ms_;
+  info->early_ms = before_first_picture ? *audio_zero_ms_ - absolute_ms : 0;
+  info->stamp_ms = before_first_picture ? 0 : absolute_ms - *audio_zero_ms_;
 }
 
 // Sound counts from its first frame. The player compares it with the pictures, so when that frame is not at the first

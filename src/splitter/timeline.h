@@ -24,7 +24,7 @@ class Timeline {
   void PassOver(uint32_t absolute_ms) { second_zero_ms_ = second_zero_ms_.value_or(absolute_ms); }
   // Fills the stamps and numbers of a frame whose type is set. `starts`: the stream starts with it, anew or again.
   void PlaceVideo(uint32_t absolute_ms, std::optional<uint32_t> own_number, bool starts, ParsedFrameInfo* info);
-  uint32_t PlaceAudio(uint32_t absolute_ms);
+  void PlaceAudio(uint32_t absolute_ms, AudioFrameInfo* info);
   uint32_t PlacePrivate(uint32_t absolute_ms) const { return absolute_ms - video_zero_ms_.value_or(absolute_ms); }
 
   // Back to the container's time.

@@ -339,6 +339,23 @@ TEST_F(AudioDecoderTest, GoodUnitsAreHeardAfterAnyBytes) {
   }
 }
 
+TEST_F(AudioDecoderTest, SoundFromBeforeTheFirstPictureReachesTheCallbackAlone) {
+  CZOADecoder whole(owner_, kPinAudio, kCodecAac), decoder(owner_, kPinAudio, kCodecAac);
+  EXPECT_EQ(Decode(whole, AacFrames(8)), TQ_OK);  // blocks of 192, 192 and 128 ms
+  const std::vector<Block> all = std::exchange(owner_.blocks, {});
+  callbacks_.clear();
+
+  EXPECT_EQ(Decode(decoder, AacFrames(8), {.early_ms = 200}), TQ_OK);
+  ASSERT_EQ(owner_.blocks.size(), 2u);
+  EXPECT_EQ(owner_.blocks[0].pcm, std::vector(all[1].pcm.begin() + 8 * 32, all[1].pcm.end()));
+  EXPECT_EQ(owner_.blocks[0].format.stamp_ms, 0u);
+  EXPECT_EQ(owner_.blocks[1].pcm, all[2].pcm);
+  EXPECT_EQ(owner_.blocks[1].format.stamp_ms, 184u);
+  std::vector<std::pair<uint32_t, uint32_t>> told;
+  for (const _TQ_FRAME_INFO_& frame : callbacks_) told.emplace_back(frame.stamp_ms, frame.data_size);
+  EXPECT_EQ(told, (decltype(told){{0, 6144}, {0, 6144}, {184, 4096}}));
+}
+
 TEST_F(AudioDecoderTest, FlagsChooseWhoHears) {
   CZOADecoder decoder(owner_, kPinAudio, kCodecPcm);
   const std::vector<uint8_t> unit(8);

@@ -11,10 +11,15 @@ TEST(Timeline, SoundKeepsItsStampsWhenTheyWrapAfterSevenWeeks) {
   ParsedFrameInfo key;
   key.frame_type = kFrameI;
   timeline.PlaceVideo(kZero, {}, true, &key);
-  EXPECT_EQ(timeline.PlaceAudio(kZero - 500), 0u);  // from before the first picture
+  AudioFrameInfo sound;
+  timeline.PlaceAudio(kZero - 500, &sound);  // from before the first picture
+  EXPECT_EQ(sound.stamp_ms, 0u);
+  EXPECT_EQ(sound.early_ms, 500u);
 
   timeline.PlaceVideo(kZero + kBeforeTheWrap, {}, false, &key);
-  EXPECT_EQ(timeline.PlaceAudio(kZero + kBeforeTheWrap), kBeforeTheWrap);
+  timeline.PlaceAudio(kZero + kBeforeTheWrap, &sound);
+  EXPECT_EQ(sound.stamp_ms, kBeforeTheWrap);
+  EXPECT_EQ(sound.early_ms, 0u);
 }
 
 }  // namespace

@@ -48,6 +48,7 @@ struct AudioFrameInfo {
   uint32_t stamp_ms = 0;  // since the first audio frame
   uint32_t frame_interval_ms = 40;
   uint32_t absolute_stamp_ms = 0;
+  uint32_t early_ms = 0;  // the unit begins so long before the first picture; its stamp is 0 then
 };
 
 struct PrivateFrameInfo {
