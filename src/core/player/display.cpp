@@ -30,7 +30,7 @@ Display::Display(ModuleChain& chain, const PlayStatus& status, LatencyControl& l
 
 ResultCode Display::StartDisplay(DisplayMode mode, uint32_t timer_type) {
   if (timer_type != kTimerMultimedia && timer_type != kTimerWaitable) return TQ_ERR_NOT_SUPPORTED;
-  clock_.Reset();
+  clock_.Reset(status_.IsLive());
   last_picture_ = GetPerfMs();
   own_format_ = chain_.MediaInfo().system_format == kFormatOwn;
   const auto type = static_cast<_TQ_TIMER_>(timer_type);

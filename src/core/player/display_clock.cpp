@@ -8,10 +8,14 @@ namespace {
 
 constexpr int64_t kLongestGapMs = 17000;  // a larger step of the stamps is a jump, not a pause of the recording
 constexpr int64_t kLongestStayMs = 1000;  // nobody waits longer for the first picture after a seek or a pause
+// In a live view a far smaller step is a jump too, when its picture comes that much too early: the camera's clock was
+// set. Behind an outage, and from a slow camera, the picture comes in time.
+constexpr int64_t kLongestLiveGapMs = 1000;
 
 }  // namespace
 
-void DisplayClock::Reset() {
+void DisplayClock::Reset(bool live) {
+  live_ = live;
   resync_ = true;
   fast_speed_ = 1.0f;
   shown_stamp_ms_.reset();
@@ -25,7 +29,12 @@ Ms DisplayClock::TimeUntilPicture(const Head& head, float speed_factor, bool bac
   // Not from the picture on the screen: one that took the place of a dropped one was shown without being timed.
   const uint32_t before_ms = std::exchange(timed_stamp_ms_, head.stamp_ms);
   const int64_t step_ms = sign * static_cast<int32_t>(head.stamp_ms - before_ms);
-  if (!resync && (step_ms < 0 || step_ms > kLongestGapMs || sign * SinceAnchor(head.stamp_ms) < 0)) {
+  const auto until_due = [&] {
+    return TimeUntil(sign * SinceAnchor(head.stamp_ms), fast_speed > 1.0f ? fast_speed : speed_factor, now);
+  };
+  const bool too_early =
+      live_ && step_ms > kLongestLiveGapMs && until_due() > Ms(latency_.Target() + kLongestLiveGapMs);
+  if (!resync && (step_ms < 0 || step_ms > kLongestGapMs || too_early || sign * SinceAnchor(head.stamp_ms) < 0)) {
     latency_.OnJump();
     resync = true;
   }
@@ -35,7 +44,7 @@ Ms DisplayClock::TimeUntilPicture(const Head& head, float speed_factor, bool bac
     anchor_ = {follows ? *shown_stamp_ms_ : head.stamp_ms, now};
     if (!follows) return Ms::zero();
   }
-  return TimeUntil(sign * SinceAnchor(head.stamp_ms), fast_speed > 1.0f ? fast_speed : speed_factor, now);
+  return until_due();
 }
 
 std::optional<Ms> DisplayClock::TimeUntilSound(uint32_t stamp_ms, Ms now) const {

@@ -23,7 +23,7 @@ class DisplayClock {
 
   explicit DisplayClock(LatencyControl& latency) : latency_(latency) {}
 
-  void Reset();                      // no picture is on the screen
+  void Reset(bool live);             // no picture is on the screen
   void Resync() { resync_ = true; }  // the next picture gives a new anchor; from any thread
 
   // Negative when it is overdue. Takes a new anchor when one was asked for and when the stamps jump.
@@ -51,6 +51,7 @@ class DisplayClock {
 
   LatencyControl& latency_;
   std::atomic<bool> resync_{true};
+  bool live_ = false;
   Anchor anchor_;
   float fast_speed_ = 1.0f;      // at which the last picture was decoded, 1 for the slower ones
   uint32_t timed_stamp_ms_ = 0;  // of the head that was asked about last

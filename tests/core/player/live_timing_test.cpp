@@ -44,6 +44,7 @@ Result Watch(const Camera& camera) {
   LatencyControl latency;
   latency.SetQueueLength(camera.nodes);
   DisplayClock clock(latency);
+  clock.Reset(true);
   std::minstd_rand random(7);
   std::deque<Frame> waiting;  // the first ones are the display queue, the others lie in the source buffer
 
@@ -99,14 +100,8 @@ const Camera kCameras[] = {
     {.name = "Outages", .drift = 0, .jitter = 80, .nodes = 6, .most_lag = 500, .outage = 8000, .recovery = 10000},
     {.name = "StampsGoBack", .drift = 0, .jitter = 80, .nodes = 6, .most_lag = 400, .jump = -5000, .recovery = 1000},
     {.name = "StampsLeap", .drift = 0, .jitter = 80, .nodes = 6, .most_lag = 400, .jump = 60000, .recovery = 1000},
-    {.name = "StampsSkip2s",
-     .drift = 0,
-     .jitter = 80,
-     .nodes = 6,
-     .most_lag = 400,
-     .jump = 2000,
-     .recovery = 3 * kMinute},
-    {.name = "StampsSkip10s", .drift = 0, .jitter = 80, .nodes = 6, .most_lag = 400, .jump = 10000, .recovery = 15000},
+    {.name = "StampsSkip2s", .drift = 0, .jitter = 80, .nodes = 6, .most_lag = 400, .jump = 2000, .recovery = 1000},
+    {.name = "StampsSkip10s", .drift = 0, .jitter = 80, .nodes = 6, .most_lag = 400, .jump = 10000, .recovery = 1000},
 };
 
 class LiveView : public testing::TestWithParam<Camera> {};
@@ -130,6 +125,17 @@ TEST(DisplayClock, NoticesAJumpToAPictureThatItDidNotTime) {
   ASSERT_LT(clock.TimeUntilPicture({40}, 1, false, Ms(500)), -DisplayClock::kLate);
   clock.OnShown(kBehindTheJump);
   EXPECT_LT(clock.TimeUntilPicture({kBehindTheJump + 40}, 1, false, Ms(500)).count(), 200);
+}
+
+TEST(DisplayClock, KeepsAPauseOfARecordingAndThePaceOfASlowCamera) {
+  for (const auto& [live, now_ms, wait_ms] : {std::tuple{false, 40, 5010}, {true, 5000, 50}}) {
+    LatencyControl latency;
+    DisplayClock clock(latency);
+    clock.Reset(live);
+    clock.TimeUntilPicture({0}, 1, false, Ms(0));
+    clock.OnShown(0);
+    EXPECT_EQ(clock.TimeUntilPicture({5000}, 1, false, Ms(now_ms)).count(), wait_ms) << live;
+  }
 }
 
 // ---- the stamps that the control is handed
