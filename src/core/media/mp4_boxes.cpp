@@ -66,11 +66,12 @@ CodecId CodecOfObjectType(uint8_t object_type, CodecId usual) {
 }
 
 void ReadAacConfig(ByteSpan config, Mp4Format* format) {
+  format->aac_channels = format->channels;
   if (config.size() < 2) return;
   const uint32_t index = (config[0] & 7) << 1 | config[1] >> 7;
-  const uint32_t channels = config[1] >> 3 & 15;
+  format->aac_channels = config[1] >> 3 & 15;
   if (index < kAacSampleRates.size()) format->sample_rate = kAacSampleRates[index];
-  if (channels != 0) format->channels = channels;
+  if (format->aac_channels != 0) format->channels = format->aac_channels;
 }
 
 Mp4Format ReadFormat(ByteSpan descriptions) {

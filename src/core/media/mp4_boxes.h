@@ -53,6 +53,7 @@ struct Mp4Format {
   uint32_t width = 0;
   uint32_t height = 0;
   uint32_t channels = 0;
+  uint32_t aac_channels = 0;  // the channel configuration; with 0 the decoder counts, and `channels` is a guess
   uint32_t bits_per_sample = 0;
   uint32_t sample_rate = 0;
   ByteSpan config;  // avc1: body of avcC; mp4v, mp4a: decoder-specific information of esds; empty when missing

@@ -39,7 +39,7 @@ bool ElementaryForm::Append(ByteSpan sample, bool key, FrameBuffer* frame) {
     case kCodecH264:
       return AppendAvc(sample, key, frame);
     case kCodecAac:
-      return AppendAdtsHeader(format_.sample_rate, format_.channels, sample.size(), frame) && frame->Append(sample);
+      return AppendAdtsHeader(format_.sample_rate, format_.aac_channels, sample.size(), frame) && frame->Append(sample);
     case kCodecMpeg4:
     case kCodecMpeg2:
       return (!key || frame->Append(format_.config)) && frame->Append(sample);

@@ -223,6 +223,20 @@ TEST(Sound, ThatCameInALumpDoesNotWaitForTheNextOne) {
   }
 }
 
+TEST(Sound, OfOneChannelThatTheFileDoesNotCountIsNotTakenForTheLeftOne) {
+  Clip clip;
+  clip.file = MakeFile("ffmpeg -nostdin -y -v error -f lavfi -i sine=d=0.2 -c:a aac -aac_pce 1 {out}", "mp4");
+  Recorder<uint32_t> channels;
+  OnFrame hear = [&](const _TQ_FRAME_INFO_& block) { channels.Add(block.width); };
+  TestPlayer player(clip);
+  player.OpenFile(TestPlayer::kNoIndex);
+  ASSERT_EQ(TQ_RegisterDecodeCB(player, CallWithFrame, &hear, kPinAudio), TQ_OK);
+  ASSERT_EQ(TQ_SetSkipType(player, kSkipAudio, 0), TQ_OK);
+  ASSERT_EQ(TQ_Play(player), TQ_OK);
+  ASSERT_TRUE(channels.WaitFor(1));
+  EXPECT_EQ(channels.Entries()[0], 1u);
+}
+
 TEST(Sound, IsHeardOnlyForwardsAtNormalSpeed) {
   Listener listener;
   TestPlayer player(SmallClip(Container::kProgramStream, 60, kCodecG711A));
