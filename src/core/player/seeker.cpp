@@ -53,12 +53,13 @@ bool StandsFor(const DecodedFrameRecord& before, const SeekTarget& target) {
 Seeker::Seeker(ModuleChain& chain) : chain_(chain) {
   const _TQ_MEDIA_INFO_ info = chain.MediaInfo();
   video_ = info.video[0];
+  has_video_ = info.video_tracks != 0;
   mp4_ = info.system_format == kFormatMp4;
 }
 
 ResultCode Seeker::FindTarget(_TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place, SeekTarget* target) {
   const bool indexed = chain_.source.HasKeyFrameIndex();
-  if (!indexed && mp4_) return TQ_ERR_NOT_SUPPORTED;
+  if (!has_video_ || (!indexed && mp4_)) return TQ_ERR_NOT_SUPPORTED;
   const uint64_t last_frame = GetFileFrameCount(video_) - 1;
   const uint64_t duration_ms = GetFileDuration(video_);
   *target = {kind, place};
@@ -106,15 +107,18 @@ ResultCode Seeker::Move(_TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place) {
 }
 
 // Without an index nobody knows where this is. Where frames carry no numbers, the stamp of the key frame that follows
-// gives a guess.
-ResultCode Seeker::MoveByBytes(const _TQ_POS_INFO_& place) {
-  if (const ResultCode result = Move(kPosRatio, place); result != TQ_OK) return result;
+// gives a guess. Behind the last key frame the search goes back, ever farther.
+ResultCode Seeker::MoveByBytes(_TQ_POS_INFO_ place) {
+  constexpr float kFirstStepBack = 1.0f / 4096;
   std::optional<ParsedFrameInfo> key_frame;
-  {
+  for (float step = kFirstStepBack;; step *= 2) {
+    if (const ResultCode result = Move(kPosRatio, place); result != TQ_OK) return result;
     FrameReader reader(chain_);
     if (const ParsedFrameInfo* const frame = reader.SkipFrame()) key_frame = *frame;
+    if (key_frame) break;
+    if (place.ratio == 0) return TQ_OK;
+    place.ratio = std::max(place.ratio - step, 0.0f);
   }
-  if (!key_frame) return TQ_OK;
   const ResultCode result = Move(kPosRatio, place);
   chain_.splitter.SetNextFrameNumber(GuessFrameNumber(*key_frame), key_frame->stamp_ms);
   return result;

@@ -30,13 +30,14 @@ class Seeker {
 
  private:
   ResultCode Move(_TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place);
-  ResultCode MoveByBytes(const _TQ_POS_INFO_& place);
+  ResultCode MoveByBytes(_TQ_POS_INFO_ place);
   uint32_t GuessFrameNumber(const ParsedFrameInfo& frame) const;
   int64_t KeyFrameBeyond(const SeekTarget& target);
   ResultCode Queue(const FrameReader::Picture& picture);
 
   ModuleChain& chain_;
   VideoTrackInfo video_;
+  bool has_video_ = false;
   bool mp4_ = false;
 };
 

@@ -139,8 +139,19 @@ TEST_P(Position, WithoutAnIndexASeekFindsAKeyFrameNearThePlaceAndKnowsWhereItIs)
   EXPECT_EQ(Lands(TQ_FrameForward(player_)), middle + 1);
   EXPECT_EQ(Lands(player_.Seek(kPosTime, 14 * 40)), 20);
   EXPECT_EQ(Lands(player_.Seek(kPosFrame, 0)), 0);
+  for (const float behind_the_last : {0.97f, 1.0f}) EXPECT_EQ(Lands(player_.SeekRatio(behind_the_last)), 50);
+  EXPECT_EQ(Lands(TQ_FrameForward(player_)), 51);
 }
 INSTANTIATE_TEST_SUITE_P(Files, Position, FileContainers(), ContainerName);
+
+TEST(SoundAlone, CannotBeSought) {
+  Clip clip;
+  clip.file = MakeFile("ffmpeg -nostdin -y -v error -f lavfi -i sine=d=2 -c:a aac -f mpegts {out}", "ts");
+  TestPlayer player(clip);
+  player.OpenFile(TestPlayer::kNoIndex);
+  ASSERT_EQ(TQ_Play(player), TQ_OK);
+  EXPECT_EQ(player.SeekRatio(0.2f), TQ_ERR_NOT_SUPPORTED);
+}
 
 // Pictures behind a key frame in the stream and before it in time need the group before.
 TEST(Groups, OpenOnesAndThoseWithIntraPicturesInsideAreSoughtAndPlayedBackwardsWhole) {
