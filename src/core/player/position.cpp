@@ -154,8 +154,10 @@ ResultCode CPlayer::ReverseToForward() {
   FlushModules();
   SetPlaySpeed(1);
   _TQ_FRAME_INFO_ shown;
-  if (!status_.IsFile() || chain_.renderer.GetCurrentFrameInfo(&shown) != TQ_OK) return TQ_OK;
-  return MoveTo(FrameTarget(shown.frame_number, false));
+  if (chain_.renderer.GetCurrentFrameInfo(&shown) != TQ_OK) return TQ_OK;
+  if (status_.IsFile()) return MoveTo(FrameTarget(shown.frame_number, false));
+  chain_.decoder.SetPlayMode(kPlayFromLimit, shown.stamp_ms, 0);  // the application feeds from the key frame on
+  return TQ_OK;
 }
 
 // ---- questions

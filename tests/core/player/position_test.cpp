@@ -309,7 +309,7 @@ TEST(StreamPosition, ASeekDropsWhatWasFedAndAStepDoesNotWaitForInput) {
   EXPECT_EQ(live.Seek(kPosTime, 0), TQ_ERR_NOT_SUPPORTED);
 }
 
-TEST(StreamPosition, GroupsThatAreFedBackwardsArePlayedBackwards) {
+TEST(StreamPosition, GroupsThatAreFedBackwardsArePlayedBackwardsAndPlayTurnsAtThePictureShown) {
   const Clip& clip = SmallClip(Container::kRecorderStream, kFrames);
   TestPlayer player(clip);
   player.OpenStream(TestPlayer::kPaced);
@@ -324,6 +324,17 @@ TEST(StreamPosition, GroupsThatAreFedBackwardsArePlayedBackwards) {
   player.EndInput();
   ASSERT_TRUE(player.WaitForEnd());
   EXPECT_EQ(player.Places(), Range(13, 0));
+
+  ASSERT_EQ(TQ_Play(player), TQ_OK);
+  EXPECT_NE(TQ_FrameForward(player), TQ_OK);  // from here on only steps show pictures
+  for (const size_t group : {0, 1}) FeedGroup(player, clip, group);
+  while (player.Frame() != 6) ASSERT_TRUE(Eventually([&] { return TQ_FrameForward(player) == TQ_OK; }));
+  ASSERT_EQ(TQ_BackPlay(player), TQ_OK);
+  player.shown.Clear();
+  ASSERT_EQ(TQ_Play(player), TQ_OK);
+  FeedGroup(player, clip, 0);
+  ASSERT_TRUE(player.shown.WaitFor(1));
+  EXPECT_EQ(player.Places()[0], 6);
 }
 
 }  // namespace
