@@ -583,7 +583,10 @@ KAVRA_API uint32_t Kavra_SetVehDecodeLevel(int32_t port, uint32_t level);
 /* Tracks of the input; 0 also on failure. */
 KAVRA_API uint32_t Kavra_GetVideoTrackCnt(int32_t port);
 KAVRA_API uint32_t Kavra_GetAudioTrackCnt(int32_t port);
-/* Choose a track, 0 to 16. They too return 0 FOR SUCCESS, else an internal code. */
+/*
+ * Choose a track, 0 to 16. They too return 0 FOR SUCCESS, else an internal code. A file keeps the video track that it
+ * was opened with: another one takes effect at the next opening.
+ */
 KAVRA_API uint32_t Kavra_SetVideoTrack(int32_t port, int32_t track);
 KAVRA_API uint32_t Kavra_SetAudioTrack(int32_t port, int32_t track);
 /* 1: exact pictures. At first 0, which saves work: H.264 B pictures that no other refers to are not deblocked. */

@@ -72,7 +72,7 @@ std::unique_ptr<IFileDemux> CreateFileDemux(SystemFormat format) {
 
 }  // namespace
 
-ResultCode CFileManager::Open(const char* path, FileDescription* description) {
+ResultCode CFileManager::Open(const char* path, FileDescription* description, int32_t video_track) {
   Release();
   const std::optional<MediaHeaderBytes> header_bytes = DetectFileFormat(path);
   MediaHeader header;
@@ -81,7 +81,7 @@ ResultCode CFileManager::Open(const char* path, FileDescription* description) {
   std::unique_ptr<IFileDemux> demux = CreateFileDemux(header.system_format);
   if (!index || !demux || demux->Init() != TQ_OK) return TQ_ERR_NOT_SUPPORTED;
   demux->SetMediaHeader(*header_bytes);
-  const ResultCode result = index->Open(path, *header_bytes);
+  const ResultCode result = index->Open(path, *header_bytes, video_track);
   if (result == TQ_OK) {
     *description = index->Description();
     index_ = std::move(index);

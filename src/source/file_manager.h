@@ -15,7 +15,7 @@ class CFileManager {
 
   // TQ_ERR_NOT_SUPPORTED for a file that cannot be played. One that is damaged, but not beyond playing, opens without
   // an index.
-  ResultCode Open(const char* path, FileDescription* description);
+  ResultCode Open(const char* path, FileDescription* description, int32_t video_track = 0);
   // Starts the scan, once an Open; the callback runs on its thread. False when no index will come.
   bool SetCallback(IndexProgressCallback on_progress);
   // Ends the scan and waits for its thread: not from the callback.

@@ -63,7 +63,7 @@ ResultCode CFileSource::Open(const char* path) {
   FileHandle file(SYS_OpenFile(path, kFileReadShared));
   if (!file) return TQ_ERR_END_OF_DATA;
   FileDescription description;
-  if (const ResultCode result = manager_.Open(path, &description); result != TQ_OK) return result;
+  if (const ResultCode result = manager_.Open(path, &description, video_track_); result != TQ_OK) return result;
   {
     std::lock_guard lock(mutex_);
     description_ = description;  // the owner asks for the format, to size the buffer

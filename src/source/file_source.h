@@ -49,7 +49,7 @@ class CFileSource final : public ISource {
   ResultCode SetBufferValue(_TQ_BUFFER_ kind, uint32_t value) override;
   ResultCode GetBufferValue(_TQ_BUFFER_ kind, uint32_t* value) override;
 
-  ResultCode SetVideoTrackCnt(int32_t track) override;  // whose stored index the next file is opened with
+  ResultCode SetVideoTrackCnt(int32_t track) override;  // whose index the next file is opened with
   ResultCode SetAudioTrackCnt(int32_t) override { return TQ_OK; }
 
  private:

@@ -36,7 +36,9 @@ void PrintTo(const Frame& frame, std::ostream* out) {
 // The two modules and the pump.
 class Chain : public test::SplitterStandIn {
  public:
-  Chain() : SplitterStandIn(144384) {}
+  explicit Chain(int32_t video_track = 0) : SplitterStandIn(144384), video_track_(video_track) {
+    source.SetVideoTrackCnt(video_track);
+  }
 
   // Gives the frame count as the application's callback finds it.
   uint64_t OpenWithScan(const std::filesystem::path& file) {
@@ -59,6 +61,7 @@ class Chain : public test::SplitterStandIn {
     } else {
       splitter_ = std::make_unique<CMPEG2Splitter>(decoder_, 0, static_cast<SystemFormat>(format));
     }
+    splitter_->SetVideoTrackCnt(video_track_);
     return TQ_OK;
   }
   ResultCode Deliver(uint32_t, const uint8_t* data, uint32_t length, const UnitInfo& info) override {
@@ -112,6 +115,7 @@ class Chain : public test::SplitterStandIn {
     chain->counts_.Add(complete ? range.last_frame - range.first_frame + 1 : 0);
   }
 
+  const int32_t video_track_;
   test::Recorder<uint64_t> counts_;
   test::UnitCollector decoder_;
   std::unique_ptr<ISplitter> splitter_;
@@ -244,6 +248,23 @@ TEST_P(SourceWithSplitter, PlaysAgainWithoutAnIndex) {
   EXPECT_EQ(chain.PlayToEnd(), frames_);
   ASSERT_EQ(chain.source.SetPosition(kPosFrame, {}), TQ_OK);
   EXPECT_EQ(chain.PlayToEnd(), frames_);
+}
+
+TEST(SourceWithSplitterOfTwoVideoStreams, AgreeOnTheChosenOne) {
+  const auto file = test::MakeFile(
+      "ffmpeg -nostdin -y -v error -f lavfi -i testsrc2=s=176x144:d=2 -map 0 -map 0 -pix_fmt yuv420p -threads 1 "
+      "-c:v libx264 -bf 0 -sc_threshold 0 -g:v:0 12 -g:v:1 20 -f mpegts {out}",
+      "ts");
+  for (const auto& [track, distance] : {std::pair{0, 12u}, {1, 20u}, {2, 12u}}) {  // there is no third one
+    SCOPED_TRACE(track);
+    Chain chain(track);
+    ASSERT_EQ(chain.OpenWithScan(file), kFrames);
+    const std::vector<Frame> frames = chain.PlayToEnd();
+    const TQ_FRAME_POS key = chain.KeyFrames().at(1);
+    ASSERT_EQ(key.frame_number, 1 + distance);
+    ASSERT_EQ(chain.source.SetPosition(kPosFrame, {.value = key.frame_number, .time = {}}), TQ_OK);
+    EXPECT_EQ(chain.PlayToEnd(), std::vector(frames.begin() + distance, frames.end()));
+  }
 }
 
 // Where frames have no numbers both count, and must leave out the same ones.

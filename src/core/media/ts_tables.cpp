@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/bytes/bit_reader.h"
+#include "core/media/stream_types.h"
 
 namespace tessel {
 namespace {
@@ -32,6 +33,16 @@ ResultCode ReadStreams(ByteReader entries, bool transport, StreamMap* map) {
 }
 
 }  // namespace
+
+const StreamEntry* ChooseStream(const StreamMap& map, bool (*is_of_kind)(CodecId), int32_t track) {
+  const StreamEntry* chosen = nullptr;
+  int32_t count = 0;
+  for (const StreamEntry& entry : map.streams) {
+    if (entry.id == 0 || !is_of_kind(StreamTypeToCodecId(entry.type))) continue;
+    if (count++ == track || !chosen) chosen = &entry;
+  }
+  return chosen;
+}
 
 ByteSpan SectionOf(const TsPacket& packet) {
   if (!packet.unit_start || packet.payload.empty()) return packet.payload;

@@ -8,6 +8,7 @@
 #include <span>
 
 #include "core/bytes/byte_reader.h"
+#include "core/media/ids.h"
 #include "core/media/system_time.h"
 #include "core/media/ts_packets.h"
 #include "core/os/result_code.h"
@@ -51,6 +52,9 @@ struct StreamMap {
   ByteSpan descriptors;  // of the whole program
   TableEntries<StreamEntry, 65> streams;
 };
+
+// Stream number `track`, from 0, of those of a kind; the first of them when there are fewer, null when there is none.
+const StreamEntry* ChooseStream(const StreamMap& map, bool (*is_of_kind)(CodecId), int32_t track);
 
 // The section that a packet carries: behind the pointer field when one begins in it.
 ByteSpan SectionOf(const TsPacket& packet);

@@ -55,9 +55,10 @@ ResultCode CPlayer::MakeRoomForInput() {
     chain_.ReleaseChannels();
     status_.state = kClosed;
   } else if (status_.state != kClosed) {
-    return Close();
+    if (const ResultCode result = Close(); result != TQ_OK) return result;
   }
   ForgetInput();
+  if (next_video_track_) SetVideoTrackCnt(*next_video_track_);
   return TQ_OK;
 }
 

@@ -136,8 +136,9 @@ class CPlayer {
   // What only operations use.
   DisplayMode display_mode_ = kDisplayByThread;
   bool sync_to_audio_ = true;
-  bool sound_on_ = false;               // as the application wants it
-  std::vector<uint8_t> pending_input_;  // of a stream whose format is not known yet
+  bool sound_on_ = false;                    // as the application wants it
+  std::optional<int32_t> next_video_track_;  // chosen while a file was open
+  std::vector<uint8_t> pending_input_;       // of a stream whose format is not known yet
   std::optional<ArrivalStamps> arrival_stamps_;
   SysClock live_clock_;
 };

@@ -51,6 +51,11 @@ ResultCode CPlayer::SetDecodeEngine(uint32_t engine) {
 
 ResultCode CPlayer::SetVideoTrackCnt(int32_t track) {
   if (track < 0 || track > kLastTrack) return TQ_ERR_PARAM;
+  if (status_.IsFile()) {
+    next_video_track_ = track;  // the splitter must stay with the track that the index lists
+    return TQ_OK;
+  }
+  next_video_track_.reset();
   chain_.splitter.SetVideoTrackCnt(track);
   return chain_.source.SetVideoTrackCnt(track);
 }

@@ -7,9 +7,10 @@
 
 namespace tessel {
 
-ResultCode IIndexSource::Open(const char* path, const MediaHeaderBytes& header) {
+ResultCode IIndexSource::Open(const char* path, const MediaHeaderBytes& header, int32_t video_track) {
   if (!file_.Open(path)) return TQ_ERR_END_OF_DATA;
   ReadMediaHeader(header, &header_);
+  video_track_ = video_track;
   description_.header = header;
   Info() = DescribeHeader(header_);
   Info().video_tracks = 1;  // also when the header names no codec

@@ -23,7 +23,7 @@ class IIndexSource {
 
   // `header` is the file's own or one made from what the probe found. TQ_ERR_NOT_SUPPORTED: such a file is not played
   // at all. After any other failure it may be played from what its header says, without an index.
-  ResultCode Open(const char* path, const MediaHeaderBytes& header);
+  ResultCode Open(const char* path, const MediaHeaderBytes& header, int32_t video_track = 0);
   // Lists the key frames of the whole file and completes the description. A scan that was stopped is never done.
   void Scan(IndexProgressCallback on_progress);
   void Stop() { stop_ = true; }  // from any thread; Scan returns soon
@@ -49,6 +49,7 @@ class IIndexSource {
 
   FileWindow file_;
   MediaHeader header_;
+  int32_t video_track_ = 0;  // where the container lets the application choose
   FileDescription description_;
   CKeyFrameList key_frames_;
 

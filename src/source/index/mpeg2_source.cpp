@@ -20,8 +20,6 @@ int64_t Unwrap(uint32_t stamp, int64_t last) {
   return step > -kLongestStepBack ? last + step : (std::max<int64_t>(last, 0) >> 32 << 32) + stamp;
 }
 
-bool IsAudioCodec(CodecId codec) { return codec != kCodecNone && codec != kCodecPrivate && !IsVideo(codec); }
-
 }  // namespace
 
 // --- the file
@@ -133,21 +131,17 @@ bool Mpeg2Source::NextPicture(Picture* picture) {
 void Mpeg2Source::TakeMap(const StreamMap& map) {
   ReadMakerDescriptors(map.descriptors, &program_, nullptr);
   const Stream before = video_;
-  Assign(map, &tessel::IsVideo, &video_);
-  Assign(map, &IsAudioCodec, &audio_);
+  Assign(ChooseStream(map, tessel::IsVideo, video_track_), &video_);
+  Assign(ChooseStream(map, tessel::IsAudio, 0), &audio_);
   if (video_.id != before.id || video_.codec != before.codec) DropPicture();
 }
 
 // A map that names no such stream leaves that of an earlier one.
-void Mpeg2Source::Assign(const StreamMap& map, bool (*is_wanted)(CodecId), Stream* stream) {
-  for (const StreamEntry& entry : map.streams) {
-    const CodecId codec = StreamTypeToCodecId(entry.type);
-    if (entry.id == 0 || !is_wanted(codec)) continue;
-    stream->id = entry.id;
-    stream->codec = codec;
-    ReadMakerDescriptors(entry.descriptors, &program_, &stream->track);
-    return;
-  }
+void Mpeg2Source::Assign(const StreamEntry* entry, Stream* stream) {
+  if (!entry) return;
+  stream->id = entry->id;
+  stream->codec = StreamTypeToCodecId(entry->type);
+  ReadMakerDescriptors(entry->descriptors, &program_, &stream->track);
 }
 
 // --- pictures

@@ -30,7 +30,7 @@ class Mpeg2Source : public IIndexSource {
   virtual size_t ParsePacket(ByteSpan bytes) = 0;
   virtual void ResetParser() = 0;  // other bytes follow than those expected
 
-  void TakeMap(const StreamMap& map);  // and its first streams of pictures and of sound
+  void TakeMap(const StreamMap& map);  // and its chosen stream of pictures, its first of sound
   bool IsVideo(uint16_t id) const { return id != 0 && id == video_.id; }
   bool IsAudio(uint16_t id) const { return id != 0 && id == audio_.id; }
   void NoteAudio() { audio_seen_ = true; }
@@ -64,7 +64,7 @@ class Mpeg2Source : public IIndexSource {
 
   void Restart();
   bool NextPicture(Picture* picture);  // false at the end of the file
-  void Assign(const StreamMap& map, bool (*is_wanted)(CodecId), Stream* stream);
+  void Assign(const StreamEntry* entry, Stream* stream);
   std::optional<IndexedPicture::Access> ClassifyFrame();
   void DropPicture();
 

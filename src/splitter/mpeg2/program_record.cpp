@@ -32,22 +32,13 @@ bool GoesOn(const PsTsStreamRecord& stream, const PesHeader& header) {
 void PsTsProgramRecord::Update(const StreamMap& map, TrackChoice choice) {
   ReadMakerDescriptors(map.descriptors, &program_, nullptr);
 
-  const StreamEntry* video = nullptr;
-  const StreamEntry* audio = nullptr;
-  int videos = 0, audios = 0, privates = kFirstPrivate;
+  int privates = kFirstPrivate;
   for (const StreamEntry& entry : map.streams) {
-    const CodecId codec = StreamTypeToCodecId(entry.type);
-    if (codec == kCodecNone || entry.id == 0) continue;
-    if (codec == kCodecPrivate) {
-      if (privates < kSlots) Assign(static_cast<Slot>(privates++), entry);
-    } else if (IsVideo(codec)) {
-      if (videos++ == choice.video || !video) video = &entry;
-    } else {
-      if (audios++ == choice.audio || !audio) audio = &entry;
-    }
+    const bool is_private = StreamTypeToCodecId(entry.type) == kCodecPrivate;
+    if (is_private && entry.id != 0 && privates < kSlots) Assign(static_cast<Slot>(privates++), entry);
   }
-  if (video) Assign(kVideo, *video);
-  if (audio) Assign(kAudio, *audio);
+  if (const StreamEntry* video = ChooseStream(map, IsVideo, choice.video)) Assign(kVideo, *video);
+  if (const StreamEntry* audio = ChooseStream(map, IsAudio, choice.audio)) Assign(kAudio, *audio);
 }
 
 void PsTsProgramRecord::Assign(Slot slot, const StreamEntry& entry) {

@@ -144,6 +144,23 @@ TEST_P(Position, WithoutAnIndexASeekFindsAKeyFrameNearThePlaceAndKnowsWhereItIs)
 }
 INSTANTIATE_TEST_SUITE_P(Files, Position, FileContainers(), ContainerName);
 
+TEST(VideoTrack, OfAFileChangesAtTheNextOpening) {
+  Clip clip = SmallClip(Container::kMp4, kFrames);  // the second track; the first has other pictures
+  clip.file = MakeFile("ffmpeg -nostdin -y -v error -f lavfi -i color=s=128x96:d=2.4 -i '" + clip.file.string() +
+                           "' -map 0 -map 1 -c:v:0 libx264 -g 25 -c:v:1 copy -f mpegts {out}",
+                       "ts");
+  TestPlayer player(clip);
+  player.OpenFile();
+  ASSERT_EQ(TQ_SetVideoTrackCnt(player, 1), TQ_OK);
+  for (const int place : {-1, 33}) {
+    player.PauseAt(0);
+    ASSERT_EQ(player.Seek(kPosFrame, 33), TQ_OK);
+    EXPECT_EQ(player.Places(), Numbers{place});
+    ASSERT_EQ(TQ_Close(player), TQ_OK);
+    player.OpenFile();
+  }
+}
+
 TEST(SoundAlone, CannotBeSought) {
   Clip clip;
   clip.file = MakeFile("ffmpeg -nostdin -y -v error -f lavfi -i sine=d=2 -c:a aac -f mpegts {out}", "ts");
