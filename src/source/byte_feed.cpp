@@ -5,6 +5,7 @@
 
 #include "core/media/own_groups.h"
 #include "source/pump_step.h"
+#include "source/seek_points.h"
 
 namespace tessel {
 
@@ -21,6 +22,13 @@ ByteFeed::ByteFeed(IStageOwner& owner, FileHandle file, std::shared_ptr<CStreamB
 }
 
 // --- places
+
+KeyFrameEntry ByteFeed::Complete(const CKeyFrameList& list, size_t index) {
+  KeyFrameEntry entry = list[index];
+  const bool stored = entry.size == 0;  // a scan measures its entries
+  if (stored && description_.seek_points) entry.reference = FindReference(file_.get(), list, index);
+  return entry;
+}
 
 ResultCode ByteFeed::MoveTo(float ratio) {
   const uint64_t data_start = description_.info.data_start;

@@ -20,6 +20,7 @@ class ByteFeed final : public FileFeed {
   ResultCode ReadData() override;
   ResultCode FetchData(SourceFetchRequest* request) override;
   void ResetBuffer() override { buffer_->Clear(); }
+  KeyFrameEntry Complete(const CKeyFrameList& list, size_t index) override;
   ResultCode MoveTo(float ratio) override;
   ResultCode MoveTo(const KeyFrameEntry& key_frame) override;
   ResultCode BeginSegment(const KeyFrameEntry& key_frame, const KeyFrameEntry* next) override;

@@ -16,6 +16,8 @@ class FileFeed {
   virtual ResultCode FetchData(SourceFetchRequest* request) = 0;
   virtual void ResetBuffer() {}  // drops what was read ahead
 
+  // The entry, with what stored index data does not tell and the file does.
+  virtual KeyFrameEntry Complete(const CKeyFrameList& list, size_t index) { return list[index]; }
   virtual ResultCode MoveTo(float ratio) = 0;  // 0 is the first picture
   virtual ResultCode MoveTo(const KeyFrameEntry& key_frame) = 0;
 

@@ -208,7 +208,8 @@ ResultCode CFileSource::SetPosition(_TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& pla
   const SharedKeyFrames key_frames = KeyFrames();
   if (!key_frames) return IsTimeOrFrame(kind) && place.value == 0 ? feed->MoveTo(0.0f) : TQ_ERR_ORDER;
   const KeyFrameEntry* const entry = FindStart(*key_frames, kind, place);
-  return entry ? feed->MoveTo(*entry) : TQ_ERR_NOT_SUPPORTED;
+  if (!entry) return TQ_ERR_NOT_SUPPORTED;
+  return feed->MoveTo(feed->Complete(*key_frames, static_cast<size_t>(entry - key_frames->data())));
 }
 
 ResultCode CFileSource::SetBackPlayParams(_TQ_POS_TYPE_ kind, uint32_t value) {

@@ -6,7 +6,7 @@ ResultCode ReverseReading::Step(FileFeed& feed) {
   while (segment_.done) {
     if (left_ == 0) return TQ_ERR_END_OF_DATA;
     const KeyFrameEntry* const next = left_ < key_frames_->size() ? &(*key_frames_)[left_] : nullptr;
-    const KeyFrameEntry& key_frame = (*key_frames_)[--left_];
+    const KeyFrameEntry key_frame = feed.Complete(*key_frames_, --left_);
     if (feed.BeginSegment(key_frame, next) != TQ_OK) continue;  // those before it may be there
     segment_ = {.first_ms = key_frame.time_ms};
     if (next && next->time_ms > key_frame.time_ms) segment_.end_ms = next->time_ms;

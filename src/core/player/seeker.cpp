@@ -96,7 +96,7 @@ ResultCode Seeker::SetPositionDirect(const SeekTarget& target) {
 
   if (target.kind == kPosRatio) return MoveByBytes(target.place);
   _TQ_POS_INFO_ place = target.place;
-  if (target.kind == kPosFrame) place.value += static_cast<uint32_t>(video_.first_frame);
+  place.value = IndexPlace(target);
   return Move(target.kind, place);
 }
 
@@ -131,16 +131,40 @@ uint32_t Seeker::GuessFrameNumber(const ParsedFrameInfo& frame) const {
   return static_cast<uint32_t>(std::min<double>(number, UINT32_MAX));
 }
 
-// From the target to its key frame, as the index counts; 0 when it doesn't tell.
-int64_t Seeker::KeyFrameBeyond(const SeekTarget& target) {
-  const bool by_number = target.kind == kPosFrame;
-  const uint32_t place = target.place.value + (by_number ? static_cast<uint32_t>(video_.first_frame) : 0);
-  TQ_FRAME_POS key;
-  if (chain_.source.GetKeyFramePos(target.kind, place, &key) != TQ_OK) return 0;
-  return int64_t{by_number ? key.frame_number : key.time_ms} - place;
+// As the index counts.
+uint32_t Seeker::IndexPlace(const SeekTarget& target) const {
+  return target.place.value + (target.kind == kPosFrame ? static_cast<uint32_t>(video_.first_frame) : 0);
 }
 
+// From the target to its key frame; 0 when the index doesn't tell.
+int64_t Seeker::KeyFrameBeyond(const SeekTarget& target) {
+  TQ_FRAME_POS key;
+  if (chain_.source.GetKeyFramePos(target.kind, IndexPlace(target), &key) != TQ_OK) return 0;
+  return int64_t{target.kind == kPosFrame ? key.frame_number : key.time_ms} - IndexPlace(target);
+}
+
+// The number of the key frame before the target's own.
+std::optional<uint32_t> Seeker::EarlierKeyFrame(const SeekTarget& target) {
+  TQ_FRAME_POS key, earlier;
+  const bool found = chain_.source.GetKeyFramePos(target.kind, IndexPlace(target), &key) == TQ_OK &&
+                     chain_.source.GetKeyFramePos(kPosFrame, key.frame_number - 1, &earlier) == TQ_OK;
+  return found && earlier.frame_number < key.frame_number ? std::optional(earlier.frame_number) : std::nullopt;
+}
+
+// Stored index data does not tell of pictures that lead their key frame and need the one before it. So when already the
+// first picture lies behind the target, the search begins again there.
 ResultCode Seeker::DecodeToTarget(const SeekTarget& target, const std::function<void()>& show) {
+  const std::optional<uint32_t> earlier = EarlierKeyFrame(target);
+  const ResultCode result = Search(target, earlier.has_value(), show);
+  if (result != TQ_ERR_NO_KEY_FRAME) return result;
+  _TQ_POS_INFO_ place;
+  place.value = *earlier;
+  const ResultCode moved = Move(kPosFrame, place);
+  return moved == TQ_OK ? Search(target, false, show) : moved;
+}
+
+// With `may_go_back`, TQ_ERR_NO_KEY_FRAME when it has begun behind the target; nothing is shown then.
+ResultCode Seeker::Search(const SeekTarget& target, bool may_go_back, const std::function<void()>& show) {
   const auto present = [&](const FrameReader::Picture& picture) {
     const ResultCode result = Queue(picture);
     if (result == TQ_OK) show();
@@ -162,6 +186,7 @@ ResultCode Seeker::DecodeToTarget(const SeekTarget& target, const std::function<
     if (beyond >= 0 || in_vain > kMostKeyFramesInVain) break;
   }
   const bool passed = Beyond(picture.unit.record, target) > 0;
+  if (passed && !before && may_go_back) return TQ_ERR_NO_KEY_FRAME;
   if (!passed || !before || !StandsFor(before->unit.record, target)) return present(picture);
   const ResultCode result = present(*before);
   Queue(picture);

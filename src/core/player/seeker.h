@@ -3,6 +3,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 
 #include "core/player/frame_reader.h"
 #include "core/player/module_chain.h"
@@ -32,7 +33,10 @@ class Seeker {
   ResultCode Move(_TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place);
   ResultCode MoveByBytes(_TQ_POS_INFO_ place);
   uint32_t GuessFrameNumber(const ParsedFrameInfo& frame) const;
+  uint32_t IndexPlace(const SeekTarget& target) const;
   int64_t KeyFrameBeyond(const SeekTarget& target);
+  std::optional<uint32_t> EarlierKeyFrame(const SeekTarget& target);
+  ResultCode Search(const SeekTarget& target, bool may_go_back, const std::function<void()>& show);
   ResultCode Queue(const FrameReader::Picture& picture);
 
   ModuleChain& chain_;

@@ -38,6 +38,7 @@ ResultCode Mpeg2Source::GetFileInfo() {
   video.first_frame = video.last_frame = first_.number ? 0 : 1;
   video.first_time_ms = video.last_time_ms = first_.stamp / kTicksPerMs;
   video.first_time = video.last_time = first_.date;
+  description_.seek_points = Info().system_format == kFormatProgramStream && video_.track.p_seek_points;
   FindLastFrame();
   DescribeAudio();
   return TQ_OK;

@@ -200,6 +200,19 @@ TEST(Groups, OpenOnesAndThoseWithIntraPicturesInsideAreSoughtAndPlayedBackwardsW
   }
 }
 
+TEST(Groups, OpenOnesAreSoughtWithStoredIndexData) {
+  TestVideo video = SmallVideo(40);
+  video.key_distance = 11;
+  video.more += " -x264-params open-gop=1";
+  for (const Container container : {Container::kMp4, Container::kTransportStream}) {
+    TestPlayer player(ClipOf(container, {video}));
+    player.OpenFile(TestPlayer::kStoredIndex);
+    player.PauseAt(0);
+    for (const int frame : Range(0, 39)) ASSERT_EQ(player.Seek(kPosFrame, frame), TQ_OK);
+    EXPECT_EQ(player.Places(), Range(0, 39)) << NameOf(container);
+  }
+}
+
 TEST(TimeSeek, FindsItsPictureInAStreamThatDoesNotTellItsRate) {
   TestVideo video = SmallVideo(30);
   video.rate = 30;
@@ -249,12 +262,14 @@ std::vector<uint8_t> StreamWithSeekPoints() {
   return bytes;
 }
 
-TEST(ReferenceFrames, AreDecodedForASeekPointAndNotShown) {
+class ReferenceFrames : public testing::TestWithParam<TestPlayer::Index> {};
+
+TEST_P(ReferenceFrames, AreDecodedForASeekPointAndNotShown) {
   Clip clip;
   clip.file = StreamFolder() / ("seek-points-" + std::to_string(getpid()));
   WriteAll(clip.file, StreamWithSeekPoints());
   TestPlayer player(clip);
-  player.OpenFile();
+  player.OpenFile(GetParam());
   player.PauseAt(1);
   for (const int frame : {33, 30, 77, 10, 50, 99, 0}) {
     EXPECT_EQ(player.Seek(kPosFrame, frame), TQ_OK);
@@ -275,6 +290,7 @@ TEST(ReferenceFrames, AreDecodedForASeekPointAndNotShown) {
   }
   std::filesystem::remove(clip.file);
 }
+INSTANTIATE_TEST_SUITE_P(Indexes, ReferenceFrames, testing::Values(TestPlayer::kIndexed, TestPlayer::kStoredIndex));
 
 TEST(DamagedTail, ASeekIntoItComesBackWithTheLastGoodPicture) {
   for (const Container container : {Container::kMp4, Container::kTransportStream}) {

@@ -63,6 +63,16 @@ TestPlayer::~TestPlayer() {
 }
 
 void TestPlayer::OpenFile(Index index) {
+  if (index == kStoredIndex) {
+    std::vector<uint8_t> stored(4800);
+    auto length = static_cast<uint32_t>(stored.size());
+    OpenFile(kIndexed);
+    ASSERT_EQ(TQ_GetRefValue(handle_, stored.data(), &length), TQ_OK);
+    ASSERT_EQ(TQ_Close(handle_), TQ_OK);
+    OpenFile(kNoIndex);
+    ASSERT_EQ(TQ_SetRefValue(handle_, stored.data(), length), TQ_OK);
+    return;
+  }
   std::atomic<bool> indexed = index == kNoIndex;
   const auto on_index = [](PlayerHandle, int32_t state, void* user) {
     if (state == 0) *static_cast<std::atomic<bool>*>(user) = true;

@@ -44,7 +44,7 @@ class TestPlayer {
     int place = -1;  // in the clip, by its content; -1: the clip has no such picture
     Clock::time_point time;
   };
-  enum Index { kIndexed, kNoIndex };
+  enum Index { kIndexed, kNoIndex, kStoredIndex };
   enum StreamMode : uint32_t { kLive, kPaced };
 
   explicit TestPlayer(const Clip& clip);

@@ -1,0 +1,77 @@
+#include "source/seek_points.h"
+
+#include <optional>
+
+#include "source/ps_units.h"
+
+namespace tessel {
+namespace {
+
+struct Unit {
+  uint8_t id = 0;
+  size_t size = 0;
+  std::optional<uint32_t> stamp;  // of a packet of pictures
+
+  bool IsVideo() const { return (id & 0xF0) == 0xE0; }
+};
+
+// Nothing where the file is damaged or ends.
+std::optional<Unit> ReadUnit(SysFile* file, uint64_t offset) {
+  uint8_t begin[kPesLengthEnd + 3 + UINT8_MAX];  // the longest header
+  if (SYS_SeekFile(file, static_cast<int64_t>(offset), kSeekStart) < 0) return {};
+  const ByteSpan bytes(begin, SYS_ReadFile(file, sizeof begin, begin));
+  if (bytes.size() < kPesLengthEnd || !BeginsWithStartCode(bytes) || bytes[3] < kPackStart) return {};
+  Unit unit{bytes[3], PsUnitSize(bytes), {}};
+  if (unit.id == kPackStart) {
+    PackHeader pack;
+    if (ReadPackHeader(bytes, &pack) != TQ_OK) return {};
+    unit.size = pack.size;
+  } else if (PesHeader header; unit.IsVideo() && ReadPesHeader(bytes, &header) == TQ_OK) {
+    unit.stamp = header.stamp;
+  }
+  return unit;
+}
+
+bool HasMap(SysFile* file, uint64_t pack) {
+  constexpr int kMostUnits = 16;  // in front of a picture
+  for (int i = 0; i < kMostUnits; ++i) {
+    const std::optional<Unit> unit = ReadUnit(file, pack);
+    if (!unit || unit->IsVideo()) return false;
+    if (unit->id == kStreamMap) return true;
+    pack += unit->size;
+  }
+  return false;
+}
+
+// Where the picture begins that follows the one at `offset`; `limit` when that cannot be told before it.
+uint64_t FindNextPicture(SysFile* file, uint64_t offset, uint64_t limit) {
+  std::optional<uint32_t> stamp;
+  std::optional<uint64_t> pack;  // that holds nothing of the picture
+  for (std::optional<Unit> unit; offset < limit && (unit = ReadUnit(file, offset)); offset += unit->size) {
+    if (unit->id == kPackStart) pack = offset;
+    if (!unit->IsVideo()) continue;
+    if (stamp && unit->stamp && unit->stamp != stamp) return pack.value_or(offset);
+    if (!stamp) stamp = unit->stamp;
+    pack.reset();
+  }
+  return limit;
+}
+
+}  // namespace
+
+KeyFrameEntry::Reference FindReference(SysFile* file, const CKeyFrameList& list, size_t index) {
+  const uint64_t offset = list[index].offset;
+  if (HasMap(file, offset)) return {};
+  while (index-- > 0) {
+    const KeyFrameEntry& key = list[index];
+    if (key.offset >= offset || offset - key.offset > UINT32_MAX) break;
+    if (!HasMap(file, key.offset)) continue;
+    return {.size = static_cast<uint32_t>(FindNextPicture(file, key.offset, offset) - key.offset),
+            .distance = static_cast<uint32_t>(offset - key.offset),
+            .time_ms = key.time_ms,
+            .frame_number = key.frame_number};
+  }
+  return {};
+}
+
+}  // namespace tessel
