@@ -39,11 +39,25 @@ void JoinPlainSound(IsoTrackRecord* track, Mp4Sample* sample) {
   }
 }
 
-bool AppendSample(const Mp4Sample& sample, IsoTrackRecord* track, IsoDemuxContext* context, FrameBuffer* frame) {
-  if (sample.size > FrameBuffer::kMaxPayload || sample.position > context->file_size ||
-      sample.size > context->file_size - sample.position) {
-    return false;
+bool IsInFile(const Mp4Sample& sample, const IsoDemuxContext& context) {
+  return sample.position <= context.file_size && sample.size <= context.file_size - sample.position;
+}
+
+// All that follow each other at once: a file that was cut may lack hours of them.
+ResultCode PassMissingSamples(IsoFrameInfo* info, IsoDemuxContext* context) {
+  for (;;) {
+    const bool sound = SoundIsNext(context);
+    std::optional<IsoTrackRecord>& track = sound ? context->audio : context->video;
+    const Mp4Sample* next = NextOf(track);
+    if (!next) return TQ_ERR_END_OF_DATA;
+    if (IsInFile(*next, *context)) return TQ_ERR_DECODE;
+    if (!sound) info->track = &*track;  // the caller must know of a lost picture
+    track->Pass();
   }
+}
+
+bool AppendSample(const Mp4Sample& sample, IsoTrackRecord* track, IsoDemuxContext* context, FrameBuffer* frame) {
+  if (sample.size > FrameBuffer::kMaxPayload || !IsInFile(sample, *context)) return false;
   std::vector<uint8_t>& bytes = context->sample;
   if (bytes.size() < sample.size) bytes.resize(sample.size);
   const auto position = static_cast<int64_t>(sample.position);
@@ -84,6 +98,7 @@ ResultCode ISODEMUX_GetFrame(IsoFrameRequest* request, IsoDemuxContext* context)
   Mp4Sample sample = *next;
   request->info = {&track, track.next_number(), static_cast<uint32_t>(track.StampMs(sample)),
                    static_cast<uint32_t>(track.ContainerStampMs(sample))};
+  if (!IsInFile(sample, *context)) return PassMissingSamples(&request->info, context);
   track.Pass();
 
   if (sound) JoinPlainSound(&track, &sample);

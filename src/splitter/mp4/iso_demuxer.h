@@ -36,7 +36,8 @@ struct IsoFrameRequest {
 
 // TQ_ERR_END_OF_DATA when there is nothing to play.
 ResultCode ISODEMUX_Create(const std::string& path, std::unique_ptr<IsoDemuxContext>* context);
-// TQ_ERR_END_OF_DATA behind the last frame. Any other error has cost the frame; the next call goes on behind it.
+// TQ_ERR_END_OF_DATA behind the last frame that the file holds. Any other error has cost frames; the next call goes on
+// behind them.
 ResultCode ISODEMUX_GetFrame(IsoFrameRequest* request, IsoDemuxContext* context);
 
 }  // namespace tessel

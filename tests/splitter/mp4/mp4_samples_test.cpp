@@ -66,13 +66,16 @@ std::filesystem::path Written(ByteSpan movie) {
   return file;
 }
 
-void Play(ISplitter* splitter, const std::string& path) {
-  for (ResultCode result = TQ_OK; result != TQ_ERR_END_OF_DATA;) {
+// Answers how many calls it took.
+int Play(ISplitter* splitter, const std::string& path) {
+  int calls = 0;
+  for (ResultCode result = TQ_OK; result != TQ_ERR_END_OF_DATA; ++calls) {
     SourceChunk chunk;
     result =
         splitter->InputData(reinterpret_cast<const uint8_t*>(path.data()), static_cast<uint32_t>(path.size()), &chunk);
     splitter->DeliverFrame();
   }
+  return calls;
 }
 
 std::vector<Bytes> Payloads(const std::vector<Sample>& samples) {
@@ -118,6 +121,17 @@ const Case kCases[] = {
 
 TEST(Mp4Samples, BecomeFrames) {
   for (const Case& c : kCases) EXPECT_EQ(Payloads(c.samples), c.frames) << c.name;
+}
+
+// The player pauses when one read after the other fails.
+TEST(Mp4Samples, ThatACutFileLacksAreItsEnd) {
+  std::vector<Sample> samples(100, {.nals = {kInter}, .outside = true});
+  samples[0] = {{kKey}, true};
+  UnitCollector owner;
+  CMPEG4Splitter splitter(owner, 0);
+  const auto file = Written(MakeMovie(samples));
+  EXPECT_EQ(Play(&splitter, file), 2);
+  std::filesystem::remove(file);
 }
 
 TEST(Mp4Samples, HaveLengthsOfFourBytesWhenTheFormatSaysNothing) {
