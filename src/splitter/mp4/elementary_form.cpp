@@ -9,11 +9,25 @@
 namespace tessel {
 namespace {
 
-enum AvcNal : uint32_t { kSequenceSet = 7, kPictureSet = 8, kDelimiter = 9 };
+enum AvcNal : uint32_t { kIdrSlice = 5, kSequenceSet = 7, kPictureSet = 8, kDelimiter = 9 };
 
 bool AppendNal(ByteSpan nal, FrameBuffer* frame) {
   static constexpr uint8_t kStartCode[] = {0, 0, 0, 1};
   return frame->Append(kStartCode) && frame->Append(nal);
+}
+
+ByteSpan TakeNal(ByteReader* sample, uint32_t length_size) {
+  uint32_t length = 0;
+  for (uint32_t i = 0; i < length_size; ++i) length = length << 8 | sample->U8();
+  return sample->Take(length);
+}
+
+bool HoldsIdrSlice(ByteSpan sample, uint32_t length_size) {
+  for (ByteReader reader(sample); reader.Ok() && reader.Left() > length_size;) {
+    const ByteSpan nal = TakeNal(&reader, length_size);
+    if (!nal.empty() && AvcNalType(nal[0]) == kIdrSlice) return true;
+  }
+  return false;
 }
 
 }  // namespace
@@ -37,7 +51,7 @@ void ElementaryForm::Rewind() {
 bool ElementaryForm::Append(ByteSpan sample, bool key, FrameBuffer* frame) {
   switch (format_.codec) {
     case kCodecH264:
-      return AppendAvc(sample, key, frame);
+      return AppendAvc(sample, key || HoldsIdrSlice(sample, length_size_), frame);  // some files list no key frame
     case kCodecAac:
       return AppendAdtsHeader(format_.sample_rate, format_.aac_channels, sample.size(), frame) && frame->Append(sample);
     case kCodecMpeg4:
@@ -72,9 +86,7 @@ bool ElementaryForm::AppendAvc(ByteSpan sample, bool key, FrameBuffer* frame) {
   bool sets_due = key, sets_changed = false;
   ByteReader reader(sample);
   while (reader.Left() > length_size_) {
-    uint32_t length = 0;
-    for (uint32_t i = 0; i < length_size_; ++i) length = length << 8 | reader.U8();
-    const ByteSpan nal = reader.Take(length);
+    const ByteSpan nal = TakeNal(&reader, length_size_);
     if (!reader.Ok()) return false;
     if (nal.empty()) continue;
 

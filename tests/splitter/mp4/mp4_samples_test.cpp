@@ -105,6 +105,9 @@ struct Case {
 };
 const Case kCases[] = {
     {"EverySetOfTheFile", {{{kKey}, true}, {{kInter}}}, {kKeyFrame, kInterFrame}},
+    {"NoKeyFrameIsListed",
+     {{{kNote, kKey}}, {{kInter}}},
+     {Frame({kSequence, kPicture, kPicture2, kNote, kKey}), kInterFrame}},
     {"KnownSetsInTheSample", {{{kSequence, kPicture, kKey}, true}}, {kKeyFrame}},
     {"NewSetsInTheSample", {{{kChanged, kKey}, true}}, {kChangedKeyFrame}},
     {"NewSetsStay",
