@@ -17,10 +17,17 @@ bool BeginsWithStartWord(ByteSpan bytes) { return ByteReader(bytes).L32() == Zor
 
 bool IsPrivateBlock(uint32_t type) { return type == 0x2001 || type == 0x2002 || (type >= 0x3001 && type <= 0x3003); }
 
+// Valid streams hold these too, for other readers.
+bool IsForeignGroup(uint32_t type) { return type == 0x4001 || type == 0x5001 || type == 0x6001; }
+bool IsForeignBlock(uint32_t type) {
+  return type == 0x3004 || type == 0x3005 || type == 0x4001 || (type >= 0x5001 && type <= 0x5003) ||
+         (type >= 0x6001 && type <= 0x6003);
+}
+
 bool IsGroup(const ZorGroupHeader& group) {
   const bool known_kind = group.kind == ZorGroupHeader::kVideo || group.kind == ZorGroupHeader::kOther;
-  const bool known_type =
-      (group.type >= 0x1001 && group.type <= 0x1007) || group.type == 0x2001 || group.type == 0x3001;
+  const bool known_type = (group.type >= 0x1001 && group.type <= 0x1007) || group.type == 0x2001 ||
+                          group.type == 0x3001 || IsForeignGroup(group.type);
   return group.start_word == ZorGroupHeader::kStartWord && known_kind && known_type && group.blocks <= kMostBlocks;
 }
 
@@ -36,7 +43,7 @@ bool IsBlock(const ZorBlockHeader& block, const ZorParseContext& context) {
     return false;
   }
   const bool told = longest != 0;
-  return block.payload_size <= FrameBuffer::kMaxPayload && (!told || block.payload_size <= longest);
+  return !told || block.payload_size <= longest;
 }
 
 bool GroupBeginsBetween(ByteSpan bytes, size_t from, size_t to) {
@@ -107,6 +114,7 @@ size_t TakeGroup(ByteSpan bytes, ZorParseContext* context) {
   context->group = group;
   context->group.frame_rate = std::max(group.frame_rate, 1u);
   context->next_block = 0;
+  if (IsForeignGroup(group.type)) return ZorGroupHeader::kSize;
   context->size = GroupPictureSize(group, context->header);
   context->deflicker = context->deflicker || Flickers(context->header, context->size);
   return ZorGroupHeader::kSize;
@@ -116,10 +124,17 @@ size_t TakeBlock(ByteSpan bytes, ZorParseContext* context, std::optional<ZorPayl
   ByteReader reader(bytes);
   const ZorBlockHeader block = ReadBlockHeader(&reader);
   if (!reader.Ok()) return 0;
-  if (!IsBlock(block, *context)) return TakeDamage(bytes, context);
+  const bool foreign = IsForeignGroup(context->group.type) || IsForeignBlock(block.type);
+  if (block.payload_size > FrameBuffer::kMaxPayload || !(foreign || IsBlock(block, *context))) {
+    return TakeDamage(bytes, context);
+  }
   if (!reader.Fits(block.payload_size)) return IsOvertaken(bytes, block, context) ? TakeDamage(bytes, context) : 0;
   const size_t size = ZorBlockHeader::kSize + size_t{block.payload_size};
   if (ReachesIntoGroup(bytes, size)) return TakeDamage(bytes, context);
+  if (foreign) {
+    ++context->next_block;
+    return size;
+  }
 
   ZorPayload& payload = found->emplace();
   payload.block = bytes.first(size);

@@ -83,6 +83,21 @@ TEST(OwnStreamDamage, CostsWhatItHits) {
   }
 }
 
+// Behind damage a step in the numbers would be a loss.
+TEST(OwnStreamDamage, GroupsAndBlocksForOtherReadersAreNone) {
+  constexpr size_t kSoundGroup = 48 + 20 + 320;
+  for (const auto& [group_type, block_type] : {std::pair{0x4001, 0x4001}, {0x6001, 0x6003}, {0x3001, 0x3005}}) {
+    Stream stream = MakeStream();
+    for (uint32_t i = 0; i < kPictures; ++i) {
+      uint8_t* const picture = &stream.bytes[stream.groups[i]];
+      StoreLe32(picture + 4, 0x1000 + 2 * i);
+      StoreLe32(picture - kSoundGroup + 24, group_type);
+      StoreLe16(picture - kSoundGroup + 48, block_type);
+    }
+    EXPECT_EQ(Numbers(stream).size(), kPictures) << group_type;
+  }
+}
+
 TEST(OwnStreamDamage, IsSurvived) {
   const auto parse = [](ByteSpan bytes) {
     UnitCollector owner;
