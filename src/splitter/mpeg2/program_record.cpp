@@ -32,9 +32,10 @@ bool GoesOn(const PsTsStreamRecord& stream, const PesHeader& header) {
 void PsTsProgramRecord::Update(const StreamMap& map, TrackChoice choice) {
   ReadMakerDescriptors(map.descriptors, &program_, nullptr);
 
+  const bool has_pids = map.program != 0;  // in a program stream the id says all
   int privates = kFirstPrivate;
   for (const StreamEntry& entry : map.streams) {
-    const bool is_private = StreamTypeToCodecId(entry.type) == kCodecPrivate;
+    const bool is_private = StreamTypeToCodecId(entry.type) == kCodecPrivate || (entry.type == 0 && has_pids);
     if (is_private && entry.id != 0 && privates < kSlots) Assign(static_cast<Slot>(privates++), entry);
   }
   if (const StreamEntry* video = ChooseStream(map, IsVideo, choice.video)) Assign(kVideo, *video);
@@ -43,13 +44,14 @@ void PsTsProgramRecord::Update(const StreamMap& map, TrackChoice choice) {
 
 void PsTsProgramRecord::Assign(Slot slot, const StreamEntry& entry) {
   PsTsStreamRecord& stream = streams_[slot];
-  const CodecId codec = StreamTypeToCodecId(entry.type);
+  const CodecId codec = slot >= kFirstPrivate ? kCodecPrivate : StreamTypeToCodecId(entry.type);
   if (stream.id != entry.id || stream.codec != codec) {
     if (PsTsStreamRecord* former = Find(entry.id)) *former = {};
     stream = {};
     stream.id = entry.id;
     stream.codec = codec;
   }
+  stream.untyped = entry.type == 0;
   ReadMakerDescriptors(entry.descriptors, &program_, &stream.track);
 }
 

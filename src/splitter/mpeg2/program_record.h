@@ -34,6 +34,7 @@ struct PsTsOutputRecord {
 struct PsTsStreamRecord {
   uint16_t id = 0;  // PID or stream id; 0: free
   CodecId codec = kCodecNone;
+  bool untyped = false;  // in its map: only packets with a private stream id count
   DescriptorTrackInfo track;
 
   bool odd_stamp = false;  // of the frame, as PesHeader has it

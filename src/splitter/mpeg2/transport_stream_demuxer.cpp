@@ -33,9 +33,10 @@ void TransportStreamDemuxer::ReadPayload(const TsPacket& packet, PsTsStreamRecor
   if (packet.unit_start) {
     PesHeader header;
     const ResultCode result = ReadTsPesHeader(payload, &header);
-    if (result != TQ_OK || header.stream_id == kPaddingStream) {
+    const bool is_private = header.stream_id == kPrivateStream1 || header.stream_id == kPrivateStream2;
+    if (result != TQ_OK || header.stream_id == kPaddingStream || (stream->untyped && !is_private)) {
       // A header that doesn't fit its packet costs this frame, one that is none may be a loss.
-      io->damaged = result == TQ_ERR_DECODE;
+      io->damaged = result == TQ_ERR_DECODE && !stream->untyped;
       stream->open = false;
       return;
     }

@@ -159,5 +159,19 @@ TEST(TransportPackets, CarryTheRecordersTimeAndPrivateData) {
   EXPECT_EQ(owner.units[3].private_data.stamp_ms, 40u);
 }
 
+TEST(TransportPackets, OfAStreamWithoutATypeArePrivateDataWhenTheirIdSaysSo) {
+  Stream stream;
+  stream.packets[1].end()[-9] = 0;  // the type of the last entry
+  stream.Video(kFrameI, 0);
+  stream.Add(kPrivatePid, Hex("00 02B00D 0001 C1 0000"));  // no PES packet, and no damage
+  stream.Video(kFrameP, 40);
+  stream.Video(kFrameP, 80);
+  for (const uint8_t id : {0xBD, 0xC0, 0xBD}) stream.Add(kPrivatePid, Pes(id, 80, Hex("0008 0001 10000000"), 16));
+  UnitCollector owner;
+  stream.Play(&owner);
+  EXPECT_EQ(owner.Of(kPinVideo).size(), 3u);
+  EXPECT_EQ(owner.Of(kPinPrivate).size(), 2u);
+}
+
 }  // namespace
 }  // namespace tessel::test
