@@ -137,7 +137,13 @@ ResultCode CVideoDisplay::ShowAgain(uint32_t region, const RegionSettings& setti
   return TQ_OK;
 }
 
+// Nothing tells us when the application has drawn on its window.
 ResultCode CVideoDisplay::RefreshPlay(uint32_t region) {
+  if (region < kMaxRegions) displays_[region].Invalidate();
+  return Repaint(region);
+}
+
+ResultCode CVideoDisplay::Repaint(uint32_t region) {
   if (region >= kMaxRegions) return TQ_ERR_PARAM;
   const RegionSettings settings = regions_.Get(region);
   return settings.has_display ? ShowAgain(region, settings) : TQ_ERR_PARAM;

@@ -33,7 +33,8 @@ class CD3DDisplay {
   // Showing the same scene again costs next to nothing, unless somebody draws on it. TQ_ERR_ORDER: the window is
   // hidden, smaller than 10 pixels or gone.
   ResultCode Display(FrameNode& frame, Scene scene);
-  void Release();  // the memory behind the window; Display takes it again
+  void Invalidate() { up_to_date_ = false; }  // the next Display paints in any case
+  void Release();                             // the memory behind the window; Display takes it again
 
  private:
   using Clock = std::chrono::steady_clock;

@@ -53,6 +53,7 @@ class CVideoDisplay final : public IRenderer {
   // With the display's turn (display_step.cpp).
   ResultCode DisplayFrame(uint32_t region) override;
   ResultCode RefreshPlay(uint32_t region) override;
+  ResultCode Repaint(uint32_t region) override;
   ResultCode ShowBlackFrame(uint32_t region) override;
   void PopFrame() override;
   bool HasFrame() override;

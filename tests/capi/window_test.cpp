@@ -76,6 +76,18 @@ TEST_F(Window, TheApplicationDrawsOnEachRegion) {
   EXPECT_TRUE(Shows(main_, kRed, kBlue));
 }
 
+TEST_F(Window, ARefreshWipesWhatTheApplicationHasDrawn) {
+  ASSERT_TRUE(Kavra_SetDisplayRegion(port_, 1, nullptr, other_, 1));  // nothing else paints this one again
+  ASSERT_TRUE(Shows(other_, kRed, kBlue));
+  ASSERT_TRUE(Kavra_Pause(port_, 1));
+  std::this_thread::sleep_for(std::chrono::milliseconds(300));  // a new window is painted in any case
+  for (int i = 0; i < 3; ++i) {
+    screen_.FillWindow(other_);
+    EXPECT_TRUE(Kavra_RefreshPlayEx(port_, 1));
+    ASSERT_TRUE(Shows(other_, kRed, kBlue));
+  }
+}
+
 TEST_F(Window, GivesWayToADecodeCallbackAndComesBack) {
   ASSERT_TRUE(Kavra_SetVideoWindow(port_, 0, other_));
   EXPECT_TRUE(Shows(other_, kRed, kBlue));

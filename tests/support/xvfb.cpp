@@ -104,6 +104,11 @@ void Xvfb::ResizeWindow(uintptr_t window, int width, int height) {
   Finish();
 }
 
+void Xvfb::FillWindow(uintptr_t window) {
+  xcb_clear_area(connection_, /*exposures=*/0, Id(window), 0, 0, 0, 0);
+  Finish();
+}
+
 void Xvfb::HideWindow(uintptr_t window) {
   xcb_unmap_window(connection_, Id(window));
   Finish();

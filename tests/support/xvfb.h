@@ -36,6 +36,7 @@ class Xvfb {
   // Black, without a border, and on the screen when the call returns.
   uintptr_t OpenWindow(int width, int height, int x = 0, int y = 0);
   void ResizeWindow(uintptr_t window, int width, int height);
+  void FillWindow(uintptr_t window);  // with black, as an application that draws on it
   void HideWindow(uintptr_t window);
   void CloseWindow(uintptr_t window);
   Screenshot Look(uintptr_t window);  // the window must be on the screen as a whole

@@ -55,6 +55,7 @@ class IRenderer {
   // Display. Called with the player's display turn.
   virtual ResultCode DisplayFrame(uint32_t region) = 0;  // shows or plays the next unit
   virtual ResultCode RefreshPlay(uint32_t /*region*/) { return kNo; }
+  virtual ResultCode Repaint(uint32_t /*region*/) { return kNo; }  // the same, unless the window seems untouched
   virtual ResultCode ShowBlackFrame(uint32_t /*region*/) { return kNo; }
   virtual void PopFrame() {}
   virtual bool HasFrame() { return false; }

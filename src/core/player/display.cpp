@@ -123,7 +123,7 @@ Ms Display::Repaint(Ms now, bool black) {
   const Ms interval = callbacks.draw[0].IsSet() || callbacks.ivs_draw[0].IsSet() ? kRedrawInterval : kRepaintInterval;
   if (now - last_repaint_ >= interval && status_.state != kStopped) {
     last_repaint_ = now;
-    black ? chain_.renderer.ShowBlackFrame() : chain_.renderer.RefreshPlay(0);
+    black ? chain_.renderer.ShowBlackFrame() : chain_.renderer.Repaint();
   }
   return std::max(last_repaint_ + interval - now, Ms(1));
 }
