@@ -119,7 +119,7 @@ ResultCode CPictureTools::Sharpen(uint8_t* picture, uint32_t width, uint32_t hei
 }
 
 ResultCode CPictureTools::ExpandRange(uint8_t* picture, uint32_t width, uint32_t height) {
-  if (!picture || width % 16 != 0 || height % 16 != 0) return TQ_ERR_PARAM;
+  if (!picture) return TQ_ERR_PARAM;
   IMG_ExpandRange(picture, width, height);
   return TQ_OK;
 }

@@ -183,10 +183,8 @@ TEST_F(Snapshot, FilesWrittenInPart) {
 
 TEST(PictureTools, EffectsReportWhatTheyCannotProcess) {
   std::vector<uint8_t> picture(Yv12Layout(360, 64).size, 20), target(picture.size());
-  EXPECT_EQ(CPictureTools::ExpandRange(picture.data(), 360, 64), TQ_ERR_PARAM);
-  EXPECT_EQ(picture[0], 20);
-  EXPECT_EQ(CPictureTools::ExpandRange(picture.data(), 352, 64), TQ_OK);
-  EXPECT_NE(picture[0], 20);
+  EXPECT_EQ(CPictureTools::ExpandRange(picture.data(), 360, 64), TQ_OK);  // takes any size
+  EXPECT_EQ(std::ranges::count(picture, 20), 0);
   EXPECT_EQ(CPictureTools::HalfScale(picture.data(), target.data(), 360, 64), TQ_ERR_PARAM);
   EXPECT_EQ(CPictureTools::AdjustColor({.hue = 2}, picture.data(), 352, 64), TQ_ERR_PARAM);
   EXPECT_EQ(CPictureTools::Sharpen(nullptr, 352, 64, 3), TQ_ERR_PARAM);
