@@ -186,6 +186,7 @@ void SplitPair(const PairInfo& pair, Channel* left, Channel* right) {
 
 void ApplyTns(Channel* channel) {
   for (const TnsFilter& filter : std::span(channel->tns, channel->tns_filters)) {
+    if (filter.end <= filter.begin) continue;
     const int order = filter.order;
     double predictor[13] = {1};
     for (int m = 1; m <= order; ++m) {
@@ -203,11 +204,12 @@ void ApplyTns(Channel* channel) {
     for (int i = 1; i <= order; ++i) factors[i] = std::llrint(std::ldexp(predictor[i], shift));
 
     const int step = filter.downwards ? -1 : 1;
-    int32_t* value = channel->spectrum + (filter.downwards ? filter.end - 1 : filter.begin);
-    for (int n = 0; n < filter.end - filter.begin; ++n, value += step) {
-      int64_t filtered = int64_t{*value} << shift;
-      for (int i = 1; i <= std::min(order, n); ++i) filtered -= factors[i] * value[-i * step];
-      *value = Saturate(RoundedShift(filtered, shift));
+    int32_t* const values = channel->spectrum;
+    int at = filter.downwards ? filter.end - 1 : filter.begin;  // an index: it may end in front of the spectrum
+    for (int n = 0; n < filter.end - filter.begin; ++n, at += step) {
+      int64_t filtered = int64_t{values[at]} << shift;
+      for (int i = 1; i <= std::min(order, n); ++i) filtered -= factors[i] * values[at - i * step];
+      values[at] = Saturate(RoundedShift(filtered, shift));
     }
   }
 }
