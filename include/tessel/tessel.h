@@ -292,6 +292,8 @@ KAVRA_API KAVRA_BOOL Kavra_CloseStream(int32_t port);
 /*
  * Hands in the next bytes of a live stream, in blocks of any size (RTP: one packet a call). When the source buffer is
  * full, nothing is taken and the answer is 0 with KAVRA_ERR_FULL: call again with the same bytes a little later.
+ * RTP packets must be handed in in order: one that others have overtaken counts as lost, one that comes twice is
+ * dropped.
  *
  * Kavra_InputData(port, NULL, KAVRA_END_OF_STREAM) says that no more will come. What is there is played to the end,
  * then the file-end callback is called and Kavra_GetSourceBufferRemain returns 0xFFFFFFFF.

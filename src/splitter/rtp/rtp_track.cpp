@@ -1,5 +1,6 @@
 #include "splitter/rtp/rtp_track.h"
 
+#include <cstdlib>
 #include <utility>
 
 #include "core/media/stream_types.h"
@@ -12,7 +13,7 @@ constexpr uint32_t kMostHeaders = 64u << 10;  // in front of a picture
 }  // namespace
 
 void RtpTrackState::Reset() {
-  order_.Reset();
+  next_.reset();
   frame_.Clear();
   state_ = kGathering;
   lost_ = false;
@@ -29,31 +30,22 @@ uint32_t RtpTrackState::TicksPerSecond() const {
   return info.sample_rate >= kLowestRate ? info.sample_rate : kUsualRate;
 }
 
-bool RtpTrackState::Take(const RtpPacket& packet, ByteSpan bytes) {
-  Release();
-  switch (order_.PlaceOf(packet, TicksPerSecond() / 1000)) {
-    case PacketOrder::kNext:
-      return TakeNext(packet);
-    case PacketOrder::kEarly:
-      order_.Keep(packet, bytes);
-      return true;
-    case PacketOrder::kLate:
-      return true;
-    case PacketOrder::kLost:
-      SkipLost(packet.sequence);
-  }
-  return false;
+// A packet that came twice, or behind those that follow it, would give a wrong picture.
+bool RtpTrackState::IsOld(const RtpPacket& packet) const {
+  constexpr uint32_t kOldestPackets = 100, kOldestMs = 500;  // further back the sender began anew (RFC 3550, A.1)
+  const uint16_t behind = next_.value_or(packet.sequence) - packet.sequence;
+  if (behind == 0 || behind > kOldestPackets) return false;
+  // The last number with another stamp is no copy either: that sender doesn't count.
+  const int64_t oldest = behind == 1 ? 0 : int64_t{kOldestMs} * (TicksPerSecond() / 1000);
+  // To either side: pictures that are shown later than the next ones are stamped ahead.
+  return std::abs(int64_t{static_cast<int32_t>(packet.stamp - last_stamp_)}) <= oldest;
 }
 
-bool RtpTrackState::TakeKept() {
+bool RtpTrackState::Take(const RtpPacket& packet) {
   Release();
-  RtpPacket packet;
-  if (!ParseRtpPacket(order_.NextKept(), &packet)) return false;
-  TakeNext(packet);
-  return true;
-}
-
-bool RtpTrackState::TakeNext(const RtpPacket& packet) {
+  if (IsOld(packet)) return true;
+  if (next_ && packet.sequence != *next_) NoteLoss();
+  next_ = packet.sequence;
   if (packet.stamp != frame_.stamp && EndsAtNewStamp()) {
     EndFrame();
     return false;
@@ -66,7 +58,8 @@ bool RtpTrackState::TakeNext(const RtpPacket& packet) {
     // Cameras may send parameter sets as a frame of their own: they belong to the picture that follows.
     if (frame_.has_picture || frame_.damaged || frame_.bytes.size() > kMostHeaders) EndFrame();
   }
-  order_.Advance(packet);
+  ++*next_;
+  last_stamp_ = packet.stamp;
   return true;
 }
 
@@ -91,19 +84,14 @@ void RtpTrackState::Release() {
   state_ = kGathering;
 }
 
-void RtpTrackState::SkipLost(uint16_t sequence) {
-  order_.SkipLost(sequence);
+void RtpTrackState::NoteLoss() {
   lost_ = true;
   // Every packet of sound is whole, unless it is a part of a long frame.
   if (IsVideo(codec()) ? !frame_.bytes.empty() : frame_.missing != 0) frame_.damaged = true;
 }
 
 bool RtpTrackState::Flush() {
-  if (TakeKept()) return true;
-  if (order_.HasKept()) {
-    SkipLost(0);
-    return true;
-  }
+  Release();
   if (!EndsAtNewStamp()) return false;
   EndFrame();
   return true;

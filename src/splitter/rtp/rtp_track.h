@@ -1,11 +1,12 @@
-// The pictures or the sound of an RTP stream: the packets of one payload type, put in order and made into frames.
+// The pictures or the sound of an RTP stream: the packets of one payload type, taken as they come and made into frames.
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "core/media/ids.h"
-#include "splitter/rtp/packet_order.h"
 #include "splitter/rtp/rtp_frame.h"
+#include "splitter/rtp/rtp_packet.h"
 
 namespace tessel {
 
@@ -25,13 +26,9 @@ class RtpTrackState {
   bool Takes(uint8_t payload_type) const;
   uint32_t TicksPerSecond() const;
 
-  // Takes a packet. False: something comes before it, a complete frame or packets that were kept. Ask for these, then
-  // come back with the same packet.
-  bool Take(const RtpPacket& packet, ByteSpan bytes);
-  // Takes a packet that came too early, when it is its turn now. False when there is none.
-  bool TakeKept();
-  // At the end of the data: takes what is kept, whatever is missing before it, and then ends the frame that no further
-  // packet ends. Again after each frame; false when nothing is left.
+  // Takes a packet. False: a complete frame comes before it. Ask for that, then come back with the same packet.
+  bool Take(const RtpPacket& packet);
+  // At the end of the data: ends the frame that no further packet ends. False when there is none.
   bool Flush();
 
   // The frame that is complete now, or null. It stays until the next packet is taken.
@@ -44,14 +41,15 @@ class RtpTrackState {
  private:
   enum State { kGathering, kComplete, kTaken };
 
-  bool TakeNext(const RtpPacket& packet);
+  bool IsOld(const RtpPacket& packet) const;
   bool EndsAtNewStamp() const;
   void EndFrame();
   void Release();
-  void SkipLost(uint16_t sequence);
+  void NoteLoss();
 
   RtpTrackSpec spec_;
-  PacketOrder order_;
+  std::optional<uint16_t> next_;  // sequence number
+  uint32_t last_stamp_ = 0;       // of the packet before that one
   RtpFrame frame_;
   State state_ = kGathering;
   bool marks_frames_ = false;  // the sender marks the last packet of a frame

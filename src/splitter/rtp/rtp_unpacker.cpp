@@ -15,15 +15,14 @@ bool TakePacket(ByteSpan bytes, RtpUnpackIo* io, RtpUnpackContext* context) {
           .codec = kCodecPrivate, .private_type = piece.sub_type, .stamp = packet.stamp, .bytes = piece.bytes};
     return true;
   }
-  if (context->video.Takes(packet.payload_type)) return context->video.Take(packet, bytes);
-  if (context->audio.Takes(packet.payload_type)) return context->audio.Take(packet, bytes);
+  if (context->video.Takes(packet.payload_type)) return context->video.Take(packet);
+  if (context->audio.Takes(packet.payload_type)) return context->audio.Take(packet);
   return true;  // reports of the sender, or a stream that nobody asked for
 }
 
 // False when there is nothing to do.
 bool Step(RtpUnpackIo* io, RtpUnpackContext* context) {
   if (io->flush) return context->video.Flush() || context->audio.Flush();
-  if (context->video.TakeKept() || context->audio.TakeKept()) return true;
   ByteReader input(io->data);
   const ByteSpan packet = input.Take(input.L32());
   if (!input.Ok()) return false;

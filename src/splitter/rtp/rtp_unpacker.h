@@ -34,7 +34,7 @@ struct RtpUnitRecord {
 
 struct RtpUnpackIo {
   ByteSpan data;       // what was not consumed is left here
-  bool flush = false;  // no data follows: what is kept or gathered is complete
+  bool flush = false;  // no data follows: what is gathered is complete
 
   // Written.
   std::optional<RtpUnitRecord> record;  // none: more bytes are needed

@@ -1,4 +1,4 @@
-// What networks and cameras do to packets: lost, late and doubled ones, marks left out, parameter sets on their own.
+// What networks and cameras do to packets: lost and doubled ones, marks left out, parameter sets on their own.
 #include "support/rtp_packets.h"
 
 #include <gtest/gtest.h>
@@ -57,14 +57,13 @@ std::vector<uint32_t> operator+(std::vector<uint32_t> a, const std::vector<uint3
   return a;
 }
 
-TEST_F(RtpPacketsTest, PutsThemInOrder) {
-  Packets swapped = packets_, doubled, late = packets_;
-  for (size_t i = 1; i + 1 < swapped.size(); i += 2) std::swap(swapped[i], swapped[i + 1]);
-  for (const auto& packet : packets_) doubled.insert(doubled.end(), 2, packet);
-  for (size_t i = 4; i + 4 < late.size(); i += 9) std::rotate(&late[i], &late[i + 1], &late[i + 3]);
-  EXPECT_EQ(Play(swapped), Frames(0, 30));
+TEST_F(RtpPacketsTest, DropsThoseThatComeTwice) {
+  Packets doubled;
+  for (size_t i = 0; i < packets_.size(); ++i) {
+    doubled.insert(doubled.end(), 2, packets_[i]);
+    if (i >= 3) doubled.push_back(packets_[i - 3]);
+  }
   EXPECT_EQ(Play(doubled), Frames(0, 30));
-  EXPECT_EQ(Play(late), Frames(0, 30));
 }
 
 TEST_F(RtpPacketsTest, GoesOnWithTheNextKeyFrame) {
@@ -83,7 +82,7 @@ TEST_F(RtpPacketsTest, GoesOnWithTheNextKeyFrame) {
   EXPECT_EQ(Play(without(begins_[10], 4)), Frames(0, 10) + Frames(20, 30));
   // Of the frame before a key frame, the packet with the mark.
   EXPECT_EQ(Play(without(begins_[10] - 1)), Frames(0, 9) + Frames(10, 30));
-  // More than anybody waits for.
+  // More than a group.
   EXPECT_EQ(Play(without(begins_[2], begins_[15] - begins_[2])), Frames(0, 2) + Frames(20, 30));
   // Who wants damaged pictures gets what follows them.
   EXPECT_EQ(Play(without(begins_[15]), false), Frames(0, 15) + Frames(16, 30));
