@@ -58,11 +58,10 @@ ElementaryStream ReadElementaryStream(ByteSpan esds) {
   return stream;
 }
 
-// mp4v and mp4a also carry older codecs.
+// mp4v and mp4a also carry MPEG-1, MPEG-2 and JPEG, which are not taken and must not pass for the usual codec.
 CodecId CodecOfObjectType(uint8_t object_type, CodecId usual) {
-  if (object_type >= 0x60 && object_type <= 0x65) return kCodecMpeg2;
-  if (object_type == 0x69 || object_type == 0x6B) return kCodecMpegAudio;
-  return object_type == 0x6C ? kCodecMjpeg : usual;
+  const bool older = (object_type >= 0x60 && object_type <= 0x65) || (object_type >= 0x69 && object_type <= 0x6C);
+  return older ? kCodecNone : usual;
 }
 
 void ReadAacConfig(ByteSpan config, Mp4Format* format) {
@@ -106,9 +105,6 @@ Mp4Format ReadFormat(ByteSpan descriptions) {
       format.config = stream.config;
       break;
     }
-    case FourCc("jpeg"):
-      video(kCodecMjpeg);
-      break;
     case FourCc("mp4a"): {
       const ElementaryStream stream = ReadElementaryStream(FindInside(body, FourCc("esds")));
       audio(CodecOfObjectType(stream.object_type, kCodecAac));

@@ -48,7 +48,7 @@ class Mp4Table {
 
 // What the first sample description says of the whole track.
 struct Mp4Format {
-  uint32_t type = 0;           // four characters: avc1, mp4v, jpeg, mp4a, alaw, ulaw, samr or others
+  uint32_t type = 0;           // four characters: avc1, mp4v, mp4a, alaw, ulaw, samr or others
   CodecId codec = kCodecNone;  // none for the others
   uint32_t width = 0;
   uint32_t height = 0;

@@ -55,7 +55,6 @@ bool ElementaryForm::Append(ByteSpan sample, bool key, FrameBuffer* frame) {
     case kCodecAac:
       return AppendAdtsHeader(format_.sample_rate, format_.aac_channels, sample.size(), frame) && frame->Append(sample);
     case kCodecMpeg4:
-    case kCodecMpeg2:
       return (!key || frame->Append(format_.config)) && frame->Append(sample);
     default:
       return frame->Append(sample);

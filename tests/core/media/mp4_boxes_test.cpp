@@ -29,8 +29,8 @@ const Movie kMovies[] = {
     {"EveryFrameAKey", "-c:v libx264 -g 1 -c:a aac", kCodecH264, kCodecAac, 5},
     // A bit rate byte of 5, which looks like the start of the configuration.
     {"Mpeg4AndAac384k", "-c:v mpeg4 -b:v 330k -g 10 -c:a aac -ac 2 -b:a 384k", kCodecMpeg4, kCodecAac, 5},
-    {"QuickTimeWithG711", "-c:v mjpeg -pix_fmt yuvj420p -c:a pcm_alaw -ar 8000 -f mov", kCodecMjpeg, kCodecG711A, 0},
-    {"Mpeg2AndMp3", "-c:v mpeg2video -g 10 -c:a libmp3lame", kCodecMpeg2, kCodecMpegAudio, 0},
+    {"QuickTimeWithG711", "-c:v libx264 -g 10 -c:a pcm_alaw -ar 8000 -f mov", kCodecH264, kCodecG711A, 0},
+    {"CodecsThatAreNotTaken", "-c:v mpeg2video -g 10 -c:a libmp3lame", kCodecNone, kCodecNone, 0},
 };
 
 class Mp4Movies : public testing::TestWithParam<Movie> {

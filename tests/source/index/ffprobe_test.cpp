@@ -50,7 +50,7 @@ const Case kCases[] = {
      "mp4"},
     {"mp4_index_in_front", {}, "-f mp4 -movflags faststart {out}", "mp4"},
     {"mp4_whose_edit_list_hides_the_begin", {}, "-output_ts_offset -0.4 -f mp4 {out}", "mp4"},
-    {"mp4_of_key_frames_alone", {.codec = "mjpeg"}, "-f mp4 {out}", "mp4"},
+    {"mp4_of_key_frames_alone", {.key_distance = 1}, "-f mp4 {out}", "mp4"},
     {"ts", {}, "-f mpegts {out}", "ts"},
     {"ts_with_b_pictures", {.key_distance = 12, .more = "-bf 3"}, "-f mpegts {out}", "ts"},
     {"ts_of_pictures_that_lead", {.codec = "libx265", .key_distance = 12}, "-f mpegts {out}", "ts"},

@@ -31,14 +31,13 @@ struct Case {
 const Case kCases[] = {
     {"H264WithAac", "libx264 -bf 0", "aac", kCodecH264, kCodecAac, "h264"},
     {"H264WithBFrames", "libx264 -bf 2 -movflags +faststart", "aac -ac 2 -b:a 384k", kCodecH264, kCodecAac, "h264"},
-    {"H264AllIntra", "libx264 -g 1", "libmp3lame", kCodecH264, kCodecMpegAudio, "h264"},
+    {"H264AllIntra", "libx264 -g 1", "aac", kCodecH264, kCodecAac, "h264"},
     {"H264WithDelimitersAndSetsInside", "libx264 -x264-params aud=1:repeat-headers=1", "aac", kCodecH264, kCodecAac,
      "h264"},
     {"Mpeg4", "mpeg4 -b:v 330k", "aac", kCodecMpeg4, kCodecAac, "m4v"},
     {"Mpeg4WithBFrames", "mpeg4 -bf 2", "aac -b:a 67k", kCodecMpeg4, kCodecAac, "m4v"},
     {"Mpeg4AllIntra", "mpeg4 -g 1", "aac", kCodecMpeg4, kCodecAac, "m4v"},
-    {"Mpeg2", "mpeg2video -bf 2", "mp2", kCodecMpeg2, kCodecMpegAudio, "mpegvideo"},
-    {"QuickTimeWithG711", "mjpeg -q 5", "pcm_alaw -ar 8000 -f mov", kCodecMjpeg, kCodecG711A, "mjpeg"},
+    {"QuickTimeWithG711", "libx264", "pcm_alaw -ar 8000 -f mov", kCodecH264, kCodecG711A, "h264"},
 };
 void PrintTo(const Case& c, std::ostream* out) { *out << c.name; }
 
