@@ -63,18 +63,8 @@ void TransportStreamDemuxer::ReadMap(const TsPacket& packet, TrackChoice choice)
   const auto is_map = [&packet](const ProgramEntry& entry) { return entry.map_pid == packet.pid; };
   if (std::ranges::none_of(programs_.programs, is_map)) return;
 
-  // The map of a program with many streams takes several packets.
-  const ByteSpan part = SectionOf(packet);
-  if (packet.unit_start) {
-    section_pid_ = packet.pid;
-    section_size_ = 0;
-  }
-  if (packet.pid != section_pid_ || part.size() > section_.size() - section_size_) return;
-  std::ranges::copy(part, section_.begin() + section_size_);
-  section_size_ += part.size();
-
   StreamMap map;
-  if (ReadTransportStreamMap(ByteSpan(section_).first(section_size_), &map) != TQ_OK) return;
+  if (ReadTransportStreamMap(SectionOf(packet), &map) != TQ_OK) return;
   const auto is_playable = [](const StreamEntry& entry) { return StreamTypeToCodecId(entry.type) != kCodecNone; };
   if (played_ == 0 && std::ranges::any_of(map.streams, is_playable)) played_ = map.program;
   if (played_ != map.program) return;

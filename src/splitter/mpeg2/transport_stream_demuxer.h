@@ -10,18 +10,12 @@ class TransportStreamDemuxer final : public PsTsDemuxContext {
   bool ReadPacket(PsTsDemuxIo* io) override;
 
  private:
-  static constexpr size_t kLargestMap = 1024;
-
   void ReadPayload(const TsPacket& packet, PsTsStreamRecord* stream, PsTsDemuxIo* io);
   void ReadPrograms(const TsPacket& packet);
   void ReadMap(const TsPacket& packet, TrackChoice choice);
 
   ProgramTable programs_;
   uint16_t played_ = 0;  // program number; 0: none yet
-
-  std::array<uint8_t, kLargestMap + kTsPacketSize> section_;  // with what stands behind it in its last packet
-  size_t section_size_ = 0;
-  uint16_t section_pid_ = 0;
 };
 
 }  // namespace tessel
