@@ -117,8 +117,8 @@ void Draw(uint8_t* samples, const Clip& clip, int number, const Texture& texture
 void Encode(const Clip& clip, int frames, const std::filesystem::path& file) {
   const std::string making = file.string() + ".part";
   const std::string command = "ffmpeg -v error -y -f rawvideo -s " + std::to_string(kWidth) + "x" +
-                              std::to_string(kHeight) + " -i - -c:v libx264 " + clip.encoding + " -f h264 '" + making +
-                              "'";
+                              std::to_string(kHeight) + " -i - -c:v libx264 " + clip.encoding + " -f h264 " +
+                              test::Quoted(making);
   FILE* const encoder = popen(command.c_str(), "w");
   if (encoder == nullptr) Fail("cannot start ffmpeg");
   const Texture texture(7);

@@ -150,7 +150,7 @@ struct FfmpegCost {
 };
 
 FfmpegCost DecodeWithFfmpeg(const Clip& clip, const std::string& options = "") {
-  const std::string said = Output("ffmpeg -nostdin -benchmark -threads 1 -i '" + clip.file.string() + "' " + options +
+  const std::string said = Output("ffmpeg -nostdin -benchmark -threads 1 -i " + Quoted(clip.file) + " " + options +
                                   " -f null - 2>&1 | grep bench:");
   return {NumberBehind(said, "utime=") + NumberBehind(said, "stime="), NumberBehind(said, "rtime="),
           NumberBehind(said, "maxrss=") / 1024};

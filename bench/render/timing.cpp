@@ -36,8 +36,8 @@ std::filesystem::path MakeRecording(const std::string& extension, int length_s, 
   const TestVideo video{.width = width, .height = height, .frames = length_s * kRate, .more = "-preset veryfast"};
   const std::string pictures = MakeFile(VideoCommand(video) + "{out}", "mp4");
   const std::string beep_s = std::to_string(1.0 * kBeepPicture / kRate);
-  return MakeFile("ffmpeg -nostdin -y -v error -i '" + pictures +
-                      "' -f lavfi -i \"aevalsrc='0.5*sin(2000*PI*t)*between(mod(t,1)-" + beep_s + ",0,0.1)':s=" +
+  return MakeFile("ffmpeg -nostdin -y -v error -i " + Quoted(pictures) +
+                      " -f lavfi -i \"aevalsrc='0.5*sin(2000*PI*t)*between(mod(t,1)-" + beep_s + ",0,0.1)':s=" +
                       std::to_string(kSampleRate) + ":d=" + std::to_string(length_s) + "\" -c:v copy -c:a aac {out}",
                   extension);
 }

@@ -123,9 +123,9 @@ void Run(size_t size) {
   const fs::path mp4 = test::MakeFile(test::VideoCommand(video) + "-f mp4 {out}", "mp4");
   const std::string loops = std::to_string(size / fs::file_size(mp4));
   Measure("MP4", mp4,
-          test::MakeFile(
-              "ffmpeg -nostdin -y -v error -stream_loop " + loops + " -i '" + mp4.string() + "' -c copy -f mp4 {out}",
-              "mp4"));
+          test::MakeFile("ffmpeg -nostdin -y -v error -stream_loop " + loops + " -i " + test::Quoted(mp4) +
+                             " -c copy -f mp4 {out}",
+                         "mp4"));
 }
 
 }  // namespace

@@ -27,7 +27,7 @@ std::set<std::string> DeclaredFunctions() {
 TEST(Exports, AreTheFunctionsOfTheHeaderAndTheInternalInterface) {
   Dl_info library;
   ASSERT_TRUE(dladdr(dlsym(RTLD_DEFAULT, "Kavra_Play"), &library));
-  std::istringstream symbols(Output("nm -D -C -j --defined-only '" + std::string(library.dli_fname) + "'"));
+  std::istringstream symbols(Output("nm -D -C -j --defined-only " + Quoted(library.dli_fname)));
   std::set<std::string> exported;
   for (std::string symbol; std::getline(symbols, symbol);) {
     if (!symbol.starts_with("tessel::TQ_")) exported.insert(symbol);
@@ -39,7 +39,7 @@ TEST(Exports, AreTheFunctionsOfTheHeaderAndTheInternalInterface) {
 TEST(Exports, OutlastAnUnloading) {
   Dl_info library;
   ASSERT_TRUE(dladdr(dlsym(RTLD_DEFAULT, "Kavra_Play"), &library));
-  EXPECT_NE(Output("readelf -d '" + std::string(library.dli_fname) + "'").find("NODELETE"), std::string::npos);
+  EXPECT_NE(Output("readelf -d " + Quoted(library.dli_fname)).find("NODELETE"), std::string::npos);
 }
 
 // Programs that were built earlier read these bytes: a member may be renamed, but never moved.

@@ -22,10 +22,10 @@ class Snapshot : public testing::Test {
 
   // What ffmpeg makes of the file: its width, its height, and its samples in a pixel format.
   std::string Size() const {
-    return Output("ffprobe -v error -show_entries stream=width,height -of csv=p=0 '" + file_.string() + "'");
+    return Output("ffprobe -v error -show_entries stream=width,height -of csv=p=0 " + Quoted(file_));
   }
   std::string Samples(const std::string& format, const std::string& input = "") const {
-    return Output("ffmpeg -nostdin -v error " + input + " -i '" + file_.string() + "' -f rawvideo " + format + " -");
+    return Output("ffmpeg -nostdin -v error " + input + " -i " + Quoted(file_) + " -f rawvideo " + format + " -");
   }
 
   // Leaves the port paused on a picture, and answers that picture.

@@ -21,8 +21,8 @@ struct ProbedFrame {
 std::vector<ProbedFrame> Probe(const std::filesystem::path& file) {
   std::istringstream lines(
       Output("ffprobe -v error -select_streams v -of default=nw=1:nk=1 -show_entries "
-             "frame=key_frame,pts_time,width,height '" +
-             file.string() + "'"));
+             "frame=key_frame,pts_time,width,height " +
+             Quoted(file)));
   std::vector<ProbedFrame> frames;
   ProbedFrame frame;
   for (double seconds = 0, first = 0; lines >> frame.key >> seconds >> frame.width >> frame.height;) {
@@ -68,7 +68,7 @@ class UserProgram : public testing::TestWithParam<Case> {
   }
 
   void RunAndCompare(const std::string& mode, const std::filesystem::path& file) {
-    EXPECT_EQ(Output(TESSEL_USER_PROGRAM " " + mode + " '" + file.string() + "'; echo exit $?"),
+    EXPECT_EQ(Output(Quoted(TESSEL_USER_PROGRAM) + " " + mode + " " + Quoted(file) + "; echo exit $?"),
               expected_.str() + "exit 0\n");
   }
 

@@ -15,7 +15,7 @@ constexpr uint32_t kIntervalMs = 40;
 // The place of each packet's picture in the display order.
 std::vector<uint32_t> DisplayOrder(const std::string& file) {
   std::istringstream text(
-      Output("ffprobe -v error -select_streams v -show_entries packet=pts -of csv=p=0 '" + file + "' | tr -d ,"));
+      Output("ffprobe -v error -select_streams v -show_entries packet=pts -of csv=p=0 " + Quoted(file) + " | tr -d ,"));
   std::vector<int64_t> stamps;
   for (int64_t stamp; text >> stamp;) stamps.push_back(stamp);
   std::vector<int64_t> sorted = stamps;
@@ -31,7 +31,7 @@ VideoStreamData Make(const TestVideo& video) {
   const bool hevc = video.codec == "libx265";
   const CodecId codec = hevc ? kCodecH265 : kCodecH264;
   const std::string file = MakeFile(VideoCommand(video) + "-f mp4 {out}", "mp4").string();
-  const std::string bytes_command = "ffmpeg -nostdin -y -v error -i '" + file + "' -c copy -bsf:v " +
+  const std::string bytes_command = "ffmpeg -nostdin -y -v error -i " + Quoted(file) + " -c copy -bsf:v " +
                                     (hevc ? "hevc" : "h264") + "_mp4toannexb -f " + (hevc ? "hevc" : "h264") + " {out}";
   const std::vector<uint8_t> bytes = ReadAll(MakeFile(bytes_command, hevc ? "hevc" : "h264"));
   const std::vector<uint32_t> order = DisplayOrder(file);
@@ -54,8 +54,8 @@ VideoStreamData Make(const TestVideo& video) {
   }
 
   // By libswscale a picture of more than 8 bits would be dithered.
-  const std::vector<uint8_t> raw =
-      ReadAll(MakeFile("ffmpeg -nostdin -y -v error -i '" + file + "' -vsync passthrough -f rawvideo {out}", "yuv"));
+  const std::vector<uint8_t> raw = ReadAll(
+      MakeFile("ffmpeg -nostdin -y -v error -i " + Quoted(file) + " -vsync passthrough -f rawvideo {out}", "yuv"));
   stream.width = static_cast<uint32_t>(video.width);
   stream.height = static_cast<uint32_t>(video.height);
   const size_t luma = size_t{stream.width} * stream.height, chroma = luma / 4;

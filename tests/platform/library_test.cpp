@@ -7,6 +7,8 @@
 #include <filesystem>
 #include <string>
 
+#include "support/media_files.h"
+
 namespace tessel {
 namespace {
 
@@ -61,7 +63,8 @@ TEST(SiblingLibrary, IsFoundBesideOurOwn) {
   ASSERT_NE(dladdr(dlsym(RTLD_DEFAULT, "abs"), &c_library), 0);
   fs::create_symlink(fs::canonical(c_library.dli_fname), folder + "/libtarnel.so");
   fs::copy_file("/proc/self/exe", folder + "/program");
-  const std::string command = "TESSEL_TEST_SIBLING=1 " + folder + "/program --gtest_filter=*IsFoundBesideOurOwn";
+  const std::string command =
+      "TESSEL_TEST_SIBLING=1 " + test::Quoted(folder + "/program") + " --gtest_filter=*IsFoundBesideOurOwn";
   EXPECT_EQ(std::system(command.c_str()), 0);
   fs::remove_all(folder);
 }

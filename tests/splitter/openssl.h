@@ -20,7 +20,7 @@ inline std::vector<uint8_t> EncryptAes(const std::vector<uint8_t>& clear, ByteSp
   }
   const auto in = StreamFolder() / "clear.bin", out = StreamFolder() / "encrypted.bin";
   WriteAll(in, clear);
-  Output("openssl enc -aes-128-ecb -nopad -K " + digits + " -in '" + in.string() + "' -out '" + out.string() + "'");
+  Output("openssl enc -aes-128-ecb -nopad -K " + digits + " -in " + Quoted(in) + " -out " + Quoted(out));
   return ReadAll(out);
 }
 

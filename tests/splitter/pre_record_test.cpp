@@ -31,8 +31,8 @@ std::vector<uint8_t> Joined(const std::vector<Piece>& pieces) {
 }
 
 std::string FrameHashes(const std::filesystem::path& file) {
-  return Output("ffmpeg -nostdin -v fatal -i '" + file.string() +
-                "' -map 0:v -fps_mode passthrough -f framemd5 - | grep -v '^#' | sed 's/.*, //'");
+  return Output("ffmpeg -nostdin -v fatal -i " + Quoted(file) +
+                " -map 0:v -fps_mode passthrough -f framemd5 - | grep -v '^#' | sed 's/.*, //'");
 }
 
 struct Case {

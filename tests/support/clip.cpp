@@ -37,8 +37,6 @@ struct Material {
   Samples samples;  // of the speech codecs and MPEG audio
 };
 
-std::string Quoted(const fs::path& file) { return " '" + file.string() + "' "; }
-
 const char* SoundFormat(CodecId sound) { return sound == kCodecAac ? "adts" : sound == kCodecG711A ? "alaw" : "mulaw"; }
 
 void AddSpeech(Material* material, uint32_t g726_bit_rate, size_t frames) {
@@ -225,8 +223,10 @@ std::vector<Clip::Piece> WriteRtp(const Material& material) {
 }
 
 fs::path Mux(const Material& material, const fs::path& video, const std::string& format) {
-  const std::string sound = material.blocks.empty() ? "" : material.sound_options + " -i" + Quoted(material.sound_file);
-  return MakeFile("ffmpeg -nostdin -y -v error -i" + Quoted(video) + sound + "-c copy -f " + format + " {out}", format);
+  const std::string sound =
+      material.blocks.empty() ? "" : " " + material.sound_options + " -i " + Quoted(material.sound_file);
+  return MakeFile("ffmpeg -nostdin -y -v error -i " + Quoted(video) + sound + " -c copy -f " + format + " {out}",
+                  format);
 }
 
 // Recordings of containers that ffmpeg doesn't write. Several test programs may write the same one at once.
@@ -293,7 +293,7 @@ void TellSound(const Material& material, Clip* clip) {
   if (!clip->sound.empty()) return;
   const std::string decoder = material.sound == kCodecAac ? "-c:a aac_fixed" : material.sound_options;
   clip->sound = ReadSamples(MakeFile(
-      "ffmpeg -nostdin -y -v error " + decoder + " -i" + Quoted(material.sound_file) + "-f s16le {out}", "pcm"));
+      "ffmpeg -nostdin -y -v error " + decoder + " -i " + Quoted(material.sound_file) + " -f s16le {out}", "pcm"));
 }
 
 }  // namespace
@@ -302,7 +302,7 @@ CodedVideo Encode(const TestVideo& video) {
   CodedVideo coded = Describe(video);
   // By way of a transport stream the units get their headers. JPEG pictures have them, and no place there.
   const std::string headers = coded.codec == kCodecMpeg2 || coded.codec == kCodecMpeg4 ? "-bsf:v dump_extra " : "";
-  const std::string copy = "ffmpeg -nostdin -y -v error -i" + Quoted(Mp4Of(video)) + "-c copy " + headers;
+  const std::string copy = "ffmpeg -nostdin -y -v error -i " + Quoted(Mp4Of(video)) + " -c copy " + headers;
   if (coded.codec != kCodecMjpeg) {
     coded.units = ReadFrames(MakeFile(copy + "-f mpegts {out}", "mpegts"), coded.rate);
     return coded;
@@ -314,8 +314,8 @@ CodedVideo Encode(const TestVideo& video) {
 }
 
 Pieces FfmpegPictures(const fs::path& file, uint32_t width, uint32_t height, const std::string& options) {
-  const Bytes raw = ReadAll(MakeFile("ffmpeg -nostdin -y -v error " + options + " -i" + Quoted(file) +
-                                         "-vsync passthrough -vf swapuv -f rawvideo {out}",
+  const Bytes raw = ReadAll(MakeFile("ffmpeg -nostdin -y -v error " + options + " -i " + Quoted(file) +
+                                         " -vsync passthrough -vf swapuv -f rawvideo {out}",
                                      "yuv"));
   const size_t size = size_t{width} * height * 3 / 2;
   Pieces pictures;

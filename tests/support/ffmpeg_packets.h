@@ -20,7 +20,7 @@ struct FfmpegPacket {
 // `stream` as ffmpeg names it: v:0, a:0. `options` stand in front of the file, to force its format for example.
 inline std::vector<FfmpegPacket> FfmpegPackets(const std::filesystem::path& file, const std::string& stream,
                                                const std::string& options = "") {
-  const std::string input = options + " -i '" + file.string() + "' ";
+  const std::string input = options + " -i " + Quoted(file) + " ";
   // The second file is named by the first one's path, so that each gets its own.
   const std::vector<uint8_t> bytes =
       ReadAll(MakeFile("ffmpeg -nostdin -y -v error " + input + "-map 0:" + stream + " -c copy -f data {out}", "data"));

@@ -31,6 +31,12 @@ static uint64_t Hash(const std::string& text) {  // FNV-1a: the same in every bu
   return hash;
 }
 
+std::string Quoted(const fs::path& file) {
+  std::string word = "'";
+  for (const char c : file.string()) word += c == '\'' ? "'\\''" : std::string(1, c);
+  return word += '\'';
+}
+
 fs::path MakeFile(const std::string& command, const std::string& extension) {
   char name[32];
   snprintf(name, sizeof name, "%016llx.", static_cast<unsigned long long>(Hash(command)));
@@ -38,10 +44,8 @@ fs::path MakeFile(const std::string& command, const std::string& extension) {
   if (fs::exists(file)) return file;
   // Several test programs may make the same file at once.
   const fs::path making = StreamFolder() / (std::to_string(getpid()) + name + extension);
-  std::string quoted = "'";
-  quoted.append(making.string()).append("'");
   std::string run = command;
-  for (size_t at; (at = run.find("{out}")) != std::string::npos;) run.replace(at, 5, quoted);
+  for (size_t at; (at = run.find("{out}")) != std::string::npos;) run.replace(at, 5, Quoted(making));
   if (std::system(run.c_str()) != 0) throw std::runtime_error("failed: " + run);
   fs::rename(making, file);
   return file;

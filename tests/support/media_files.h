@@ -8,6 +8,8 @@
 
 namespace tessel::test {
 
+std::string Quoted(const std::filesystem::path& file);  // as one word of a shell command
+
 // Runs a shell command that writes the file named {out} in it; later runs find the file. Throws when the command fails.
 std::filesystem::path MakeFile(const std::string& command, const std::string& extension);
 

@@ -46,7 +46,7 @@ std::vector<std::vector<uint8_t>> SoundFrames(const std::filesystem::path& file)
 
 Samples MpegSamples(const std::filesystem::path& file) {
   return ReadSamples(
-      MakeFile("ffmpeg -nostdin -y -v error -flags2 +skip_manual -i '" + file.string() + "' -f s16le {out}", "pcm"));
+      MakeFile("ffmpeg -nostdin -y -v error -flags2 +skip_manual -i " + Quoted(file) + " -f s16le {out}", "pcm"));
 }
 
 }  // namespace tessel::test

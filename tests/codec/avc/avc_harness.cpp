@@ -40,8 +40,8 @@ void SortForDisplay(std::vector<Picture>& pictures) {
 std::string DecodeWithFfmpeg(const Units& units) {
   const std::filesystem::path file = StreamFolder() / ("compared-" + std::to_string(getpid()) + ".264");
   WriteAll(file, Join(units));
-  const std::string frames = Output("ffmpeg -v quiet -threads 1 -apply_cropping 0 -f h264 -i '" + file.string() +
-                                    "' -vsync passthrough -f rawvideo -");
+  const std::string frames = Output("ffmpeg -v quiet -threads 1 -apply_cropping 0 -f h264 -i " + test::Quoted(file) +
+                                    " -vsync passthrough -f rawvideo -");
   std::filesystem::remove(file);
   return frames;
 }

@@ -193,7 +193,7 @@ TEST(HevcProbeTest, AgreesWithTheHeadersThatFfmpegPrints) {
     const std::filesystem::path file = test::StreamFolder() / ("probe_test_" + std::string(spec.name) + ".h265");
     test::WriteAll(file, stream);
     const std::string trace =
-        test::Output("ffmpeg -i '" + file.string() + "' -c copy -frames:v 1 -bsf:v trace_headers -f null - 2>&1");
+        test::Output("ffmpeg -i " + test::Quoted(file) + " -c copy -frames:v 1 -bsf:v trace_headers -f null - 2>&1");
     const auto element = [&](const std::string& name) {  // a line reads: position name bits = value
       const size_t at = trace.find(" " + name + " ");
       return at == std::string::npos ? 0 : std::stoi(trace.substr(trace.find(" = ", at) + 3));

@@ -59,14 +59,14 @@ TEST_P(FrameProbe, TypesAndSizesAreThoseThatFfprobeReports) {
   // By place in the file, since frames are listed in the order of showing.
   std::map<uint64_t, char> types;
   std::istringstream listed(
-      test::Output("ffprobe -v error -show_entries frame=pkt_pos,pict_type -of csv=p=0 '" + file + "'"));
+      test::Output("ffprobe -v error -show_entries frame=pkt_pos,pict_type -of csv=p=0 " + test::Quoted(file)));
   for (std::string line; std::getline(listed, line);) {
     const size_t comma = line.find(',');
     if (comma != std::string::npos && isdigit(line[0])) types[std::stoull(line)] = line[comma + 1];
   }
   uint32_t width = 0, height = 0;
   std::istringstream size(
-      test::Output("ffprobe -v error -show_entries stream=width,height -of default=nw=1:nk=1 '" + file + "'"));
+      test::Output("ffprobe -v error -show_entries stream=width,height -of default=nw=1:nk=1 " + test::Quoted(file)));
   size >> width >> height;
 
   const Bytes stream = test::ReadAll(file);

@@ -66,8 +66,8 @@ TEST_P(Mp4Movies, SamplesLieWhereFfprobeFindsThem) {
     if (track->fixed_size == 1) continue;  // each byte of G.711 is a sample; ffprobe joins them
     Mp4SampleReader reader(track);
     std::istringstream listed(test::Output("ffprobe -v error -select_streams " + std::string(kind) +
-                                           " -show_entries packet=pts,dts,duration,size,pos,flags -of csv=p=0 '" +
-                                           path + "'"));
+                                           " -show_entries packet=pts,dts,duration,size,pos,flags -of csv=p=0 " +
+                                           test::Quoted(path)));
     uint32_t index = 0;
     int64_t first_dts = 0;
     for (std::string line; std::getline(listed, line);) {

@@ -66,14 +66,14 @@ TEST(TransportStreams, TablesStampsAndPayloadsAreThoseThatFfmpegWrote) {
   EXPECT_EQ((std::map<uint16_t, uint8_t>{{0x100, 0x1B}, {0x101, 0x0F}}), stream.types);
 
   std::vector<uint64_t> expected;
-  std::istringstream listed(
-      test::Output("ffprobe -v error -select_streams v -show_entries packet=pts -of default=nw=1:nk=1 '" + file + "'"));
+  std::istringstream listed(test::Output(
+      "ffprobe -v error -select_streams v -show_entries packet=pts -of default=nw=1:nk=1 " + test::Quoted(file)));
   for (uint64_t stamp; listed >> stamp;) expected.push_back(stamp / 2);
   EXPECT_EQ(30u, expected.size());
   EXPECT_EQ(expected, stream.stamps[0x100]);
 
   const Bytes video = test::ReadAll(
-      test::MakeFile("ffmpeg -nostdin -y -v error -i '" + file + "' -c:v copy -an -f h264 {out}", "h264"));
+      test::MakeFile("ffmpeg -nostdin -y -v error -i " + test::Quoted(file) + " -c:v copy -an -f h264 {out}", "h264"));
   EXPECT_TRUE(video == stream.payloads[0x100]);
 }
 

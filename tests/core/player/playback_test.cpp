@@ -284,8 +284,8 @@ void HoldDisplay(TestPlayer& player, const std::function<bool()>& until) {
 
 TEST(Sound, ThatTrailsItsPicturesIsReadPastTheirFullQueue) {
   Clip clip = SmallClip(Container::kMp4, 40);
-  clip.file = MakeFile("ffmpeg -nostdin -y -v error -i '" + clip.file.string() +
-                           "' -itsoffset 1 -f lavfi -i sine=r=16000:d=0.5 -c:v copy -c:a aac -f mpegts {out}",
+  clip.file = MakeFile("ffmpeg -nostdin -y -v error -i " + Quoted(clip.file) +
+                           " -itsoffset 1 -f lavfi -i sine=r=16000:d=0.5 -c:v copy -c:a aac -f mpegts {out}",
                        "ts");
   TestPlayer player(clip);
   player.OpenFile();
@@ -299,9 +299,9 @@ TEST(Sound, ThatTrailsItsPicturesIsReadPastTheirFullQueue) {
 // The decoder gives up its last pictures only at the end of the file.
 TEST(Sound, ThatOutlastsThePicturesDoesNotKeepTheLastOnesBack) {
   Clip clip = SmallClip(Container::kMp4, 2);
-  clip.file = MakeFile("ffmpeg -nostdin -y -v error -i '" + clip.file.string() +
-                           "' -f lavfi -i sine=r=48000:d=1 -c:v copy -c:a aac {out}",
-                       "mp4");
+  clip.file = MakeFile(
+      "ffmpeg -nostdin -y -v error -i " + Quoted(clip.file) + " -f lavfi -i sine=r=48000:d=1 -c:v copy -c:a aac {out}",
+      "mp4");
   Recorder<int> decoded;  // 1: a picture, 0: sound
   OnFrame take = [&](const _TQ_FRAME_INFO_& frame) { decoded.Add(frame.type == kKindPicture); };
   TestPlayer player(clip);

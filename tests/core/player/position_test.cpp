@@ -146,8 +146,8 @@ INSTANTIATE_TEST_SUITE_P(Files, Position, FileContainers(), ContainerName);
 
 TEST(VideoTrack, OfAFileChangesAtTheNextOpening) {
   Clip clip = SmallClip(Container::kMp4, kFrames);  // the second track; the first has other pictures
-  clip.file = MakeFile("ffmpeg -nostdin -y -v error -f lavfi -i color=s=128x96:d=2.4 -i '" + clip.file.string() +
-                           "' -map 0 -map 1 -c:v:0 libx264 -g 25 -c:v:1 copy -f mpegts {out}",
+  clip.file = MakeFile("ffmpeg -nostdin -y -v error -f lavfi -i color=s=128x96:d=2.4 -i " + Quoted(clip.file) +
+                           " -map 0 -map 1 -c:v:0 libx264 -g 25 -c:v:1 copy -f mpegts {out}",
                        "ts");
   TestPlayer player(clip);
   player.OpenFile();

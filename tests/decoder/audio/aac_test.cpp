@@ -31,7 +31,7 @@ std::filesystem::path Encode(int rate, int channels, const std::string& options)
 
 Samples Reference(const std::filesystem::path& stream) {
   return test::ReadSamples(
-      test::MakeFile("ffmpeg -nostdin -v error -c:a aac_fixed -i '" + stream.string() + "' -f s16le {out}", "pcm"));
+      test::MakeFile("ffmpeg -nostdin -v error -c:a aac_fixed -i " + test::Quoted(stream) + " -f s16le {out}", "pcm"));
 }
 
 std::vector<ByteSpan> CutFrames(ByteSpan stream) {

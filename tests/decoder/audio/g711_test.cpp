@@ -20,7 +20,7 @@ TEST(G711, EveryCodeOfBothLawsIsExact) {
   for (const uint32_t law : {0, 1}) {
     SCOPED_TRACE(law == 0 ? "mu-law" : "A-law");
     const std::string command = std::string("ffmpeg -nostdin -v error -f ") + (law == 0 ? "mulaw" : "alaw") +
-                                " -ar 8000 -i '" + input + "' -f s16le {out}";
+                                " -ar 8000 -i " + test::Quoted(input) + " -f s16le {out}";
     const std::vector<uint8_t> expected = test::ReadAll(test::MakeFile(command, "pcm"));
 
     std::vector<int16_t> samples(codes.size());

@@ -18,8 +18,10 @@ struct Packet {
 
 // In the order of the file, which is that of decoding.
 std::vector<Packet> ProbePictures(const std::filesystem::path& file) {
-  std::istringstream lines(test::Output("ffprobe -v error -select_streams v -show_entries packet=pts_time,pos,flags " +
-                                        std::string("-of csv=p=0 ") + file.string()));
+  std::istringstream lines(
+      test::Output("ffprobe -v error -select_streams v -show_entries packet=pts_time,pos,flags "
+                   "-of csv=p=0 " +
+                   test::Quoted(file)));
   std::vector<Packet> packets;
   for (std::string line; std::getline(lines, line);) {
     if (line.empty()) continue;

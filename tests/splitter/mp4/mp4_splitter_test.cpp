@@ -50,8 +50,8 @@ std::filesystem::path MakeMovie(const Case& c) {
 }
 
 std::string PictureHashes(const std::filesystem::path& file, const std::string& options = "") {
-  return Output("ffmpeg -nostdin -v error " + options + " -i '" + file.string() +
-                "' -map 0:v -fps_mode passthrough -f framehash -hash md5 - | grep -v '#' | awk '{print $NF}'");
+  return Output("ffmpeg -nostdin -v error " + options + " -i " + Quoted(file) +
+                " -map 0:v -fps_mode passthrough -f framehash -hash md5 - | grep -v '#' | awk '{print $NF}'");
 }
 
 class Mp4SplitterTest : public testing::TestWithParam<Case> {};

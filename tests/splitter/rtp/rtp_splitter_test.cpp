@@ -85,7 +85,7 @@ TEST(RtpJpeg, GivesThePicturesThatWereSent) {
   const auto received = StreamFolder() / "received.mjpeg";
   WriteAll(received, pictures.bytes);
   const auto decoded = [](const std::filesystem::path& from) {
-    return Output("ffmpeg -nostdin -v error -f mjpeg -i '" + from.string() + "' -f framehash - | grep -v '^#'");
+    return Output("ffmpeg -nostdin -v error -f mjpeg -i " + Quoted(from) + " -f framehash - | grep -v '^#'");
   };
   EXPECT_EQ(owner.units.size(), 25u);
   EXPECT_EQ(decoded(received), decoded(file));
@@ -118,7 +118,7 @@ TEST_P(RtpAudioTest, GivesWhatFfmpegReads) {
       std::string("ffmpeg -nostdin -y -v error -f lavfi -i anoisesrc=d=3:a=0.5:seed=1 ") + c.encoder + " {out}",
       "sound");
   std::vector<uint8_t> sound = ReadAll(
-      MakeFile("ffmpeg -nostdin -y -v error -i '" + file.string() + "' -c copy -f " + c.format + " {out}", c.format));
+      MakeFile("ffmpeg -nostdin -y -v error -i " + Quoted(file) + " -c copy -f " + c.format + " {out}", c.format));
   const std::vector<uint8_t> stream =
       Blocks(0, c.codec, FfmpegRtp(file, std::string("-c copy ") + c.sending), c.sample_rate);
   for (const size_t chunk : {size_t{1}, kRandomChunks, stream.size()}) {

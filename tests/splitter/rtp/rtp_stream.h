@@ -17,8 +17,8 @@ using Packets = std::vector<std::vector<uint8_t>>;
 inline Packets FfmpegRtp(const std::filesystem::path& file, const std::string& options) {
   constexpr uint32_t kSender = 0x5A17C0DE;
   const std::vector<uint8_t> bytes =
-      ReadAll(MakeFile("ffmpeg -nostdin -y -v error -i '" + file.string() + "' -packetsize 1400 " + options +
-                           " -ssrc " + std::to_string(kSender) + " -seq 65530 -f rtp {out} > /dev/null",
+      ReadAll(MakeFile("ffmpeg -nostdin -y -v error -i " + Quoted(file) + " -packetsize 1400 " + options + " -ssrc " +
+                           std::to_string(kSender) + " -seq 65530 -f rtp {out} > /dev/null",
                        "rtp"));
   // They lie there without borders. A packet begins where the sender's number stands in its place, with the type that
   // the packet before it had; reports (type 200) have it in another.
