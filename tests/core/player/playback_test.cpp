@@ -300,7 +300,7 @@ TEST(Sound, ThatTrailsItsPicturesIsReadPastTheirFullQueue) {
 TEST(Sound, ThatOutlastsThePicturesDoesNotKeepTheLastOnesBack) {
   Clip clip = SmallClip(Container::kMp4, 2);
   clip.file = MakeFile(
-      "ffmpeg -nostdin -y -v error -i " + Quoted(clip.file) + " -f lavfi -i sine=r=48000:d=1 -c:v copy -c:a aac {out}",
+      "ffmpeg -nostdin -y -v error -i " + Quoted(clip.file) + " -f lavfi -i sine=r=48000:d=2 -c:v copy -c:a aac {out}",
       "mp4");
   Recorder<int> decoded;  // 1: a picture, 0: sound
   OnFrame take = [&](const _TQ_FRAME_INFO_& frame) { decoded.Add(frame.type == kKindPicture); };
@@ -308,7 +308,7 @@ TEST(Sound, ThatOutlastsThePicturesDoesNotKeepTheLastOnesBack) {
   player.OpenFile();
   for (const Pin pin : {kPinVideo, kPinAudio}) ASSERT_EQ(TQ_RegisterDecodeCB(player, CallWithFrame, &take, pin), TQ_OK);
   HoldDisplay(player, [&] { return std::ranges::count(decoded.Entries(), 1) == 2; });
-  EXPECT_EQ(std::ranges::count(decoded.Entries(), 0), 48);  // all of it came before the end
+  EXPECT_EQ(std::ranges::count(decoded.Entries(), 0), 95);  // all of it came before the end
   EXPECT_EQ(decoded.Entries().back(), 0);
 }
 
