@@ -38,6 +38,15 @@ ResultCode ProbeOwnH264(ByteSpan frame, FrameProbeInfo* info) {
   }
 }
 
+// `picture` begins behind its start code. The picture coding extension follows the header at once.
+void ReadMpeg2Field(ByteSpan picture, FrameProbeInfo* info) {
+  constexpr uint8_t kExtension = 0xB5, kFrame = 3;
+  info->temporal_reference = LoadBe16(picture.data()) >> 6;
+  const size_t at = FindNal(picture);
+  if (at == kNoStartCode || picture.size() - at < 4 || picture[at] != kExtension) return;
+  info->field = (picture[at + 3] & 3) % kFrame;
+}
+
 ResultCode ProbeMpeg2(ByteSpan frame, FrameProbeInfo* info) {
   constexpr uint8_t kPicture = 0x00, kSequence = 0xB3;
   for (size_t at = FindNal(frame); at != kNoStartCode && at < frame.size(); at = FindNal(frame, at)) {
@@ -48,6 +57,7 @@ ResultCode ProbeMpeg2(ByteSpan frame, FrameProbeInfo* info) {
     }
     if (frame[at] != kPicture) continue;
     if (frame.size() - at < 3) return TQ_ERR_NOT_SUPPORTED;
+    ReadMpeg2Field(frame.subspan(at + 1), info);
     switch (frame[at + 2] >> 3 & 7) {
       case 1:
         return Typed(kFrameI, info);

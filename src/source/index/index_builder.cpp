@@ -18,9 +18,11 @@ uint32_t Distance(uint64_t from, uint64_t to) {
 
 bool IndexBuilder::AddPicture(const IndexedPicture& picture) {
   const bool goes_back = !empty_ && GoesBack(picture);
-  if (measuring_) {
+  const bool completes_entry =
+      measuring_ && picture.access == IndexedPicture::kSecondField && list_.back().leading == 0;
+  if (measuring_ && !completes_entry) {
     MeasureEntry(picture.offset);
-    measuring_ = !goes_back && picture.access == IndexedPicture::kNoAccess && picture.time_ms < entry_time_ms_;
+    measuring_ = !goes_back && picture.access < IndexedPicture::kSeekPoint && picture.time_ms < entry_time_ms_;
     list_.back().leading += measuring_;
   }
   if (IsListed(picture)) AddKeyFrame(picture);
@@ -35,7 +37,7 @@ bool IndexBuilder::AddPicture(const IndexedPicture& picture) {
 
 // B pictures are shown before those decoded ahead of them; no picture that can be entered is.
 bool IndexBuilder::GoesBack(const IndexedPicture& picture) const {
-  const int64_t reordering_ms = picture.access == IndexedPicture::kNoAccess ? kLongestReorderingMs : 0;
+  const int64_t reordering_ms = picture.access < IndexedPicture::kSeekPoint ? kLongestReorderingMs : 0;
   return picture.frame_number < last_frame_ || picture.time_ms + reordering_ms < last_time_ms_;
 }
 

@@ -11,8 +11,9 @@ namespace tessel {
 struct IndexedPicture {
   enum Access {
     kNoAccess,
-    kSeekPoint,  // refers to the last key frame alone
-    kIntra,      // decodes by itself, but those behind it may refer to pictures before it
+    kSecondField,  // of the picture before it, in a unit of its own
+    kSeekPoint,    // refers to the last key frame alone
+    kIntra,        // decodes by itself, but those behind it may refer to pictures before it
     kKeyFrame,
   };
   Access access = kNoAccess;

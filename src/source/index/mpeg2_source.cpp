@@ -194,6 +194,10 @@ std::optional<IndexedPicture::Access> Mpeg2Source::ClassifyFrame() {
   FrameProbeInfo probe{.reference_frames = reference_frames_};
   if (GetFrameInfo(video_.codec, beginning_, &probe) != TQ_OK || probe.frame_type == 0) return std::nullopt;
   reference_frames_ = probe.reference_frames;
+  const bool second_field =
+      probe.field + previous_.field == 3 && probe.temporal_reference == previous_.temporal_reference;
+  previous_ = second_field ? FrameProbeInfo() : probe;
+  if (second_field) return IndexedPicture::kSecondField;
   if (probe.frame_type != kFrameI) return IndexedPicture::kNoAccess;
   if (Info().width == 0) {
     Info().width = probe.width;
@@ -210,6 +214,7 @@ void Mpeg2Source::DropPicture() {
 void Mpeg2Source::LoseTrack() {
   DropPicture();
   stamp_.reset();
+  previous_ = {};
   lost_ = true;
 }
 

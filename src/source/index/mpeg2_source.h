@@ -6,6 +6,7 @@
 #include <optional>
 #include <vector>
 
+#include "core/media/frame_probe.h"
 #include "core/media/ts_tables.h"
 #include "source/index/index_source.h"
 
@@ -73,6 +74,7 @@ class Mpeg2Source : public IIndexSource {
   Stream audio_;
   bool audio_seen_ = false;
   uint32_t reference_frames_ = UINT32_MAX;  // until a parameter set tells
+  FrameProbeInfo previous_;                 // the picture before, unless it was a second field
 
   std::optional<uint32_t> stamp_;  // the last one, unless the track was lost since
   bool odd_stamp_ = false;
