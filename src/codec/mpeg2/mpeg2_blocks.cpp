@@ -1,0 +1,152 @@
+#include "codec/mpeg2/mpeg2_blocks.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "codec/mpeg2/mpeg2_kernels.h"
+#include "codec/mpeg2/mpeg2_tables.h"
+
+namespace tessel {
+namespace {
+
+using namespace mpeg2;
+using CoefficientTable = CodeTable<10, RunLevel>;
+
+constexpr CoefficientTable kCoefficients(kCoefficientWords, kNoCoefficient);
+constexpr CoefficientTable kIntraCoefficients(kIntraCoefficientWords, kNoCoefficient);
+constexpr int kLongPrefixBits = 7;
+constexpr CodeTable<9, RunLevel> kLongCoefficients(kLongCoefficientWords, kNoCoefficient, "0000000");
+constexpr CodeTable<10> kLumaDcSizes(kLumaDcSizeWords, 0), kChromaDcSizes(kChromaDcSizeWords, 0);
+
+constexpr int kEscapeBits = 24;  // the longest there is: code, 6 bits of run, 12 of level
+
+// What the blocks of a macroblock are read with.
+struct Coding {
+  const CoefficientTable& codes;
+  const uint8_t* scan;
+  const uint8_t* matrix;
+  int quantiser_scale;
+};
+
+// Where the blocks of a macroblock go.
+struct Targets {
+  uint8_t* destinations[6];
+  int strides[6];
+};
+
+Targets TargetsOf(const Mpeg2DecContext& context, const Mpeg2Macroblock& mb) {
+  const int line = context.cur_stride, chroma_at = mb.y / 2 * (line / 2) + mb.x / 2;
+  const int stride = mb.dct_type ? 2 * line : line;
+  uint8_t* const upper = context.cur_planes.y + mb.y * line + mb.x;
+  uint8_t* const lower = upper + (mb.dct_type ? line : 8 * line);
+  return {{upper, upper + 8, lower, lower + 8, context.cur_planes.cb + chroma_at, context.cur_planes.cr + chroma_at},
+          {stride, stride, stride, stride, line / 2, line / 2}};
+}
+
+// All ones when the bit `at` places into the window is set.
+int SignAt(uint64_t window, int at) { return static_cast<int>(static_cast<int64_t>(window << at) >> 63); }
+
+// Stores the coefficient of scan position `at` and returns it.
+template <bool kIntra>
+int Dequantise(const Coding& coding, int at, int level, int sign, int16_t* block) {
+  const int place = coding.scan[at], weight = coding.matrix[place] * coding.quantiser_scale;
+  const int magnitude = std::min(kIntra ? level * weight >> 4 : (2 * level + 1) * weight >> 5, 2047);
+  return block[place] = static_cast<int16_t>((magnitude ^ sign) - sign);
+}
+
+// From scan position `at` to the end of the block; `sum` is that of the coefficients before. A run out of the block or
+// a code that is none ends it as it is.
+template <bool kIntra>
+[[gnu::always_inline]] inline void ReadCoefficients(Mpeg2BitReader& bits, const Coding& coding, int at, int sum,
+                                                    int16_t* block) {
+  for (;; ++at) {
+    if (bits.BitsInWindow() < kEscapeBits) bits.Refill();
+    const uint64_t window = bits.Window();
+    auto [word, length] = coding.codes.Find(window);
+    if (at + word.run > 63) [[unlikely]] {
+      if (word.run == kEndOfBlock.run) {
+        bits.Drop(length);
+        block[63] = static_cast<int16_t>(block[63] ^ (~sum & 1));  // mismatch control makes the sum odd
+        return;
+      }
+      if (word.run == kEscape.run) {
+        const int level = static_cast<int>(static_cast<int64_t>(window << 12) >> 52);
+        bits.Drop(kEscapeBits);
+        at += static_cast<int>(window >> 52 & 63);
+        if (at > 63) return;
+        if (level != 0) sum += Dequantise<kIntra>(coding, at, std::abs(level), level >> 31, block);
+        continue;
+      }
+      if (word.run != kNoCoefficient.run) return;
+      const auto& entry = kLongCoefficients.Find(window << kLongPrefixBits);
+      word = entry.value, length = entry.length;
+      if (at + word.run > 63) return;
+    }
+    at += word.run;
+    bits.Drop(length + 1);
+    sum += Dequantise<kIntra>(coding, at, word.level, SignAt(window, length), block);
+  }
+}
+
+[[gnu::always_inline]] inline int ReadDcDifference(Mpeg2BitReader& bits, const CodeTable<10>& sizes) {
+  bits.Refill();
+  const auto [size, length] = sizes.Find(bits.Window());
+  const uint64_t window = bits.Window() << length;
+  bits.Drop(length + size);
+  const int value = static_cast<int>(window >> 1 >> (63 - size));
+  return value - (~SignAt(window, 0) & ((1 << size) - 1));
+}
+
+// Coefficient 0 is 1024 below the standard's, which the kernel's 128 make up for.
+[[gnu::always_inline]] inline void Mpeg2DecodeIntraBlock(Mpeg2BitReader& bits, const Coding& coding, int precision,
+                                                         const CodeTable<10>& dc_sizes, int* dc_pred, int16_t* block) {
+  *dc_pred += ReadDcDifference(bits, dc_sizes);  // all blocks of a picture together cannot overflow it
+  const int dc = static_cast<int>(std::clamp<int64_t>(int64_t{*dc_pred} << (3 - precision), -2048, 2047));
+  block[0] = static_cast<int16_t>(dc);
+  ReadCoefficients<true>(bits, coding, 1, dc, block);
+}
+
+[[gnu::always_inline]] inline void Mpeg2DecodeNonIntraBlock(Mpeg2BitReader& bits, const Coding& coding,
+                                                            int16_t* block) {
+  bits.Refill();
+  int at = 0, sum = 0;
+  if (SignAt(bits.Window(), 0)) {  // a block cannot end at once, so here run 0, level 1 is a single bit
+    sum = Dequantise<false>(coding, at++, 1, SignAt(bits.Window(), 1), block);
+    bits.Drop(2);
+  }
+  ReadCoefficients<false>(bits, coding, at, sum, block);
+}
+
+}  // namespace
+
+// Both work on a copy of the reader, which can stay in registers.
+void Mpeg2DecodeIntraBlocks(const Mpeg2DecContext& context, Mpeg2BitReader& reader, Mpeg2Macroblock& mb) {
+  const Coding coding = {context.intra_vlc_format ? kIntraCoefficients : kCoefficients, context.scan,
+                         context.intra_matrix.data(), mb.quantiser_scale};
+  Mpeg2BitReader bits = reader;
+  for (int k = 0; k < 6; ++k) {
+    Mpeg2DecodeIntraBlock(bits, coding, context.intra_dc_precision, k < 4 ? kLumaDcSizes : kChromaDcSizes,
+                          &mb.dc_pred[std::max(k - 3, 0)], context.coef_buffer + 64 * k);
+  }
+  reader = bits;
+  const Targets targets = TargetsOf(context, mb);
+  Mpeg2KernelTable.Mpeg2IdctPut(context.coef_buffer, targets.destinations, targets.strides);
+}
+
+void Mpeg2DecodeNonIntraBlocks(const Mpeg2DecContext& context, Mpeg2BitReader& reader, const Mpeg2Macroblock& mb) {
+  const Coding coding = {kCoefficients, context.scan, context.non_intra_matrix.data(), mb.quantiser_scale};
+  Targets targets = TargetsOf(context, mb);
+  Mpeg2BitReader bits = reader;
+  int count = 0;
+  for (unsigned left = static_cast<unsigned>(mb.pattern); left != 0; ++count) {
+    const int k = 6 - static_cast<int>(std::bit_width(left));
+    left ^= 32u >> k;
+    targets.destinations[count] = targets.destinations[k];
+    targets.strides[count] = targets.strides[k];
+    Mpeg2DecodeNonIntraBlock(bits, coding, context.coef_buffer + 64 * count);
+  }
+  reader = bits;
+  Mpeg2KernelTable.Mpeg2IdctAdd(context.coef_buffer, targets.destinations, targets.strides, count);
+}
+
+}  // namespace tessel

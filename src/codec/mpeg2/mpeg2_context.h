@@ -1,0 +1,78 @@
+// What an MPEG-2 decoder keeps between calls. Fields from the stream have the names of ISO/IEC 13818-2.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "codec/mpeg2/mpeg2dec.h"
+
+namespace tessel {
+
+using Mpeg2Matrix = std::array<uint8_t, 64>;  // row by row
+
+// The picture coding extension.
+struct Mpeg2PictureCoding {
+  int f_code[2][2] = {};  // forward, backward; horizontal, vertical
+  int intra_dc_precision = 0;
+  Mpeg2Structure picture_structure = kMpeg2NoStructure;
+  bool top_field_first = false;
+  bool frame_pred_frame_dct = false;
+  bool concealment_motion_vectors = false;
+  bool q_scale_type = false;
+  bool intra_vlc_format = false;
+  const uint8_t* scan = nullptr;
+
+  bool IsFrame() const { return picture_structure == kMpeg2Frame; }
+  int Parity() const { return picture_structure == kMpeg2BottomField; }
+};
+
+struct Mpeg2DecContext : Mpeg2PictureCoding {
+  // As created.
+  int width = 0;
+  int height = 0;
+  int padded_width = 0;  // whole macroblocks; the luma stride of the frames
+  int padded_height = 0;
+  int mb_width = 0;
+  int16_t* coef_buffer = nullptr;  // six blocks, all zero between macroblocks
+
+  // The frames have an even number of macroblock rows, as fields need. Their roles change, their samples never move.
+  Mpeg2PlaneSet fwd_frame;  // the older anchor
+  Mpeg2PlaneSet bwd_frame;  // the newest, also while it is being decoded
+  Mpeg2PlaneSet b_frame;
+
+  // From the headers.
+  bool progressive_sequence = false;
+  Mpeg2Matrix intra_matrix{};
+  Mpeg2Matrix non_intra_matrix{};
+  uint32_t picture_coding_type = 0;
+  bool picture_pending = false;  // a picture header waits for its slices
+
+  // The field that waits for the other one of its frame, if any.
+  Mpeg2Structure first_field = kMpeg2NoStructure;
+  uint32_t frame_type = 0;  // the picture_coding_type of the last frame picture or first field
+
+  // The picture being decoded.
+  bool second_field = false;
+  Mpeg2PlaneSet cur_planes;  // its first line
+  int cur_stride = 0;        // from a luma line of it to the next
+  int cur_lines = 0;
+  int mb_count = 0;
+
+  // Of the further entries.
+  int b_run = 0;  // 2 for each B frame since the last anchor, as far as that matters
+  uint32_t slot_mode = 3;
+  uint32_t option_word = 0;
+  int max_b_pictures = 2;
+
+  bool CompletesFrame() const { return IsFrame() || second_field; }
+};
+
+// For sizes of any sign.
+constexpr int64_t Mpeg2RoundUp(int64_t size, int step) { return size <= 0 ? 0 : (size + step - 1) / step * step; }
+
+inline bool Mpeg2IsAligned(const Mpeg2PlaneSet& planes) {
+  const auto aligned = [](const uint8_t* plane) { return plane && reinterpret_cast<uintptr_t>(plane) % 16 == 0; };
+  return aligned(planes.y) && aligned(planes.cb) && aligned(planes.cr);
+}
+
+}  // namespace tessel

@@ -1,0 +1,15 @@
+// The headers above the slices (ISO/IEC 13818-2 6.2.2 and 6.2.3).
+#pragma once
+
+#include "codec/mpeg2/mpeg2_context.h"
+#include "codec/mpeg2/mpeg2_start_codes.h"
+
+namespace tessel {
+
+// False for what has no place in a video stream, the codes of the systems layer for example.
+bool Mpeg2IsHeader(uint8_t code);
+
+// Reads the header that `codes` stands on into the context.
+CodecResult Mpeg2ReadHeader(Mpeg2DecContext& context, const Mpeg2StartCodes& codes);
+
+}  // namespace tessel

@@ -1,0 +1,72 @@
+#include "codec/mpeg2/mpeg2_picture.h"
+
+#include <cstring>
+#include <utility>
+
+#include "codec/mpeg2/mpeg2_slice.h"
+
+namespace tessel {
+namespace {
+
+// By parity alone, one lost field would pair all that follow with those of the next frame.
+bool IsPartnerOfFirstField(const Mpeg2DecContext& context) {
+  if (context.IsFrame() || context.first_field == kMpeg2NoStructure) return false;
+  const uint32_t first = context.frame_type, second = context.picture_coding_type;
+  return context.picture_structure != context.first_field &&
+         (second == first || (first == kMpeg2I && second == kMpeg2P));
+}
+
+const Mpeg2PlaneSet& CurrentFrame(const Mpeg2DecContext& context) {
+  return context.picture_coding_type == kMpeg2B ? context.b_frame : context.bwd_frame;
+}
+
+void ChooseDestination(Mpeg2DecContext& context) {
+  if (context.picture_coding_type != kMpeg2B && !context.second_field) std::swap(context.fwd_frame, context.bwd_frame);
+  const Mpeg2PlaneSet& frame = CurrentFrame(context);
+  const int down = context.Parity() * context.padded_width, fields = context.IsFrame() ? 1 : 2;
+  context.cur_planes = {frame.y + down, frame.cb + down / 2, frame.cr + down / 2};
+  context.cur_stride = fields * context.padded_width;
+  // Where there may be fields, each has whole macroblocks, also in a frame picture (6.3.3).
+  const int step = context.progressive_sequence && context.IsFrame() ? 16 : 32;
+  context.cur_lines = static_cast<int>(Mpeg2RoundUp(context.height, step)) / fields;
+  context.mb_count = context.mb_width * (context.cur_lines / 16);
+}
+
+void CopyPlane(const uint8_t* from, size_t stride, uint8_t* to, size_t width, size_t height) {
+  if (width == stride) width *= std::exchange(height, 1);
+  for (size_t y = 0; y < height; ++y) std::memcpy(to + y * width, from + y * stride, width);
+}
+
+}  // namespace
+
+bool Mpeg2BeginPicture(Mpeg2DecContext& context) {
+  if (!std::exchange(context.picture_pending, false) || context.picture_structure == kMpeg2NoStructure) return false;
+  context.second_field = IsPartnerOfFirstField(context);
+  context.first_field = context.CompletesFrame() ? kMpeg2NoStructure : context.picture_structure;
+  if (!context.second_field) context.frame_type = context.picture_coding_type;
+  return true;
+}
+
+bool Mpeg2DecodePicture(Mpeg2DecContext& context, Mpeg2StartCodes& codes) {
+  ChooseDestination(context);
+  bool any_decoded = false, any_bad = false;
+  // Slices don't overlap. Without this limit, a few bytes could have the whole picture predicted, again and again.
+  int macroblocks_left = 2 * context.mb_count;
+  for (; codes.AtSlice(); codes.Next()) {
+    if (macroblocks_left < 0) continue;
+    const Mpeg2SliceResult slice = Mpeg2DecodeSlice(context, codes.code() - kMpeg2FirstSlice, codes.Bits());
+    macroblocks_left -= slice.macroblocks;
+    any_decoded |= slice.macroblocks > 0;
+    any_bad |= slice.bad || macroblocks_left < 0;
+  }
+  return any_decoded && !any_bad;
+}
+
+void Mpeg2CopyPictureOut(const Mpeg2DecContext& context, const Mpeg2PlaneSet& to) {
+  const Mpeg2PlaneSet& from = CurrentFrame(context);
+  CopyPlane(from.y, context.padded_width, to.y, context.width, context.height);
+  CopyPlane(from.cb, context.padded_width / 2, to.cb, context.width / 2, context.height / 2);
+  CopyPlane(from.cr, context.padded_width / 2, to.cr, context.width / 2, context.height / 2);
+}
+
+}  // namespace tessel

@@ -1,0 +1,72 @@
+#include "support/mpeg2_video.h"
+
+#include <utility>
+
+#include "core/bytes/annex_b.h"
+#include "support/access_units.h"
+
+namespace tessel::test {
+namespace {
+
+constexpr uint8_t kPicture = 0x00, kSequence = 0xB3, kExtension = 0xB5;
+
+// What follows the first such start code.
+ByteSpan Behind(ByteSpan bytes, uint8_t code) {
+  size_t at = FindNal(bytes);
+  while (bytes[at] != code) at = FindNal(bytes, at);
+  return bytes.subspan(at + 1);
+}
+
+// A B frame is shown at once, any other when the next of its kind comes.
+void GivePlaces(std::vector<CodedVideo::Unit>& frames) {
+  uint32_t next = 0;
+  CodedVideo::Unit* waiting = nullptr;
+  for (CodedVideo::Unit& frame : frames) {
+    CodedVideo::Unit* const shown = frame.type == kFrameB ? &frame : std::exchange(waiting, &frame);
+    if (shown) shown->place = next++;
+  }
+  waiting->place = next;
+}
+
+}  // namespace
+
+CodedVideo ReadMpeg2(const std::filesystem::path& file, Mpeg2Units units) {
+  const std::vector<uint8_t> stream = ReadAll(file);
+  const uint32_t size = LoadBe32(Behind(stream, kSequence).data()) >> 8;
+  CodedVideo video{.codec = kCodecMpeg2, .width = size >> 12, .height = size & 0xFFF};
+  video.shown = FfmpegPictures(file, video.width, video.height, "-flags bitexact -idct xvid");
+
+  std::vector<CodedVideo::Unit> frames;
+  std::vector<std::vector<CodedVideo::Unit>> pictures;  // of each frame
+  bool waits_for_field = false;
+  for (const ByteSpan bytes : CutFrames(stream, kCodecMpeg2)) {
+    const ByteSpan header = Behind(bytes, kPicture);
+    const int type = header[1] >> 3 & 7;
+    const CodedVideo::Unit picture = {{bytes.begin(), bytes.end()},
+                                      type == 1   ? kFrameI
+                                      : type == 2 ? kFrameP
+                                                  : kFrameB,
+                                      0};
+    if (!waits_for_field) frames.push_back({{}, picture.type, 0}), pictures.emplace_back();
+    frames.back().bytes.insert(frames.back().bytes.end(), bytes.begin(), bytes.end());
+    pictures.back().push_back(picture);
+    waits_for_field = !waits_for_field && (Behind(header, kExtension)[2] & 3) != 3;
+  }
+  GivePlaces(frames);
+  const bool stamped = units == Mpeg2Units::kStampedPictures;
+  video.rate <<= stamped;
+  for (size_t i = 0; i < frames.size(); ++i) {
+    if (units == Mpeg2Units::kFrames) pictures[i] = {frames[i]};
+    uint32_t place = frames[i].place << stamped;
+    for (const CodedVideo::Unit& unit : pictures[i])
+      video.units.push_back({unit.bytes, unit.type, place}), place += stamped;
+  }
+  return video;
+}
+
+CodedVideo EncodeMpeg2(TestVideo video) {
+  video.codec = "mpeg2video";
+  return ReadMpeg2(MakeFile(VideoCommand(video) + "-f mpeg2video {out}", "m2v"));
+}
+
+}  // namespace tessel::test

@@ -1,0 +1,25 @@
+// MPEG-2 elementary streams as units, with the pictures that ffmpeg decodes from them.
+#pragma once
+
+#include <filesystem>
+
+#include "support/clip.h"
+
+namespace tessel::test {
+
+enum class Mpeg2Units {
+  kFrames,
+  kPictures,         // each field in a unit of its own, with the stamp of its frame
+  kStampedPictures,  // with its own stamp: places and rate count fields
+};
+
+// ffmpeg writes no field pictures. tests/data has two such streams, made from synthetic pictures by the standard's
+// reference encoder, 176x160:
+//   fields_dual_prime.m2v     12 frames: I + P pairs; field, 16x8 and dual-prime prediction; alternate scan
+//   fields_b_open_groups.m2v  13 frames: two B frames, bottom field first, 16x8 prediction, open groups
+CodedVideo ReadMpeg2(const std::filesystem::path& file, Mpeg2Units units = Mpeg2Units::kFrames);
+
+// Of ffmpeg's encoder; the codec of `video` is not read.
+CodedVideo EncodeMpeg2(TestVideo video);
+
+}  // namespace tessel::test
