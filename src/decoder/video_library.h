@@ -190,5 +190,6 @@ class VideoLibrary {
 
 std::unique_ptr<VideoLibrary> MakeAvcLibrary();
 std::unique_ptr<VideoLibrary> MakeHevcLibrary();
+std::unique_ptr<VideoLibrary> MakeMpeg2Library();
 
 }  // namespace tessel

@@ -5,6 +5,7 @@
 
 #include "core/bytes/byte_reader.h"
 #include "end_to_end/viewer.h"
+#include "support/mpeg2_video.h"
 
 namespace tessel::test {
 namespace {
@@ -37,6 +38,16 @@ CodedVideo UnitsWithB() {
   return video;
 }
 
+constexpr Mpeg2Units kFieldsApart = Mpeg2Units::kStampedPictures;
+CodedVideo Mpeg2WithB() { return EncodeMpeg2(Video("", "-bf 2", 12)); }
+template <Mpeg2Units kUnits>
+CodedVideo Mpeg2Fields() {
+  return ReadMpeg2(TESSEL_TEST_DATA "/fields_b_open_groups.m2v", kUnits);
+}
+CodedVideo Mpeg2IntraFieldsApart() {
+  return ReadMpeg2(WithIntraFieldPairs(TESSEL_TEST_DATA "/fields_dual_prime.m2v"), kFieldsApart);
+}
+
 const Case kCases[] = {
     {"Mp4WithH264", Container::kMp4, {kPlain}},
     {"Mp4WithBPictures", Container::kMp4, {kWithB}},
@@ -58,6 +69,17 @@ const Case kCases[] = {
     {"RtpWithH264", Container::kRtp, {kPlain}},
     {"RtpWithBPictures", Container::kRtp, {kWithB}},
     {"RtpWithH265", Container::kRtp, {kH265}},
+    {"Mpeg2InTransportStream", Container::kTransportStream, {Video("mpeg2video", "-bf 2 -flags +ildct+ilme", 12)}},
+    {"Mpeg2InTransportStreamWithLowDelay", Container::kTransportStream, {Video("mpeg2video", "-flags +low_delay")}},
+    {"Mpeg2InTransportStreamWithFieldsOfOneStamp", Container::kTransportStream, {}, Mpeg2Fields<Mpeg2Units::kPictures>},
+    {"Mpeg2InTransportStreamWithFieldsApart", Container::kTransportStream, {}, Mpeg2Fields<kFieldsApart>, 2},
+    {"Mpeg2InProgramStream", Container::kProgramStream, {}, Mpeg2WithB},
+    {"Mpeg2InProgramStreamWithFields", Container::kProgramStream, {}, Mpeg2Fields<Mpeg2Units::kFrames>},
+    {"Mpeg2InProgramStreamWithIntraFieldsApart", Container::kProgramStream, {}, Mpeg2IntraFieldsApart, 2},
+    {"Mpeg2InRecorderStream", Container::kRecorderStream, {}, Mpeg2WithB},
+    {"Mpeg2InOwnFormat", Container::kOwn, {}, Mpeg2WithB},
+    {"Mpeg2InRtp", Container::kRtp, {}, Mpeg2WithB},
+    {"Mpeg2InRtpWithFieldsApart", Container::kRtp, {}, Mpeg2Fields<Mpeg2Units::kPictures>, 2},
 };
 TestVideo Short(TestVideo video) { return video.frames = 30, video; }  // as the recordings of G.726 are
 ClipContent WithG726(uint32_t bit_rate) { return {Short(kPlain), kCodecG726, bit_rate}; }

@@ -1,9 +1,12 @@
 #include "support/mpeg2_video.h"
 
+#include <unistd.h>
+
 #include <utility>
 
 #include "core/bytes/annex_b.h"
 #include "support/access_units.h"
+#include "support/byte_writer.h"
 
 namespace tessel::test {
 namespace {
@@ -62,6 +65,26 @@ CodedVideo ReadMpeg2(const std::filesystem::path& file, Mpeg2Units units) {
       video.units.push_back({unit.bytes, unit.type, place}), place += stamped;
   }
   return video;
+}
+
+std::filesystem::path WithIntraFieldPairs(const std::filesystem::path& file) {
+  const std::vector<CodedVideo::Unit> fields = ReadMpeg2(file, Mpeg2Units::kPictures).units;
+  ByteWriter stream;
+  for (size_t i = 0; i < fields.size(); i += 2) {
+    stream.Add(fields[i].bytes);
+    if (fields[i].type != kFrameI) {
+      stream.Add(fields[i + 1].bytes);
+      continue;
+    }
+    stream.U32(0x100).Add(Behind(fields[i].bytes, kPicture));
+    const size_t left = Behind(Behind(fields[i].bytes, kPicture), kExtension).size();
+    stream.bytes[stream.bytes.size() - left + 2] ^= 3;  // the other parity
+  }
+  const std::filesystem::path made = StreamFolder() / ("intra-" + file.filename().string());
+  const std::filesystem::path writing = made.string() + std::to_string(getpid());
+  WriteAll(writing, stream.bytes);
+  std::filesystem::rename(writing, made);
+  return made;
 }
 
 CodedVideo EncodeMpeg2(TestVideo video) {

@@ -19,6 +19,9 @@ enum class Mpeg2Units {
 //   fields_b_open_groups.m2v  13 frames: two B frames, bottom field first, 16x8 prediction, open groups
 CodedVideo ReadMpeg2(const std::filesystem::path& file, Mpeg2Units units = Mpeg2Units::kFrames);
 
+// A stream of field pictures in which each I field is followed by its copy, in place of a P field.
+std::filesystem::path WithIntraFieldPairs(const std::filesystem::path& file);
+
 // Of ffmpeg's encoder; the codec of `video` is not read.
 CodedVideo EncodeMpeg2(TestVideo video);
 

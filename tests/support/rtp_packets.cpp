@@ -47,6 +47,10 @@ std::vector<std::vector<uint8_t>> RtpTrack::Packets(ByteSpan frame, uint32_t sta
         done += size;
       }
     }
+  } else if (codec_ == kCodecMpeg2) {
+    for (size_t done = 0; done < frame.size(); done += largest_) {
+      Add(frame.subspan(done, std::min(largest_, frame.size() - done)), std::array<uint8_t, 4>{});  // RFC 2250, 3.4
+    }
   } else if (codec_ == kCodecAac) {
     const size_t size = frame.size() << 3;
     Add(frame, std::array<uint8_t, 4>{0, 16, static_cast<uint8_t>(size >> 8), static_cast<uint8_t>(size)});

@@ -1,0 +1,111 @@
+// MPEG-2 streams through the front end: where they start, change, and bring their sequence header.
+#include <gtest/gtest.h>
+
+#include "codec/mpeg2/mpeg2dec.h"
+#include "decoder/renderer_stand_in.h"
+#include "support/mpeg2_video.h"
+
+namespace tessel::test {
+namespace {
+
+using Bytes = std::vector<uint8_t>;
+using Pictures = std::vector<Bytes>;
+
+// I0 P3 B1 B2, I6 B4 B5 P9 B7 B8, I12 B10 B11
+CodedVideo OpenGroups(int width, int height, const std::string& options = "") {
+  return EncodeMpeg2({.width = width, .height = height, .frames = 13, .key_distance = 6, .more = "-bf 2 " + options});
+}
+constexpr size_t kSecondKey = 4, kItsPlace = 6;
+
+Pictures From(const CodedVideo& video, size_t place) { return {video.shown.begin() + place, video.shown.end()}; }
+
+// Returns what it has taken.
+Bytes TakeHeaders(CodedVideo::Unit* key) {
+  const ByteSpan headers = MPEG2DEC_GetUnitInfo(key->bytes).before_picture;
+  Bytes taken(headers.begin(), headers.end());
+  key->bytes.erase(key->bytes.begin(), key->bytes.begin() + std::ssize(taken));
+  return taken;
+}
+
+class Mpeg2FrontEnd : public testing::Test {
+ protected:
+  void Pump(const CodedVideo& video, size_t first = 0, size_t end = SIZE_MAX) {
+    for (size_t i = first; i < std::min(end, video.units.size()); ++i) {
+      ParsedFrameInfo info;
+      info.width = video.width, info.height = video.height, info.interlaced = video.interlaced;
+      info.frame_type = video.units[i].type;
+      info.frame_number = number_++;
+      info.stamp_ms = start_ms_ + 40 * video.units[i].place;
+      Bytes unit(kVideoFrameHeaderSize);
+      unit.insert(unit.end(), video.units[i].bytes.begin(), video.units[i].bytes.end());
+      owner_.Pump(decoder_, unit, info);
+    }
+    start_ms_ += 1000;
+  }
+  Pictures Shown() {
+    owner_.Drain(decoder_);
+    Pictures pictures;
+    for (ShownFrame& frame : std::exchange(owner_.shown, {})) pictures.push_back(std::move(frame.picture));
+    return pictures;
+  }
+
+  RendererStandIn owner_;
+  CZOVDecoder decoder_{owner_, kPinVideo, kCodecMpeg2};
+  uint32_t number_ = 0, start_ms_ = 0;
+};
+
+TEST_F(Mpeg2FrontEnd, FollowsChangesOfSize) {
+  Pictures expected;
+  for (const CodedVideo& video : {OpenGroups(176, 144), OpenGroups(202, 122), OpenGroups(208, 116)}) {
+    Pump(video);
+    expected.insert(expected.end(), video.shown.begin(), video.shown.end());
+  }
+  EXPECT_TRUE(Shown() == expected);
+}
+
+TEST_F(Mpeg2FrontEnd, StartsInAnOpenGroupAtItsKeyFrame) {
+  const CodedVideo video = OpenGroups(176, 144);
+  Pump(video, 1);
+  EXPECT_TRUE(Shown() == From(video, kItsPlace));
+}
+
+TEST_F(Mpeg2FrontEnd, AKeyFrameWithoutSequenceHeaderUsesOneThatWasNotDecoded) {
+  CodedVideo video = OpenGroups(176, 144);
+  TakeHeaders(&video.units[kSecondKey]);
+  decoder_.SetDecodeType(0);
+  Pump(video, 0, kSecondKey);
+  decoder_.SetDecodeType(kDecodeVideo);
+  Pump(video, kSecondKey);
+  EXPECT_TRUE(Shown() == From(video, kItsPlace));
+}
+
+TEST_F(Mpeg2FrontEnd, ASequenceHeaderInAUnitOfItsOwnBringsItsMatrices) {
+  Pump(OpenGroups(176, 144));
+  Shown();
+  std::string matrix = "-inter_matrix 40";
+  for (int i = 1; i < 64; ++i) matrix += ",40";
+  CodedVideo video = OpenGroups(176, 144, matrix);
+  const Bytes headers = TakeHeaders(&video.units[0]);
+  video.units.insert(video.units.begin(), {headers, kFrameI, 0});
+  Pump(video);
+  EXPECT_TRUE(Shown() == video.shown);
+}
+
+TEST_F(Mpeg2FrontEnd, OnlyTheRecordMakesAPictureInterlaced) {
+  CodedVideo video = OpenGroups(176, 144, "-flags +ildct+ilme");
+  for (const bool interlaced : {false, true}) {
+    video.interlaced = interlaced;
+    Pump(video);
+    ASSERT_FALSE(owner_.shown.empty());
+    EXPECT_EQ(owner_.shown[0].record.interleaved_fields, interlaced);
+    EXPECT_TRUE(Shown() == video.shown);
+  }
+}
+
+TEST_F(Mpeg2FrontEnd, WithLowDelayNoPictureWaitsForTheNext) {
+  Pump(EncodeMpeg2({.width = 176, .height = 144, .frames = 3, .more = "-flags +low_delay"}));
+  EXPECT_EQ(owner_.shown.size(), 3u);
+}
+
+}  // namespace
+}  // namespace tessel::test
