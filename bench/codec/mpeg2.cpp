@@ -9,6 +9,7 @@ extern "C" {
 
 #include <algorithm>
 #include <cstdio>
+#include <cstdlib>
 #include <ctime>
 #include <string>
 #include <vector>
@@ -29,7 +30,7 @@ struct Format {
 };
 constexpr Format kFormats[] = {{720, 576, "-b:v 4M -flags +ildct+ilme"}, {1920, 1080, "-b:v 15M"}};
 
-// The first turn, which touches fresh memory, counts on neither side: only the best one does.
+// Only the best turn of each side counts, so neither fresh memory nor a busy moment does.
 template <class Decode>
 void TimeTurn(const Units& units, double* best, Decode decode) {
   const std::clock_t start = std::clock();

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cstdlib>
 
 #include "codec/mpeg2/mpeg2_kernels.h"
 #include "codec/mpeg2/mpeg2_tables.h"

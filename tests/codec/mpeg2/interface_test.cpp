@@ -1,4 +1,5 @@
 // The entries of the MPEG-2 library and what they refuse.
+#include "codec/mpeg2/mpeg2_context.h"
 #include "codec/mpeg2/mpeg2_harness.h"
 #include "core/bytes/annex_b.h"
 
@@ -42,6 +43,15 @@ TEST(Mpeg2Interface, TellsTheSizeOnceTheArgumentsHavePassed) {
   io.input_length = 4;
   EXPECT_EQ(MPEG2DEC_Decode(decoder.handle, &io), CODEC_ERR_BITSTREAM);
   EXPECT_EQ(std::pair(io.out_width, io.out_height), std::pair(90, 70));
+}
+
+TEST(Mpeg2Interface, KeepsItsSettings) {
+  Decoder decoder(16, 16);
+  EXPECT_EQ(MPEG2DEC_SetMaxBPictures(nullptr, 1), CODEC_ERR_NULL);
+  EXPECT_EQ(MPEG2DEC_SetMaxBPictures(decoder.handle, -5), CODEC_OK);
+  EXPECT_EQ(MPEG2DEC_SetOption(decoder.handle, 7), CODEC_OK);
+  EXPECT_EQ(std::pair(decoder.handle->max_b_pictures, decoder.handle->option_word), std::pair(0, 7u));
+  EXPECT_EQ(MPEG2DEC_GetVersion(), 0x08801C55u);
 }
 
 TEST(Mpeg2Interface, ProbesSizeAndType) {
