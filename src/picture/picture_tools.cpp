@@ -17,14 +17,20 @@ constexpr uint32_t kBmpFileHeaderSize = 14;
 constexpr uint32_t kBmpInfoHeaderSize = 40;
 constexpr uint32_t kBmpHeadersSize = kBmpFileHeaderSize + kBmpInfoHeaderSize;
 
-bool IsSingleField(uint32_t width, uint32_t height) { return width == 704 && (height == 240 || height == 288); }
+uint32_t SnapshotHeight(const SnapshotPicture& picture) {
+  const bool is_field =
+      picture.may_be_field && picture.width == 704 && (picture.height == 240 || picture.height == 288);
+  return is_field ? picture.height * 2 : picture.height;
+}
 
-uint32_t SnapshotHeight(uint32_t width, uint32_t height) { return IsSingleField(width, height) ? height * 2 : height; }
+uint64_t BmpSizeOf(const SnapshotPicture& picture) {
+  return uint64_t{picture.width} * SnapshotHeight(picture) * 4 + kBmpHeadersSize;
+}
 
 // Turns a single field into a picture of full height in `memory`; other pictures stay as they are. False for a field
 // that is not planar or not all there, and when memory runs out.
 bool CompleteField(SnapshotPicture* picture, AlignedBytes* memory) {
-  if (!IsSingleField(picture->width, picture->height) || picture->type == kPictureUnconverted) return true;
+  if (SnapshotHeight(*picture) == picture->height || picture->type == kPictureUnconverted) return true;
   if (!picture->IsWholeYv12()) return false;
   const uint32_t height = picture->height * 2;
   const Yv12Layout layout(picture->width, height);
@@ -58,7 +64,7 @@ uint32_t RoomForAnyJpeg(uint32_t width, uint32_t height) {
 void CPictureTools::SetJpegQuality(int32_t quality) { quality_ = quality > 100 ? kDefaultQuality : quality; }
 
 uint64_t CPictureTools::BmpSize(uint32_t width, uint32_t height) {
-  return uint64_t{width} * SnapshotHeight(width, height) * 4 + kBmpHeadersSize;
+  return BmpSizeOf({.width = width, .height = height});
 }
 
 ResultCode CPictureTools::EncodeJpeg(const SnapshotPicture& picture, uint8_t* out, uint32_t* length) const {
@@ -78,9 +84,9 @@ ResultCode CPictureTools::EncodeJpeg(const SnapshotPicture& picture, uint8_t* ou
 
 ResultCode CPictureTools::EncodeBmp(const SnapshotPicture& picture, uint8_t* out, uint32_t* length) const {
   if (!picture.data || !out || !length || !kSizesInMemory.Hold(picture)) return TQ_ERR_PARAM;
-  const uint64_t size = BmpSize(picture.width, picture.height);
+  const uint64_t size = BmpSizeOf(picture);
   if (*length < size) return TQ_ERR_NO_ROOM;
-  WriteBmpHeaders(out, picture.width, SnapshotHeight(picture.width, picture.height), static_cast<uint32_t>(size));
+  WriteBmpHeaders(out, picture.width, SnapshotHeight(picture), static_cast<uint32_t>(size));
   SnapshotPicture full = picture;
   AlignedBytes doubled;
   if (!CompleteField(&full, &doubled) || !ConvertYuvToRgb32(out + kBmpHeadersSize, full)) return TQ_ERR_ALLOC;
@@ -90,7 +96,7 @@ ResultCode CPictureTools::EncodeBmp(const SnapshotPicture& picture, uint8_t* out
 
 ResultCode CPictureTools::SaveJpegFile(const SnapshotPicture& picture, const char* path) const {
   if (!path || !kUsualSizes.Hold(picture) || !picture.IsWholeYv12()) return TQ_ERR_PARAM;
-  uint32_t length = RoomForAnyJpeg(picture.width, SnapshotHeight(picture.width, picture.height));
+  uint32_t length = RoomForAnyJpeg(picture.width, SnapshotHeight(picture));
   const AlignedBytes jpeg = AllocAligned(length);
   if (!jpeg) return TQ_ERR_ALLOC;
   if (const ResultCode result = EncodeJpeg(picture, jpeg.get(), &length); result != TQ_OK) return result;
@@ -100,7 +106,7 @@ ResultCode CPictureTools::SaveJpegFile(const SnapshotPicture& picture, const cha
 
 ResultCode CPictureTools::SaveBmpFile(const SnapshotPicture& picture, const char* path) const {
   if (!path || !kUsualSizes.Hold(picture) || !picture.IsWholeYv12()) return TQ_ERR_PARAM;
-  auto length = static_cast<uint32_t>(BmpSize(picture.width, picture.height));
+  auto length = static_cast<uint32_t>(BmpSizeOf(picture));
   const AlignedBytes bmp = AllocAligned(length);
   if (!bmp) return TQ_ERR_NO_OBJECT;
   if (const ResultCode result = EncodeBmp(picture, bmp.get(), &length); result != TQ_OK) return result;

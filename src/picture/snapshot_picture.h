@@ -20,6 +20,7 @@ struct SnapshotPicture {
   size_t length = 0;
   uint32_t width = 0;
   uint32_t height = 0;
+  bool may_be_field = true;  // false: whole, even with the size of a single field
 
   bool IsWholeYv12() const { return data && type == kPictureYv12 && length == Yv12Layout(width, height).size; }
 };

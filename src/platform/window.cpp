@@ -23,4 +23,10 @@ bool GetClientRect(uintptr_t window, ClientRect* rect) {
 
 std::chrono::steady_clock::time_point LastWindowChange() { return XServer::LastChange(); }
 
+// Applications clear a window a little after it was uncovered or resized, and some do so without a reason that we see.
+bool WindowsRestSince(std::chrono::steady_clock::time_point time) {
+  constexpr std::chrono::milliseconds kSettlingTime(200), kRepaintAfter(500);
+  return time > std::chrono::steady_clock::now() - kRepaintAfter && time > LastWindowChange() + kSettlingTime;
+}
+
 }  // namespace tessel

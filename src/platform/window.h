@@ -23,4 +23,7 @@ bool GetClientRect(uintptr_t window, ClientRect* rect);  // left and top are 0; 
 // so it costs next to nothing, and may lag a moment behind.
 std::chrono::steady_clock::time_point LastWindowChange();
 
+// Whether windows may be taken to be as they were at that time, and to show what was painted then. Costs as little.
+bool WindowsRestSince(std::chrono::steady_clock::time_point time);
+
 }  // namespace tessel

@@ -11,9 +11,6 @@ namespace {
 
 constexpr int kSubPort = 0;  // the only one of an output
 constexpr int32_t kSmallestWindow = 10;
-// Applications clear a window a little after it was uncovered or resized, and some do so without a reason that we see.
-constexpr std::chrono::milliseconds kSettlingTime(200);
-constexpr std::chrono::milliseconds kRepaintAfter(500);
 constexpr uint32_t kExtraIsAnalysis = 2;  // an extra_kind
 
 // An application's records have room for this many.
@@ -63,8 +60,8 @@ ResultCode CD3DDisplay::Display(FrameNode& frame, Scene scene) {
 // output looks for itself before it paints; a window that was no good is asked again for each new picture.
 bool CD3DDisplay::CheckWindow(const Scene& scene) {
   const Clock::time_point now = Clock::now();
-  const bool known = window_ == scene.settings.window && (client_ || checked_for_ == scene.picture) &&
-                     checked_at_ > std::max(now - kRepaintAfter, LastWindowChange() + kSettlingTime);
+  const bool known =
+      window_ == scene.settings.window && (client_ || checked_for_ == scene.picture) && WindowsRestSince(checked_at_);
   if (known) return client_.has_value();
 
   window_ = scene.settings.window;
