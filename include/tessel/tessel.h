@@ -33,8 +33,8 @@
  * MEMORY. Keys, paths, headers and stream data are copied before a function returns. The one exception is the buffer of
  * Kavra_SetDecCallBackExMend.
  *
- * NOT BUILT YET are sync groups, motion flow, hardware decoding, the drawing of private data, fisheye views and image
- * enhancement. Their functions are there, and say so beside them.
+ * NOT BUILT YET are sync groups, motion flow, hardware decoding and the drawing of private data. Their functions are
+ * there, and say so beside them.
  */
 #ifndef TESSEL_TESSEL_H
 #define TESSEL_TESSEL_H
@@ -69,7 +69,19 @@ enum {
   KAVRA_ERR_PORT = 32, /* no such port, or it was freed */
   KAVRA_ERR_NO_KEY_FRAME = 33,
   KAVRA_ERR_BUFFER_SMALL = 34,
-  KAVRA_ERR_FISHEYE_FIRST = 100, /* the fisheye functions have numbers of their own */
+  KAVRA_ERR_FISHEYE_FIRST = 100,   /* the fisheye functions have numbers of their own */
+  KAVRA_ERR_FEC_NOT_ENABLED = 101, /* from Kavra_FEC_Enable: libtq_render.so is missing */
+  KAVRA_ERR_FEC_NO_VIEW = 102,
+  KAVRA_ERR_FEC_TOO_MANY_VIEWS = 104,
+  KAVRA_ERR_FEC_KIND = 105,    /* a wall has no view of 360 degrees */
+  KAVRA_ERR_FEC_REFUSED = 107, /* a bad position, angle, point or outline mode */
+  KAVRA_ERR_FEC_CIRCLE = 108,
+  KAVRA_ERR_FEC_NOT_OF_THIS_VIEW = 109, /* views of this kind have no such parameter */
+  KAVRA_ERR_FEC_ARGUMENT = 111,         /* NULL, or a scan that cannot start */
+  KAVRA_ERR_FEC_SUB_PORT = 112,         /* not 1 to 31 */
+  KAVRA_ERR_FEC_RANGE = 113,
+  KAVRA_ERR_FEC_TOO_MANY_USERS = 114,
+  KAVRA_ERR_FEC_STATE = 115, /* enabled already, or hardware decoding without KAVRA_FEC_CONFIG_SURFACES */
   KAVRA_ERR_FISHEYE_LAST = 115
 };
 
@@ -685,72 +697,184 @@ KAVRA_API KAVRA_BOOL Kavra_SetRunTimeInfoCallBackEx(int32_t port, int32_t module
 
 /* ---- fisheye views ---------------------------------------------------------------------------------------------- */
 
+/*
+ * Upright views of a fisheye camera, each a sub-port (1 to 31) with a window of its own. They are drawn on the
+ * processor by libtq_render.so, which must lie beside libtessel.so. The lens is taken to be orthographic and to cover
+ * 180 degrees: with x right, y down and z along the lens, the unit direction d lies at ((1 + d.x) / 2, (1 + d.y) / 2)
+ * of the box around the picture's circle. A POSITION is such a point. What the lens or the sensor misses is black.
+ *
+ * Functions that change a view fail with KAVRA_ERR_ORDER inside the display's callbacks, those of the views included.
+ */
+
+/* Where the camera is mounted. */
+enum { KAVRA_FEC_PLACE_WALL = 1, KAVRA_FEC_PLACE_FLOOR = 2, KAVRA_FEC_PLACE_CEILING = 3 };
+
+/* What a view shows. Any other place or correction gives the circle's box as it is. All but PTZ views are WIDE. */
+enum {
+  KAVRA_FEC_CORRECT_PTZ = 0x100,        /* what an ordinary camera would see that is turned to a position */
+  KAVRA_FEC_CORRECT_360 = 0x200,        /* a panorama, from the horizon to the lens's axis; not on a wall */
+  KAVRA_FEC_CORRECT_180 = 0x300,        /* the middle half of that; on a wall the half sphere */
+  KAVRA_FEC_CORRECT_HALF_SPHERE = 0x400 /* all that the lens sees, by longitude and latitude */
+};
+
+/* Bits for the members of a tagFECParam. */
+enum {
+  KAVRA_FEC_FIELD_CIRCLE = 1,
+  KAVRA_FEC_FIELD_RANGE = 2,
+  KAVRA_FEC_FIELD_SCAN_ANGLE = 4,
+  KAVRA_FEC_FIELD_PTZ = 8,
+  KAVRA_FEC_FIELD_COLOR = 0x10
+};
+
+/* How wide views mark each PTZ view that has a window. */
+enum {
+  KAVRA_FEC_OUTLINE_NONE = 0,
+  KAVRA_FEC_OUTLINE_SQUARE = 1, /* a small one, at its position */
+  KAVRA_FEC_OUTLINE_BORDER = 2  /* of what it sees; the first setting */
+};
+
+enum { KAVRA_FEC_CAPTURE_BMP = 0, KAVRA_FEC_CAPTURE_JPEG = 1 };
+enum { KAVRA_FEC_CAPTURE_BYTES = 54 + 1920 * 1080 * 4 }; /* no capture is longer */
+enum { KAVRA_FEC_CONFIG_SURFACES = 0x400 };
+
+/* A position, or a point in fractions of a window. */
 typedef struct tagPTZParam {
-  float x; /* 0 to 1: pan, or across the window */
-  float y; /* 0 to 1: tilt, or down the window */
+  float x; /* 0 to 1, across */
+  float y; /* 0 to 1, down */
 } tagPTZParam;
 
 typedef struct tagFECParam {
-  uint32_t fields; /* bits: 1 circle, 2 range, 4 wide_scan_angle, 8 ptz, 0x10 ptz_color */
-  uint32_t type;   /* written: place plus correction */
-  tagPTZParam ptz;
-  float circle_left; /* the fisheye circle in the picture, fractions */
+  uint32_t fields;   /* KAVRA_FEC_FIELD_*: the members to set; written: those that the view has */
+  uint32_t type;     /* written: place plus correction */
+  tagPTZParam ptz;   /* of a PTZ view: a position in the circle; at first its centre */
+  float circle_left; /* of all views: the circle's box in fractions of the picture, -1 to 2; at first the picture */
   float circle_right;
   float circle_top;
   float circle_bottom;
-  float range;
-  float wide_scan_angle;
-  uint8_t ptz_color[4];
+  float range;           /* of a PTZ view: its zoom, from 0 (90 degrees across) to 1 (11 degrees); at first 0.005 */
+  float wide_scan_angle; /* turns a panorama of floor or ceiling, degrees */
+  uint8_t ptz_color[4];  /* of a PTZ view's outline: red, green, blue, 255; yellow until set */
 } tagFECParam;
 
-typedef void (*KAVRA_FEC_CB)(void* value1, uint32_t value2, uint32_t value3, void* value4, uint32_t value5,
-                             uint32_t value6);
+/* `flag` is 1. `context` is a cairo_t that draws on the view in pixels of its window, only during the call. */
+typedef void (*KAVRA_FEC_CB)(void* user, uint32_t sub_port, uint32_t flag, void* context, uint32_t width,
+                             uint32_t height);
 
 /*
- * Views of a fisheye camera, each a sub-port (1 to 31) with a window of its own. Call Kavra_FEC_Enable first. `place`
- * says how the camera is mounted (1 to 3), `correction` what the view is: 0x100 one that turns, 0x200 to 0x400 wide.
- * Not built yet: all fail.
+ * Four ports of a process can have views at a time. Enable them AFTER Kavra_Play: they belong to the port's display,
+ * which ends with every close, open and new media header, and whose engine is fixed once it exists.
  */
 KAVRA_API KAVRA_BOOL Kavra_FEC_Enable(int32_t port);
-KAVRA_API KAVRA_BOOL Kavra_FEC_Disable(int32_t port);
-/* 0x400 makes the views from the surfaces of a hardware decoder. */
+KAVRA_API KAVRA_BOOL Kavra_FEC_Disable(int32_t port); /* gives up all views, and forgets the circle */
+/* Once enabled: KAVRA_FEC_CONFIG_SURFACES makes views from the surfaces of a hardware decoder too. */
 KAVRA_API KAVRA_BOOL Kavra_FEC_SetConfig(int32_t port, uint32_t configuration);
-/* Makes a view, and gives one up. */
+/* Makes a view, with the lowest number that is free, and gives one up. */
 KAVRA_API KAVRA_BOOL Kavra_FEC_GetPort(int32_t port, int32_t* sub_port, uint32_t place, uint32_t correction);
 KAVRA_API KAVRA_BOOL Kavra_FEC_DelPort(int32_t port, uint32_t sub_port);
-/* The members that param->fields names. */
+/* Sets colour, position, circle, angle and range in this order, up to the first that is refused. Also while paused. */
 KAVRA_API KAVRA_BOOL Kavra_FEC_SetParam(int32_t port, uint32_t sub_port, const tagFECParam* param);
 KAVRA_API KAVRA_BOOL Kavra_FEC_GetParam(int32_t port, uint32_t sub_port, tagFECParam* param);
-/* The window of a view (0: none), a function that is called for each of its pictures, and a snapshot (mode 0 or 1). */
+/* The window that a view fills (0: none), and a function that is called for each picture before it is shown there. */
 KAVRA_API KAVRA_BOOL Kavra_FEC_SetWnd(int32_t port, uint32_t sub_port, uintptr_t window);
 KAVRA_API KAVRA_BOOL Kavra_FEC_SetCallBack(int32_t port, uint32_t sub_port, KAVRA_FEC_CB function, void* user);
+/*
+ * Writes the view without outlines, as a BMP or JPEG file, into a buffer of KAVRA_FEC_CAPTURE_BYTES. A BMP has its
+ * length in bytes 2 to 5, a JPEG ends with FF D9. The size is the window's (even, at least 32 a side, scaled down to
+ * fit 1920 x 1080), or 1280 x 720 without a window. KAVRA_ERR_ORDER without a picture.
+ */
 KAVRA_API KAVRA_BOOL Kavra_FEC_Capture(int32_t port, uint32_t sub_port, uint32_t mode, char* buffer);
-/* The view whose outline lies at a point of the window, and the view that is being turned. */
+/*
+ * The PTZ view that sees a point of the window of the highest-numbered wide view that has one: of several that with
+ * the nearest centre, or 0. The view that is set as the current one (0: none) has a thicker outline.
+ */
 KAVRA_API KAVRA_BOOL Kavra_FEC_GetCurrentPTZPort(int32_t port, float x, float y, uint32_t* sub_port);
 KAVRA_API KAVRA_BOOL Kavra_FEC_SetCurrentPTZPort(int32_t port, uint32_t sub_port);
-/* How the outlines of the views that turn are drawn: 1 or 2. */
-KAVRA_API KAVRA_BOOL Kavra_FEC_SetPTZOutLineShowMode(int32_t port, uint32_t mode);
-/* Where `point` of the window moves when the view turns from one setting to another. */
+KAVRA_API KAVRA_BOOL Kavra_FEC_SetPTZOutLineShowMode(int32_t port, uint32_t mode); /* a KAVRA_FEC_OUTLINE_* */
+/*
+ * Computes the position of a PTZ view during a drag, for Kavra_FEC_SetParam. `point` is its position when the drag
+ * began; `from` and `to` are the pointer then and now, in fractions of the window. The second form is for a drag in the
+ * wide view `other_sub_port`. The view's centre follows the pointer exactly in the ceiling's 180, the floor's 360 and
+ * the wall's half sphere; it turns half as far in the ceiling's 360 and twice as far in the floor's 180.
+ *
+ * NO DRAG STARTS AT THE CENTRE, where a new view looks, nor more than 0.4 from it; on a wall the latter succeeds and
+ * leaves the view where it is. On floor and ceiling a drag also fails once it passes the lens's axis or leads more than
+ * 72 degrees from it, and wherever `to`, mirrored for the panorama, leaves 0 to 1.
+ */
 KAVRA_API KAVRA_BOOL Kavra_FEC_PTZ2Window(int32_t port, uint32_t sub_port, tagPTZParam point, tagPTZParam from,
                                           tagPTZParam to, float* x, float* y);
 KAVRA_API KAVRA_BOOL Kavra_FEC_PTZ2WindowEx(int32_t port, uint32_t sub_port, uint32_t other_sub_port, tagPTZParam point,
                                             tagPTZParam from, tagPTZParam to, float* x, float* y);
-/* Moves a view one step along its round and tells where it points now. */
+/*
+ * Computes the next position of a view's round, for Kavra_FEC_SetParam; the view does not move. On a wall it goes to
+ * and fro by `step` and turns beyond 0.2 and 0.8. Elsewhere it lies `step` radians further around the centre, and like
+ * a drag cannot start at the centre nor more than 0.4 from it. `place` is not used.
+ */
 KAVRA_API KAVRA_BOOL Kavra_FEC_Scan(int32_t port, uint32_t sub_port, float step, float* x, float* y, uint32_t place);
 
 /* ---- image enhancement ------------------------------------------------------------------------------------------ */
 
+/*
+ * Clears up dark, hazy or noisy pictures, through libtq_vie.so, which must lie beside libtessel.so. Windows, fisheye
+ * views, display callbacks and snapshots get the enhanced picture, decode callbacks the plain one; surfaces of a
+ * hardware decoder stay as they are. A setting holds from the next picture on, not for one that stands, and ends with
+ * every close, open and new media header. A CHANGE OF PICTURE SIZE RESETS all values and the region.
+ */
+
+/* The modules, in the order in which they run. */
+enum {
+  KAVRA_VIE_DEBLOCK = 32, /* smooths the edges of blocks of 8 x 8 */
+  KAVRA_VIE_DENOISE = 8,
+  KAVRA_VIE_WHITE_BALANCE = 64, /* shifts the mean colour towards grey; has no values */
+  KAVRA_VIE_DEHAZE = 4,
+  KAVRA_VIE_SHADOWS = 2,
+  KAVRA_VIE_ADJUST = 1,
+  KAVRA_VIE_TINT = 128,
+  KAVRA_VIE_SHARPEN = 16,
+  KAVRA_VIE_ALL = 255
+};
+
+/*
+ * The places of their values. A brightness (-255 to 255) is added to luma; a contrast and a saturation (-256 to 255)
+ * stretch luma and chroma about 128 by (256 + value) / 256. In brackets: what a value is at first, where it is not 0.
+ */
+enum {
+  KAVRA_VIE_ADJUST_BRIGHTNESS,
+  KAVRA_VIE_ADJUST_CONTRAST,
+  KAVRA_VIE_ADJUST_SATURATION,
+  KAVRA_VIE_SHADOWS_LIFT, /* 0 to 100 (25): luma is raised to the power of 100 / (100 + value) */
+  KAVRA_VIE_SHADOWS_CONTRAST,
+  KAVRA_VIE_SHADOWS_BRIGHTNESS,
+  KAVRA_VIE_SHADOWS_SATURATION,
+  KAVRA_VIE_DEHAZE_STRENGTH,  /* 0 to 255 (220): how much of the haze goes */
+  KAVRA_VIE_DEHAZE_RESTRAINT, /* 0 to 255 (26): the contrast grows at most fourfold at 0, and not at all at 255 */
+  KAVRA_VIE_DEHAZE_BRIGHTNESS,
+  KAVRA_VIE_DENOISE_STRENGTH,  /* 0 to 255 (60): neighbours that differ by up to a quarter of it are mixed */
+  KAVRA_VIE_SHARPEN_STRENGTH,  /* 0 to 255 (80): 64 doubles details */
+  KAVRA_VIE_SHARPEN_RADIUS,    /* 1 to 15 (2): their size, pixels */
+  KAVRA_VIE_SHARPEN_THRESHOLD, /* 0 to 255 (5): fainter ones stay */
+  KAVRA_VIE_DEBLOCK_STRENGTH,  /* 0 to 100 (50): steps of up to half of it are smoothed */
+  KAVRA_VIE_TINT_BLUE,         /* -256 to 255: a quarter of it is added to Cb */
+  KAVRA_VIE_TINT_RED,          /* the same for Cr */
+  KAVRA_VIE_VALUES
+};
+
 typedef struct _KAVRA_VIE_DYNPARAM_ {
-  int32_t modules;    /* bits of the modules whose values count */
-  int32_t values[17]; /* modules 1, 2, 4: 3, 4 and 3 values; 8: 1; 16: 3; 32: 1; 128: 2 */
+  int32_t modules; /* bits of the modules whose values count */
+  int32_t values[KAVRA_VIE_VALUES];
 } _KAVRA_VIE_DYNPARAM_;
 
-/* Turns modules, the bits 1 to 128, on or off, and tells which are on. Not built yet: all five functions fail. */
+/*
+ * Turns modules on or off; KAVRA_ERR_NOT_SUPPORTED without the library. One that is turned off after it has had a
+ * picture forgets its values. While none is on, the other four functions fail with KAVRA_ERR_ORDER.
+ */
 KAVRA_API KAVRA_BOOL Kavra_VIE_SetModuConfig(int32_t port, int32_t modules, int32_t on);
 KAVRA_API KAVRA_BOOL Kavra_VIE_GetModuConfig(int32_t port, int32_t* modules);
-/* Only this part of the picture; NULL: all of it. `region` is 0. */
-KAVRA_API KAVRA_BOOL Kavra_VIE_SetRegion(int32_t port, int32_t region, const _TQ_RECT_* rect);
-/* The values of the modules that param->modules names. */
+/*
+ * Only this part of the picture, once one was shown; NULL: all of it. `region` is 0. The edges are rounded down to even
+ * numbers, in *rect too; the sides must then be multiples of 16, and at least 32.
+ */
+KAVRA_API KAVRA_BOOL Kavra_VIE_SetRegion(int32_t port, int32_t region, _TQ_RECT_* rect);
+/* Sets all values of the modules that param->modules names and that are on; tells those of all that are on. */
 KAVRA_API KAVRA_BOOL Kavra_VIE_SetParaConfig(int32_t port, const _KAVRA_VIE_DYNPARAM_* param);
 KAVRA_API KAVRA_BOOL Kavra_VIE_GetParaConfig(int32_t port, _KAVRA_VIE_DYNPARAM_* param);
 

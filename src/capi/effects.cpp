@@ -55,7 +55,7 @@ KAVRA_BOOL Kavra_VIE_SetModuConfig(int32_t port, int32_t modules, int32_t on) {
 KAVRA_BOOL Kavra_VIE_GetModuConfig(int32_t port, int32_t* modules) {
   return Forward(port, kAsks, TQ_VIE_GetModuConfig, modules);
 }
-KAVRA_BOOL Kavra_VIE_SetRegion(int32_t port, int32_t region, const _TQ_RECT_* rect) {
+KAVRA_BOOL Kavra_VIE_SetRegion(int32_t port, int32_t region, _TQ_RECT_* rect) {
   return Forward(port, kActs, TQ_VIE_SetRegion, region, rect);
 }
 KAVRA_BOOL Kavra_VIE_SetParaConfig(int32_t port, const _KAVRA_VIE_DYNPARAM_* param) {

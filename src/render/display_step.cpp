@@ -29,7 +29,9 @@ ResultCode CVideoDisplay::DisplayFrame(uint32_t region) {
     return TQ_OK;
   }
 
+  Enhance(*frame);
   Report(*frame, region);
+  ShowViews(*frame);
   for (uint32_t each = 0; each < kMaxRegions; ++each) Show(*frame, each, regions_.Get(each));
 
   const PictureInfo shown = frame->record;
@@ -133,6 +135,7 @@ ResultCode CVideoDisplay::ShowAgain(uint32_t region, const RegionSettings& setti
   FrameNode* const shown = pictures_.BorrowShown();
   if (!shown) return TQ_ERR_NO_OBJECT;
   Show(*shown, region, settings);
+  ShowViews(*shown);
   pictures_.GiveBack();
   return TQ_OK;
 }
@@ -173,7 +176,7 @@ bool CVideoDisplay::NeedsFrames() {
       return true;
     }
   }
-  return false;
+  return fisheye_.IsOn();
 }
 
 int CVideoDisplay::CheckFrameDue(uint32_t* ticks, uint32_t period_ms, int32_t speed) {

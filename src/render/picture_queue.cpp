@@ -258,6 +258,11 @@ void PictureQueue::GiveBack() {
   borrowed_ = nullptr;
 }
 
+uint8_t* PictureQueue::Unshare(FrameNode& borrowed) {
+  std::lock_guard lock(mutex_);
+  return borrowed.Unshare();
+}
+
 void PictureQueue::Pop() {
   std::lock_guard lock(mutex_);
   borrowed_ = nullptr;

@@ -44,7 +44,8 @@ class PictureQueue {
   FrameNode* BorrowNext();
   FrameNode* BorrowShown();
   void GiveBack();
-  void Pop();  // the next picture becomes the one shown last
+  uint8_t* Unshare(FrameNode& borrowed);  // as the node does it; questions may be looking at it
+  void Pop();                             // the next picture becomes the one shown last
   bool BlackenShown();
   void* ReplacedSurface();  // what was shown before the picture that was borrowed and popped last, if it was a surface
 

@@ -103,6 +103,8 @@ ResultCode CVideoDisplay::Reset() {
   regions_.ForgetWindows();
   for (CD3DDisplay& display : displays_) display.Release();
   overlays_.Clear();
+  fisheye_.ForgetPicture();
+  fisheye_.SetPTZOutLineShowMode(KAVRA_FEC_OUTLINE_BORDER);
   pacing_.SetRestart(true);
   group_stamp_ms_ = kNoStamp;
   reported_interval_ms_ = 0;
@@ -112,6 +114,7 @@ ResultCode CVideoDisplay::Reset() {
 
 ResultCode CVideoDisplay::ClearShownFrame() {
   pictures_.ClearShown();
+  fisheye_.ForgetPicture();
   return TQ_OK;
 }
 

@@ -7,6 +7,8 @@
 
 #include "core/media/renderer.h"
 #include "core/media/stage_owner.h"
+#include "render/enhancement.h"
+#include "render/fisheye/fisheye.h"
 #include "render/frame_pacing.h"
 #include "render/picture_queue.h"
 #include "render/region_display.h"
@@ -74,11 +76,42 @@ class CVideoDisplay final : public IRenderer {
   ResultCode GetPictureFile(_TQ_PICTURE_ format, int32_t quality, const char* path) override;
   ResultCode GetCropPictureData(_TQ_PICTURE_ format, int32_t quality, TQ_CROP_PIC_INFO* info) override;
 
+  // Fisheye views and image enhancement (video_display_effects.cpp).
+  ResultCode FEC_Enable() override { return fisheye_.Enable(); }
+  ResultCode FEC_Disable() override { return fisheye_.Disable(); }
+  ResultCode FEC_SetConfig(uint32_t sub_mode) override { return fisheye_.SetConfig(sub_mode); }
+  ResultCode FEC_GetPort(uint32_t place, uint32_t correction, int32_t* sub_port) override;
+  ResultCode FEC_DelPort(uint32_t sub_port) override { return fisheye_.DelPort(sub_port); }
+  ResultCode FEC_SetParam(uint32_t sub_port, const tagFECParam* param) override {
+    return fisheye_.SetParam(sub_port, param);
+  }
+  ResultCode FEC_SetWnd(uint32_t sub_port, WindowHandle window) override { return fisheye_.SetWnd(sub_port, window); }
+  ResultCode FEC_SetCallBack(uint32_t sub_port, KAVRA_FEC_CB function, void* user) override {
+    return fisheye_.SetCallBack(sub_port, function, user);
+  }
+  ResultCode FEC_SetCurrentPTZPort(uint32_t sub_port) override { return fisheye_.SetCurrentPTZPort(sub_port); }
+  ResultCode FEC_SetPTZOutLineShowMode(uint32_t mode) override { return fisheye_.SetPTZOutLineShowMode(mode); }
+  ResultCode FEC_GetParam(uint32_t sub_port, tagFECParam* param) override { return fisheye_.GetParam(sub_port, param); }
+  ResultCode FEC_GetCurrentPTZPort(float x, float y, uint32_t* sub_port) override {
+    return fisheye_.GetCurrentPTZPort(x, y, sub_port);
+  }
+  ResultCode FEC_Scan(uint32_t sub_port, float step, float* x, float* y) override {
+    return fisheye_.Scan(sub_port, step, x, y);
+  }
+  ResultCode GetFECCaptureData(uint32_t sub_port, uint32_t mode, char* buffer) override;
+  ResultCode VIE_SetModuConfig(int32_t modules, bool on) override { return enhancement_.SetModuConfig(modules, on); }
+  ResultCode VIE_GetModuConfig(int32_t* modules) override { return enhancement_.GetModuConfig(modules); }
+  ResultCode VIE_SetRegion(int32_t region, _TQ_RECT_* rect) override;
+  ResultCode VIE_SetParaConfig(const _KAVRA_VIE_DYNPARAM_* param) override { return enhancement_.SetParaConfig(param); }
+  ResultCode VIE_GetParaConfig(_KAVRA_VIE_DYNPARAM_* param) override { return enhancement_.GetParaConfig(param); }
+
  private:
   static constexpr uint32_t kNoStamp = 0xFFFFFFFF;
 
   FrameNode* BeginPicture();
   void Pop();
+  void Enhance(FrameNode& frame);
+  void ShowViews(const FrameNode& frame);
   void Report(const FrameNode& frame, uint32_t region);  // to the callbacks
   void ReportTexts();
   void ReportInterval(uint32_t interval_ms);
@@ -110,6 +143,9 @@ class CVideoDisplay final : public IRenderer {
   NodeBuffer read_back_;        // of a surface, for the display callback
   uint32_t shown_width_ = 0;
   uint32_t shown_height_ = 0;
+
+  Fisheye fisheye_{owner_, hardware_surface_mode_};
+  Enhancement enhancement_;
 };
 
 }  // namespace tessel

@@ -1,6 +1,4 @@
 // The internal interface to fisheye views and image enhancement. Their records are the application's own.
-//
-// Neither engine exists yet: a known handle answers TQ_ERR_NOT_SUPPORTED.
 #pragma once
 
 #include "core/handle/tq.h"
@@ -31,7 +29,7 @@ TQ_API ResultCode TQ_FEC_PTZ2WindowEx(PlayerHandle handle, uint32_t sub_port, ui
 // Image enhancement. `modules` are the bits 1 to 128.
 TQ_API ResultCode TQ_VIE_SetModuConfig(PlayerHandle handle, int32_t modules, int32_t on);
 TQ_API ResultCode TQ_VIE_GetModuConfig(PlayerHandle handle, int32_t* modules);
-TQ_API ResultCode TQ_VIE_SetRegion(PlayerHandle handle, int32_t region, const _TQ_RECT_* rect);
+TQ_API ResultCode TQ_VIE_SetRegion(PlayerHandle handle, int32_t region, _TQ_RECT_* rect);
 TQ_API ResultCode TQ_VIE_SetParaConfig(PlayerHandle handle, const _KAVRA_VIE_DYNPARAM_* param);
 TQ_API ResultCode TQ_VIE_GetParaConfig(PlayerHandle handle, _KAVRA_VIE_DYNPARAM_* param);
 

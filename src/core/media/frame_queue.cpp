@@ -36,6 +36,8 @@ uint8_t* FrameNode::Reserve(uint32_t size) {
   return data_;
 }
 
+uint8_t* FrameNode::Unshare() { return picture_.Resize(size_) ? Reserve(size_) : nullptr; }
+
 bool FrameNode::SetFrame(const uint8_t* data, uint32_t size, const DecodedFrameRecord& frame_record) {
   type = data ? NodeType::kFrame : NodeType::kRefresh;
   if (!data || frame_record.kind == kKindSurface || data == frame_record.storage.get()) {

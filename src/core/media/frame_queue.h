@@ -42,6 +42,8 @@ class FrameNode {
  public:
   // The node's own memory, for a picture that is written in place; null when memory runs out.
   uint8_t* Reserve(uint32_t size);
+  // The same for a picture that takes the place of the present one, which stays if memory runs out. Nothing is copied.
+  uint8_t* Unshare();
   // Copies `data`, unless it is a surface or the record's storage: those are kept as they are and must not be written.
   // No data makes a kRefresh. False when memory runs out.
   bool SetFrame(const uint8_t* data, uint32_t size, const DecodedFrameRecord& frame_record);

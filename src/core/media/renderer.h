@@ -96,6 +96,29 @@ class IRenderer {
   virtual ResultCode GetPictureFile(_TQ_PICTURE_, int32_t /*quality*/, const char* /*path*/) { return kNo; }
   virtual ResultCode GetCropPictureData(_TQ_PICTURE_, int32_t /*quality*/, TQ_CROP_PIC_INFO*) { return kNo; }
 
+  // Fisheye views. Called with the player's display turn.
+  virtual ResultCode FEC_Enable() { return kNo; }
+  virtual ResultCode FEC_Disable() { return kNo; }
+  virtual ResultCode FEC_SetConfig(uint32_t /*sub_mode*/) { return kNo; }
+  virtual ResultCode FEC_GetPort(uint32_t /*place*/, uint32_t /*correction*/, int32_t* /*sub_port*/) { return kNo; }
+  virtual ResultCode FEC_DelPort(uint32_t /*sub_port*/) { return kNo; }
+  virtual ResultCode FEC_SetParam(uint32_t /*sub_port*/, const tagFECParam*) { return kNo; }
+  virtual ResultCode FEC_SetWnd(uint32_t /*sub_port*/, WindowHandle) { return kNo; }
+  virtual ResultCode FEC_SetCallBack(uint32_t /*sub_port*/, KAVRA_FEC_CB, void* /*user*/) { return kNo; }
+  virtual ResultCode FEC_SetCurrentPTZPort(uint32_t /*sub_port*/) { return kNo; }
+  virtual ResultCode FEC_SetPTZOutLineShowMode(uint32_t /*mode*/) { return kNo; }
+
+  // Questions about them, and image enhancement: on any thread.
+  virtual ResultCode FEC_GetParam(uint32_t /*sub_port*/, tagFECParam*) { return kNo; }
+  virtual ResultCode FEC_GetCurrentPTZPort(float /*x*/, float /*y*/, uint32_t* /*sub_port*/) { return kNo; }
+  virtual ResultCode FEC_Scan(uint32_t /*sub_port*/, float /*step*/, float* /*x*/, float* /*y*/) { return kNo; }
+  virtual ResultCode GetFECCaptureData(uint32_t /*sub_port*/, uint32_t /*mode*/, char* /*buffer*/) { return kNo; }
+  virtual ResultCode VIE_SetModuConfig(int32_t /*modules*/, bool) { return kNo; }
+  virtual ResultCode VIE_GetModuConfig(int32_t* /*modules*/) { return kNo; }
+  virtual ResultCode VIE_SetRegion(int32_t /*region*/, _TQ_RECT_*) { return kNo; }
+  virtual ResultCode VIE_SetParaConfig(const _KAVRA_VIE_DYNPARAM_*) { return kNo; }
+  virtual ResultCode VIE_GetParaConfig(_KAVRA_VIE_DYNPARAM_*) { return kNo; }
+
   // Sound.
   virtual ResultCode SetVolume(uint16_t) { return kNo; }
   virtual ResultCode GetVolume(uint16_t*) { return kNo; }

@@ -148,6 +148,16 @@ ResultCode CRenderer::SetOverlayPriInfoFlag(uint32_t flags, bool on) {
   return Call(kPinVideo, TQ_ERR_ORDER, &IRenderer::SetOverlayPriInfoFlag, flags, on);
 }
 
+ResultCode CRenderer::FEC_Enable() {
+  NeedVideoRenderer();
+  return OnFisheye(&IRenderer::FEC_Enable);
+}
+
+ResultCode CRenderer::VIE_SetModuConfig(int32_t modules, bool on) {
+  NeedVideoRenderer();
+  return OnEnhancement(&IRenderer::VIE_SetModuConfig, modules, on);
+}
+
 // ---- queues
 
 ResultCode CRenderer::SetBufferValue(_TQ_BUFFER_ kind, uint32_t nodes) {

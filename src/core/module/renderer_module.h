@@ -55,6 +55,21 @@ class CRenderer final : public StageModule<CRenderer, IRenderer, CRendererInput>
   ResultCode RenderPrivateData(uint32_t types, bool on);
   ResultCode RenderPrivateDataEx(uint32_t type, uint32_t parts, bool on);
   ResultCode SetOverlayPriInfoFlag(uint32_t flags, bool on);
+  ResultCode FEC_Enable();
+  ResultCode VIE_SetModuConfig(int32_t modules, bool on);
+
+  // The other operations of fisheye views and image enhancement, as IRenderer names them. Nothing of them is kept.
+  template <class Operation, class... Arguments>
+  ResultCode OnFisheye(Operation operation, Arguments... arguments) {
+    return Call(kPinVideo, TQ_ERR_FEC_NOT_ENABLED, operation, arguments...);
+  }
+  template <class Operation, class... Arguments>
+  ResultCode OnEnhancement(Operation operation, Arguments... arguments) {
+    return Call(kPinVideo, TQ_ERR_ORDER, operation, arguments...);
+  }
+  ResultCode GetFECCaptureData(uint32_t sub_port, uint32_t mode, char* buffer) {
+    return Call(kPinVideo, TQ_ERR_ORDER, &IRenderer::GetFECCaptureData, sub_port, mode, buffer);
+  }
 
   // The operations of both renderers. The second argument of Call is the answer without one.
   ResultCode ResetBuffer(Pin channel) {

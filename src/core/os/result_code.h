@@ -32,4 +32,18 @@ inline constexpr ResultCode TQ_ERR_NO_KEY_FRAME = 0x80000013;      // no key fra
 inline constexpr ResultCode TQ_ERR_PICTURE_PENDING = 0x80000014;   // a picture, maybe more: counts as success
 inline constexpr ResultCode TQ_ERR_BUFFER_SMALL = 0x80000015;
 
+// Of the fisheye views; tessel.h tells when, under the names of their public numbers.
+inline constexpr ResultCode TQ_ERR_FEC_NOT_ENABLED = 0x501;
+inline constexpr ResultCode TQ_ERR_FEC_NO_VIEW = 0x502;
+inline constexpr ResultCode TQ_ERR_FEC_TOO_MANY_VIEWS = 0x504;
+inline constexpr ResultCode TQ_ERR_FEC_KIND = 0x505;
+inline constexpr ResultCode TQ_ERR_FEC_REFUSED = 0x507;
+inline constexpr ResultCode TQ_ERR_FEC_CIRCLE = 0x508;
+inline constexpr ResultCode TQ_ERR_FEC_NOT_OF_THIS_VIEW = 0x509;
+inline constexpr ResultCode TQ_ERR_FEC_ARGUMENT = 0x511;
+inline constexpr ResultCode TQ_ERR_FEC_SUB_PORT = 0x512;
+inline constexpr ResultCode TQ_ERR_FEC_RANGE = 0x513;
+inline constexpr ResultCode TQ_ERR_FEC_TOO_MANY_USERS = 0x514;
+inline constexpr ResultCode TQ_ERR_FEC_STATE = 0x515;
+
 }  // namespace tessel

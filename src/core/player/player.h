@@ -7,6 +7,7 @@
 #pragma once
 
 #include <atomic>
+#include <functional>
 #include <optional>
 #include <string_view>
 #include <vector>
@@ -80,6 +81,7 @@ class CPlayer {
   ResultCode SetVideoWindow(WindowHandle window, uint32_t region);
   ResultCode SetVideoDisplayRegion(const _TQ_RECT_* rect, uint32_t region);
   ResultCode SetRotateAngle(uint32_t region, int32_t code);
+  ResultCode ChangeFisheye(const std::function<ResultCode(CRenderer&)>& change);  // with the display's turn
   ResultCode RefreshPlay(uint32_t region);
   ResultCode GetVideoEffect(uint32_t effect, int32_t* value, uint32_t region);
   ResultCode SetDisplayType(uint32_t bits);

@@ -143,6 +143,11 @@ ResultCode CPlayer::RefreshPlay(uint32_t region) {
   return control ? chain_.renderer.RefreshPlay(region) : TQ_ERR_ORDER;
 }
 
+ResultCode CPlayer::ChangeFisheye(const std::function<ResultCode(CRenderer&)>& change) {
+  const Control control(*this, Control::kDisplay);
+  return control ? change(chain_.renderer) : TQ_ERR_ORDER;
+}
+
 ResultCode CPlayer::GetVideoEffect(uint32_t effect, int32_t* value, uint32_t region) {
   return status_.IsIdle() ? TQ_ERR_ORDER : chain_.renderer.GetVideoEffect(effect, value, region);
 }

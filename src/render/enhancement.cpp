@@ -1,0 +1,197 @@
+#include "render/enhancement.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace tessel {
+namespace {
+
+constexpr uint32_t kSmallestRegionSide = 32, kRegionStep = 16;
+constexpr size_t kPictureAlignment = 128;
+
+bool AreModules(int32_t modules) { return modules >= 1 && modules <= KAVRA_VIE_ALL; }
+
+uint32_t Span(int32_t from, int32_t to) { return static_cast<uint32_t>(to) - static_cast<uint32_t>(from); }
+
+bool Fits(const _TQ_RECT_& rect, uint32_t width, uint32_t height) {
+  const auto fits = [](int32_t from, int32_t to, uint32_t size) {
+    return from >= 0 && from < to && static_cast<uint32_t>(to) <= size;
+  };
+  return fits(rect.left, rect.right, width) && fits(rect.top, rect.bottom, height);
+}
+
+// A part of a packed picture, where it lies. Its left and top are even.
+VieImage PartOf(PackedPicture picture, const _TQ_RECT_& part) {
+  const uint32_t width = picture.width, chroma_width = width / 2;
+  uint8_t* const luma = const_cast<uint8_t*>(picture.data);  // an input is only read
+  uint8_t* const cr = luma + size_t{width} * picture.height + size_t{chroma_width} * (part.top / 2) + part.left / 2;
+  return {
+      .width = Span(part.left, part.right),
+      .height = Span(part.top, part.bottom),
+      .pitches = {width, chroma_width, chroma_width},
+      .planes = {luma + size_t{width} * part.top + part.left, cr, cr + size_t{chroma_width} * (picture.height / 2)}};
+}
+
+}  // namespace
+
+bool Enhancement::Entries::Resolve(EntryFinder find) {
+  return find("TQ_VIE_GetMemSize", get_mem_size) && find("TQ_VIE_Create", create) &&
+         find("TQ_VIE_GetConfig", get_config) && find("TQ_VIE_SetConfig", set_config) &&
+         find("TQ_VIE_Process", process);
+}
+
+Enhancement::Values Enhancement::UsualValues() {
+  Values values;
+  for (const VieParameter& parameter : kVieParameters) values[parameter.place] = parameter.usual;
+  return values;
+}
+
+VieParamList Enhancement::ListOf(uint32_t modules, const Values& values) {
+  VieParamList list;
+  for (const VieParameter& parameter : kVieParameters) {
+    if (modules & parameter.module) list.entries[list.count++] = {parameter.id, values[parameter.place]};
+  }
+  return list;
+}
+
+ResultCode Enhancement::Send(uint32_t modules, const Values& values) {
+  const VieParamList list = ListOf(modules, values);
+  const bool taken = library_->set_config(context_->handle, kVieConfigParameters, &list, sizeof list) == 0;
+  return taken ? TQ_OK : TQ_ERR_NOT_SUPPORTED;
+}
+
+// ---- settings
+
+ResultCode Enhancement::SetModuConfig(int32_t modules, bool on) {
+  if (!AreModules(modules)) return TQ_ERR_PARAM;
+  std::lock_guard lock(mutex_);
+  if (on) {
+    if (!library_) library_ = SiblingLibrary<Entries>::Acquire();
+    if (!library_) return TQ_ERR_NOT_SUPPORTED;
+    modules_ |= modules;
+    return TQ_OK;
+  }
+  if (context_) {
+    if (const ResultCode result = Send(modules_ & modules, UsualValues()); result != TQ_OK) return result;
+  }
+  modules_ &= ~modules;
+  if (modules_ == 0) {
+    ReleaseEnhancement();
+    library_.reset();
+  }
+  return TQ_OK;
+}
+
+ResultCode Enhancement::GetModuConfig(int32_t* modules) {
+  std::lock_guard lock(mutex_);
+  if (modules_ == 0) return TQ_ERR_ORDER;
+  if (!modules) return TQ_ERR_PARAM;
+  *modules = static_cast<int32_t>(modules_);
+  return TQ_OK;
+}
+
+// A context takes all values or none. Without one, those before a bad value stay.
+ResultCode Enhancement::SetParaConfig(const _KAVRA_VIE_DYNPARAM_* param) {
+  std::lock_guard lock(mutex_);
+  if (modules_ == 0) return TQ_ERR_ORDER;
+  if (!param || (param->modules != 0 && !AreModules(param->modules))) return TQ_ERR_PARAM;
+  const uint32_t chosen = modules_ & param->modules;
+  Values to_send = {};
+  for (const VieParameter& parameter : kVieParameters) {
+    if (!(chosen & parameter.module)) continue;
+    const int32_t value = param->values[parameter.place];
+    if (!parameter.Takes(value)) return TQ_ERR_PARAM;
+    (context_ ? to_send : first_values_)[parameter.place] = value;
+  }
+  return context_ ? Send(chosen, to_send) : TQ_OK;
+}
+
+ResultCode Enhancement::GetParaConfig(_KAVRA_VIE_DYNPARAM_* param) {
+  std::lock_guard lock(mutex_);
+  if (modules_ == 0) return TQ_ERR_ORDER;
+  if (!param) return TQ_ERR_PARAM;
+  VieParamList list = ListOf(modules_, first_values_);
+  if (context_ && library_->get_config(context_->handle, kVieConfigParameters, &list, sizeof list) != 0) {
+    return TQ_ERR_PARAM;
+  }
+  const VieParamList::Entry* entry = list.entries;
+  for (const VieParameter& parameter : kVieParameters) {
+    if (modules_ & parameter.module) param->values[parameter.place] = entry++->value;
+  }
+  param->modules = static_cast<int32_t>(modules_);
+  return TQ_OK;
+}
+
+ResultCode Enhancement::SetRegion(int32_t region, _TQ_RECT_* rect, uint32_t width, uint32_t height) {
+  std::lock_guard lock(mutex_);
+  if (modules_ == 0) return TQ_ERR_ORDER;
+  if (region != 0) return TQ_ERR_PARAM;
+  if (context_) {
+    width = context_->width;
+    height = context_->height;
+  }
+  if (width == 0 || height == 0) return TQ_ERR_ORDER;
+  if (!rect) {
+    region_.reset();
+    return TQ_OK;
+  }
+  if (std::min(Span(rect->left, rect->right), Span(rect->top, rect->bottom)) < kSmallestRegionSide) return TQ_ERR_PARAM;
+  *rect = {rect->left & ~1, rect->top & ~1, rect->right & ~1, rect->bottom & ~1};  // whole chroma samples
+  const bool in_steps = (Span(rect->left, rect->right) | Span(rect->top, rect->bottom)) % kRegionStep == 0;
+  if (!in_steps || !Fits(*rect, width, height)) return TQ_ERR_PARAM;
+  region_ = *rect;
+  return TQ_OK;
+}
+
+// ---- pictures
+
+ResultCode Enhancement::CreateEnhancement(uint32_t width, uint32_t height) {
+  const VieCreateParams params = {width, height};
+  VieMemTab table;
+  if (library_->get_mem_size(&params, &table) != 0) return TQ_ERR_NOT_SUPPORTED;
+  Context& context = *(context_ = Context());
+  context.width = width;
+  context.height = height;
+  for (size_t i = 0; i < context.blocks.size(); ++i) {
+    context.blocks[i] = AllocAligned(table.blocks[i].size, table.blocks[i].alignment);
+    table.blocks[i].memory = context.blocks[i].get();
+    if (!context.blocks[i]) return TQ_ERR_ALLOC;
+  }
+  context.output = AllocAligned(PictureBytes(width, height), kPictureAlignment);
+  if (!context.output) return TQ_ERR_ALLOC;
+  if (library_->create(&params, &table, &context.handle) != 0) return TQ_ERR_NOT_SUPPORTED;
+  return Send(KAVRA_VIE_ALL, first_values_);
+}
+
+void Enhancement::ReleaseEnhancement() {
+  context_.reset();
+  first_values_ = UsualValues();
+  region_.reset();
+}
+
+ResultCode Enhancement::EnhanceFrame(PackedPicture picture, const std::function<uint8_t*()>& room) {
+  std::lock_guard lock(mutex_);
+  if (modules_ == 0) return TQ_OK;
+  const auto [data, width, height] = picture;
+  if (context_ && (context_->width != width || context_->height != height)) ReleaseEnhancement();
+  if (const ResultCode result = context_ ? TQ_OK : CreateEnhancement(width, height); result != TQ_OK) {
+    ReleaseEnhancement();
+    modules_ = 0;
+    return result;
+  }
+  const _TQ_RECT_ part = region_.value_or(_TQ_RECT_{0, 0, static_cast<int32_t>(width), static_cast<int32_t>(height)});
+  if (!Fits(part, width, height)) return TQ_ERR_ORDER;
+
+  const VieImage input = PartOf(picture, part), output = PartOf({context_->output.get(), width, height}, part);
+  if (library_->process(context_->handle, modules_, &input, sizeof input, &output, sizeof output) != 0) {
+    return TQ_ERR_NOT_SUPPORTED;
+  }
+  uint8_t* const target = room();
+  if (!target) return TQ_ERR_ALLOC;
+  const bool covers_all = !region_ && (width | height) % 2 == 0;  // odd sizes leave bytes behind the planes
+  if (!covers_all && target != data) std::memcpy(target, data, picture.Size());
+  CopyVieImage(output, PartOf({target, width, height}, part));
+  return TQ_OK;
+}
+
+}  // namespace tessel

@@ -1,0 +1,95 @@
+// The fisheye views of a video renderer: their table, and what they get of each picture. libtq_render.so draws them.
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <optional>
+
+#include "core/media/frame_queue.h"
+#include "core/media/renderer.h"
+#include "core/media/stage_owner.h"
+#include "render/fisheye/fisheye_library.h"
+
+namespace tessel {
+
+class Fisheye {
+ public:
+  Fisheye(IStageOwner& owner, const std::atomic<bool>& surface_mode) : owner_(owner), surface_mode_(surface_mode) {}
+
+  // Changes, with the display's turn (fisheye.cpp). What they change in a window is seen at once.
+  ResultCode Enable();
+  ResultCode Disable();
+  ResultCode SetConfig(uint32_t sub_mode);
+  ResultCode GetPort(uint32_t place, uint32_t correction, int32_t* sub_port);
+  ResultCode DelPort(uint32_t sub_port);
+  ResultCode SetParam(uint32_t sub_port, const tagFECParam* param);
+  ResultCode SetWnd(uint32_t sub_port, WindowHandle window);
+  ResultCode SetCallBack(uint32_t sub_port, KAVRA_FEC_CB function, void* user);
+  ResultCode SetCurrentPTZPort(uint32_t sub_port);
+  ResultCode SetPTZOutLineShowMode(uint32_t mode);
+
+  // Questions, from any thread.
+  bool IsOn();
+  ResultCode GetParam(uint32_t sub_port, tagFECParam* param);
+  ResultCode GetCurrentPTZPort(float x, float y, uint32_t* sub_port);
+  ResultCode Scan(uint32_t sub_port, float step, float* x, float* y);
+  ResultCode Capture(uint32_t sub_port, uint32_t mode, char* buffer);
+
+  // Pictures, with the display's turn (fisheye_display.cpp). `number` is another one for every other picture.
+  void Take(const FrameNode& frame, uint64_t number);
+  void DrawViews();
+  void ForgetPicture();
+
+ private:
+  struct View {
+    uint32_t place = 0;
+    uint32_t correction = 0;
+    ViewKind kind = ViewKind::kCircle;
+    WindowHandle window = 0;
+    tagPTZParam position = {};
+    float range = 0;
+    float scan_degrees = 0;
+    std::array<uint8_t, 4> colour = {};
+    std::optional<float> scan_x;  // of a scan along a wall, once it has begun
+    bool scans_back = false;
+
+    bool Turns() const { return correction == KAVRA_FEC_CORRECT_PTZ; }
+    bool HasScanAngle() const;
+  };
+  struct Edges {
+    float left = 0, right = 1, top = 0, bottom = 1;
+  };
+
+  template <class Work>
+  ResultCode Change(Work work);
+  // These expect the lock.
+  bool SurfacesForbid() const { return surface_mode_ && sub_mode_ != KAVRA_FEC_CONFIG_SURFACES; }
+  ResultCode CheckView(uint32_t sub_port, bool has_record = true) const;
+  ResultCode ApplyParam(uint32_t sub_port, View& view, const tagFECParam& param);
+
+  bool HasViews() const;
+  void HandOverMark(uint32_t sub_port, const View& view);
+  static void OnViewDrawn(void* self, uint32_t sub_port, uint32_t flag, void* context, uint32_t width, uint32_t height);
+
+  IStageOwner& owner_;
+  const std::atomic<bool>& surface_mode_;  // the decoder delivers surfaces
+  std::array<CallbackSlot<KAVRA_FEC_CB>, kSubPorts> callbacks_;
+
+  // Belongs to the display's turn: the picture that the library has. A capture may read one copy while the next is
+  // made.
+  std::optional<uint64_t> picture_number_;
+  std::shared_ptr<const uint8_t[]> shared_picture_;
+  NodeBuffer copy_, next_copy_;
+
+  // The fisheye lock; the library's locks are taken under it. Guards what follows, which changes only with the
+  // display's turn as well, a scan's state apart: the display reads it without, and so holds nothing in a callback.
+  std::mutex mutex_;
+  std::unique_ptr<const FisheyeLibrary> library_;  // null: off
+  std::array<std::optional<View>, kSubPorts> views_;
+  Edges circle_;
+  uint32_t sub_mode_ = 0;
+};
+
+}  // namespace tessel

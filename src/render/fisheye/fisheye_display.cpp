@@ -1,0 +1,72 @@
+// The way of a picture into the fisheye views.
+#include <algorithm>
+#include <utility>
+
+#include "render/fisheye/fisheye.h"
+#include "render/surface_reader.h"
+
+namespace tessel {
+
+using Entries = FisheyeEntries;
+
+bool Fisheye::HasViews() const {
+  return std::ranges::any_of(views_, [](const std::optional<View>& view) { return view.has_value(); });
+}
+
+// The library keeps only a pointer to planes, so the old ones stay until it has the new.
+void Fisheye::Take(const FrameNode& frame, uint64_t number) {
+  if (picture_number_ == number || !HasViews()) return;
+  const DecodedFrameRecord& record = frame.record;
+  if (VideoSurface* const surface = SurfaceOf(frame)) {
+    if (sub_mode_ != KAVRA_FEC_CONFIG_SURFACES) return ForgetPicture();
+    library_->CallAll(&Entries::set_display_surface, surface, record.width, record.height);
+  } else if (record.storage) {
+    library_->CallAll(&Entries::update_frame_data, frame.data(), record.width, record.height);
+  } else {
+    if (!next_copy_.Assign({frame.data(), frame.size()})) return;
+    library_->CallAll(&Entries::update_frame_data, next_copy_.data(), record.width, record.height);
+    std::swap(copy_, next_copy_);
+  }
+  shared_picture_ = record.storage;
+  picture_number_ = number;
+}
+
+void Fisheye::ForgetPicture() {
+  if (library_) library_->CallAll(&Entries::update_frame_data, nullptr, 0u, 0u);
+  picture_number_.reset();
+  shared_picture_.reset();
+  copy_ = {};
+  next_copy_ = {};
+}
+
+// The PTZ views come first: only then is it known what they see in windows of their present shape.
+void Fisheye::DrawViews() {
+  for (const bool ptz : {true, false}) {
+    for (uint32_t sub_port = 1; sub_port < kSubPorts; ++sub_port) {
+      const std::optional<View>& view = views_[sub_port];
+      if (!view || view->window == 0 || IsPtz(view->kind) != ptz) continue;
+      library_->Call(view->kind, &Entries::display, sub_port, view->window, 0, 0);
+      if (ptz) HandOverMark(sub_port, *view);
+    }
+  }
+}
+
+// All of it in every mode: a click finds a view by its border, whatever is drawn.
+void Fisheye::HandOverMark(uint32_t sub_port, const View& view) {
+  const CirclePoint* points = nullptr;
+  uint32_t count = 0;
+  library_->Call(view.kind, &Entries::get_range_points, sub_port, &points, &count);
+  library_->CallWide(&Entries::update_position, sub_port, view.position.x, view.position.y);
+  library_->CallWide(&Entries::set_colour, sub_port, view.colour.data());
+  library_->CallWide(&Entries::set_range_points, sub_port, points, count);
+}
+
+void Fisheye::OnViewDrawn(void* self, uint32_t sub_port, uint32_t flag, void* context, uint32_t width,
+                          uint32_t height) {
+  Fisheye& fisheye = *static_cast<Fisheye*>(self);
+  fisheye.callbacks_[sub_port].Call(fisheye.owner_.Handle(), [&](KAVRA_FEC_CB function, void* user) {
+    function(user, sub_port, flag, context, width, height);
+  });
+}
+
+}  // namespace tessel

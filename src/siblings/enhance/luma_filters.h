@@ -1,0 +1,15 @@
+// The modules that look at a sample's neighbours. Beyond an edge of the picture its last sample goes on.
+#pragma once
+
+#include "siblings/enhance/plane.h"
+
+namespace tessel {
+
+// What `scratch` must hold for a plane of at most this size. It is aligned for 32-bit words.
+size_t FilterScratchBytes(int width, int height);
+
+void SmoothBlocks(const Plane& luma, int strength);
+void ReduceNoise(const Plane& luma, int strength, void* scratch);
+void Sharpen(const Plane& luma, int strength, int radius, int threshold, void* scratch);
+
+}  // namespace tessel

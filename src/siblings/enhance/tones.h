@@ -1,0 +1,43 @@
+// The modules that change each sample by itself. They only change a table for each plane, so one pass serves them all.
+#pragma once
+
+#include <array>
+
+#include "siblings/enhance/plane.h"
+
+namespace tessel {
+
+class Tones {
+ public:
+  Tones(const Plane& luma, const Plane& cr, const Plane& cb);
+
+  // These two measure the planes, so they come before all steps that change what they measure.
+  void BalanceWhite();
+  void RemoveHaze(int strength, int restraint);
+
+  void LiftShadows(int lift);
+  void Contrast(int value);
+  void Brightness(int value);
+  void Saturation(int value);
+  void Tint(int blue, int red);
+
+  void Apply() const;
+
+ private:
+  struct Curve {
+    explicit Curve(const Plane& of);
+
+    template <class Step>
+    void Then(Step step);
+    void Add(double amount);
+    void Stretch(double about, double factor);
+    void Apply() const;
+
+    Plane plane;
+    std::array<uint8_t, 256> table;
+  };
+
+  Curve luma_, cr_, cb_;
+};
+
+}  // namespace tessel

@@ -1,0 +1,108 @@
+// The entries of libtq_vie.so, which clears up dark, hazy and noisy pictures, and the records they take.
+//
+// A context lives in two blocks of the caller's and ends when they are freed; the library allocates nothing. One thread
+// at a time uses a context. Entries answer 0 for success and otherwise have changed nothing.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <cstring>
+
+#include "tessel/tessel.h"
+
+#define VIE_API extern "C" __attribute__((visibility("default")))
+
+namespace tessel {
+
+struct VieContext;
+
+struct VieParameter {
+  uint32_t module;
+  uint32_t id;
+  int32_t usual;
+  int32_t least;
+  int32_t most;
+  int place;  // among the values of the application's record
+
+  bool Takes(int32_t value) const { return value >= least && value <= most; }
+};
+
+// In the order in which lists hold them.
+inline constexpr VieParameter kVieParameters[KAVRA_VIE_VALUES] = {
+    {KAVRA_VIE_ADJUST, 1, 0, -255, 255, KAVRA_VIE_ADJUST_BRIGHTNESS},
+    {KAVRA_VIE_ADJUST, 3, 0, -256, 255, KAVRA_VIE_ADJUST_SATURATION},
+    {KAVRA_VIE_ADJUST, 2, 0, -256, 255, KAVRA_VIE_ADJUST_CONTRAST},
+    {KAVRA_VIE_DEHAZE, 513, 220, 0, 255, KAVRA_VIE_DEHAZE_STRENGTH},
+    {KAVRA_VIE_DEHAZE, 514, 0, -255, 255, KAVRA_VIE_DEHAZE_BRIGHTNESS},
+    {KAVRA_VIE_DEHAZE, 515, 26, 0, 255, KAVRA_VIE_DEHAZE_RESTRAINT},
+    {KAVRA_VIE_SHADOWS, 257, 25, 0, 100, KAVRA_VIE_SHADOWS_LIFT},
+    {KAVRA_VIE_SHADOWS, 258, 0, -256, 255, KAVRA_VIE_SHADOWS_CONTRAST},
+    {KAVRA_VIE_SHADOWS, 259, 0, -255, 255, KAVRA_VIE_SHADOWS_BRIGHTNESS},
+    {KAVRA_VIE_SHADOWS, 260, 0, -256, 255, KAVRA_VIE_SHADOWS_SATURATION},
+    {KAVRA_VIE_DENOISE, 769, 60, 0, 255, KAVRA_VIE_DENOISE_STRENGTH},
+    {KAVRA_VIE_SHARPEN, 1281, 80, 0, 255, KAVRA_VIE_SHARPEN_STRENGTH},
+    {KAVRA_VIE_SHARPEN, 1282, 2, 1, 15, KAVRA_VIE_SHARPEN_RADIUS},
+    {KAVRA_VIE_SHARPEN, 1283, 5, 0, 255, KAVRA_VIE_SHARPEN_THRESHOLD},
+    {KAVRA_VIE_DEBLOCK, 1025, 50, 0, 100, KAVRA_VIE_DEBLOCK_STRENGTH},
+    {KAVRA_VIE_TINT, 1537, 0, -256, 255, KAVRA_VIE_TINT_BLUE},
+    {KAVRA_VIE_TINT, 1538, 0, -256, 255, KAVRA_VIE_TINT_RED},
+};
+
+inline constexpr uint32_t kVieConfigParameters = 2;  // the only kind of configuration: a VieParamList
+
+struct VieParamList {
+  struct Entry {
+    uint32_t id = 0;
+    int32_t value = 0;
+  };
+  uint32_t count = 0;
+  Entry entries[256];
+};
+
+struct VieCreateParams {
+  uint32_t width = 0;  // of the largest picture
+  uint32_t height = 0;
+  uint32_t modules = KAVRA_VIE_ALL;
+};
+
+struct VieMemTab {
+  struct Block {
+    uint32_t size = 0;
+    uint32_t alignment = 0;
+    void* memory = nullptr;
+  };
+  Block blocks[2];
+};
+
+struct VieImage {
+  static constexpr uint32_t kPlanar420 = 2;  // the only format
+
+  uint32_t format = kPlanar420;
+  uint32_t width = 0;
+  uint32_t height = 0;
+  uint32_t pitches[3] = {};
+  uint8_t* planes[3] = {};  // Y, Cr, Cb
+};
+
+// Between images of one size.
+inline void CopyVieImage(const VieImage& from, const VieImage& to) {
+  for (int plane = 0; plane < 3; ++plane) {
+    const int shift = plane == 0 ? 0 : 1;
+    for (size_t y = 0; y < from.height >> shift; ++y) {
+      std::memcpy(to.planes[plane] + y * to.pitches[plane], from.planes[plane] + y * from.pitches[plane],
+                  from.width >> shift);
+    }
+  }
+}
+
+VIE_API int TQ_VIE_GetMemSize(const VieCreateParams* params, VieMemTab* table);  // fills sizes and alignments
+VIE_API int TQ_VIE_Create(const VieCreateParams* params, const VieMemTab* table, VieContext** context);
+
+// Each size is the sizeof of the record before it.
+VIE_API int TQ_VIE_SetConfig(VieContext* context, uint32_t kind, const VieParamList* list, size_t size);
+VIE_API int TQ_VIE_GetConfig(VieContext* context, uint32_t kind, VieParamList* list, size_t size);  // of the listed ids
+// The pictures are of one size, at most that of the context, and lie apart. `input` is only read.
+VIE_API int TQ_VIE_Process(VieContext* context, uint32_t modules, const VieImage* input, size_t input_size,
+                           const VieImage* output, size_t output_size);
+
+}  // namespace tessel

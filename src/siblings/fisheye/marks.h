@@ -1,0 +1,30 @@
+// The marks by which a wide view shows where the PTZ views look.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <vector>
+
+#include "siblings/fisheye/view_picture.h"
+
+namespace tessel {
+
+struct Mark {
+  std::vector<CirclePoint> border;  // empty: there is no mark
+  CirclePoint position;
+  std::array<uint8_t, 4> colour = {};
+
+  bool operator==(const Mark&) const = default;
+};
+
+struct Marks {
+  std::array<Mark, kSubPorts> of;  // by the sub-port of the PTZ view
+  uint32_t current = 0;
+  uint32_t mode = KAVRA_FEC_OUTLINE_BORDER;
+
+  void Draw(const Projection& projection, _cairo* context, ViewSize window) const;
+  uint32_t WhoSees(Direction direction) const;  // of several the one whose centre is nearest; 0: nobody
+  bool operator==(const Marks&) const = default;
+};
+
+}  // namespace tessel

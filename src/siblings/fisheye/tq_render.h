@@ -1,0 +1,95 @@
+// The entries of libtq_render.so, which makes upright views of a fisheye picture and shows them in windows.
+//
+// A handle has one picture and up to 31 views of it, named by their sub-ports. One thread at a time changes and
+// displays; WR_Capture and WR_GetCurrentPTZPort may come from a view's callback, and from any other thread unless a
+// view is just being added or deleted. Entries answer non-zero for success. They refuse numbers that are not finite,
+// and then change nothing.
+#pragma once
+
+#include <cstdint>
+
+#include "tessel/tessel.h"
+
+#define WR_API extern "C" __attribute__((visibility("default")))
+
+namespace tessel {
+
+class VideoSurface;
+struct WrHandle;
+
+inline constexpr uint32_t kSubPorts = 32;  // 0 names none
+inline constexpr bool IsSubPort(uint32_t number) { return number >= 1 && number < kSubPorts; }
+
+enum class ViewKind : uint32_t {
+  kCircle,  // the circle's box as it is
+  kCeilingPtz,
+  kFloorPtz,
+  kWallPtz,
+  kCeiling180,
+  kCeiling360,
+  kFloor180,
+  kFloor360,
+  kHalfSphere,  // by longitude and latitude
+};
+inline constexpr bool IsPtz(ViewKind kind) { return kind >= ViewKind::kCeilingPtz && kind <= ViewKind::kWallPtz; }
+
+// Of a new view.
+inline constexpr float kFirstPosition = 0.5f;
+inline constexpr float kFirstRange = 0.005f;
+
+// In fractions of the circle's box.
+struct CirclePoint {
+  float u = kFirstPosition;
+  float v = kFirstPosition;
+
+  bool operator==(const CirclePoint&) const = default;
+};
+
+WR_API WrHandle* WR_CreateHandle();  // null when memory runs out
+WR_API int WR_DestroyHandle(WrHandle* handle);
+// All is drawn on the processor, so there is nothing to choose or to prepare.
+WR_API int WR_Init(WrHandle* handle, int count, int mode);
+WR_API int WR_SetConfig(WrHandle* handle, uint32_t key, const int* value);
+
+// Planes Y, Cr, Cb with packed rows. Only the pointer is kept, until the next picture; null leaves the handle without.
+WR_API int WR_UpdateFrameData(WrHandle* handle, const uint8_t* picture, uint32_t width, uint32_t height);
+// Copied at once, since a decoder takes its surfaces back when it likes; but only by a handle that has a view.
+WR_API int WR_SetDisplaySurface(WrHandle* handle, VideoSurface* surface, uint32_t width, uint32_t height);
+
+WR_API int WR_AddSubPort(WrHandle* handle, uint32_t sub_port, ViewKind kind);
+WR_API int WR_DelSubPort(WrHandle* handle, uint32_t sub_port);
+// Makes `window` the view's (0: none) and shows the view in it. Next to free when the window shows just that already.
+WR_API int WR_Display(WrHandle* handle, uint32_t sub_port, uintptr_t window, int reserved1, int reserved2);
+// The view lets go of the memory behind its window. A view always fills its window, so `words` say nothing.
+WR_API int WR_SetDisplayRect(WrHandle* handle, uint32_t sub_port, const uint32_t words[4], int reserved);
+// Called inside WR_Display, without a lock: (user, sub-port, flag, cairo context, width, height). Null clears it.
+WR_API int WR_SetCallBack(WrHandle* handle, uint32_t sub_port, uint32_t flag, KAVRA_FEC_CB function, void* user);
+// `buffer` has KAVRA_FEC_CAPTURE_BYTES. Fails without a picture.
+WR_API int WR_Capture(WrHandle* handle, uint32_t sub_port, char* buffer, uint32_t mode);
+
+// A position lies in the circle, a range between 0 and 1, the circle's edges between -1 and 2 of the picture.
+WR_API int WR_FEC_UpDatePTZPosition(WrHandle* handle, uint32_t sub_port, float u, float v);  // of a view or a mark
+WR_API int WR_FEC_UpDateRangeParam(WrHandle* handle, uint32_t sub_port, float range);
+WR_API int WR_FEC_UpDatePTZandRangeParam(WrHandle* handle, uint32_t sub_port, float u, float v, float range);
+WR_API int WR_FEC_UpDateWideScanAngle(WrHandle* handle, uint32_t sub_port, float degrees);
+WR_API int WR_FEC_UpDateCircyeParam(WrHandle* handle, float left, float right, float top, float bottom);
+
+// The border of what a PTZ view saw when it was displayed last, good until it is displayed again or deleted. No points
+// without a window.
+WR_API int WR_GetRangePoints(WrHandle* handle, uint32_t sub_port, const CirclePoint** points, uint32_t* count);
+// Copies them as the mark of that PTZ view, which the views of this handle draw. No points take the mark back.
+WR_API int WR_SetRangePoints(WrHandle* handle, uint32_t sub_port, const CirclePoint* points, uint32_t count);
+// Red, green, blue and 255; with another fourth byte the mark is yellow.
+WR_API int WR_SetCurrentPTZColor(WrHandle* handle, uint32_t sub_port, const uint8_t colour[4]);
+WR_API int WR_SetCurrentPTZPort(WrHandle* handle, uint32_t sub_port);  // its mark is thicker
+WR_API int WR_SetPTZOutLineShowMode(WrHandle* handle, uint32_t mode);  // a KAVRA_FEC_OUTLINE_*
+// The marked view that sees this point of the window of the handle's highest-numbered view with a window, or 0.
+WR_API int WR_GetCurrentPTZPort(WrHandle* handle, float x, float y, uint32_t* sub_port);
+
+// Every such library has these. They answer 0.
+WR_API int WR_Reset(WrHandle* handle);
+WR_API int WR_DrawPixels(WrHandle* handle);
+WR_API int WR_DrawLine(WrHandle* handle);
+WR_API int WR_DrawRect(WrHandle* handle);
+
+}  // namespace tessel

@@ -1,0 +1,116 @@
+#include "siblings/fisheye/view.h"
+
+#include <algorithm>
+
+#include "picture/picture_tools.h"
+#include "platform/window.h"
+
+namespace tessel {
+namespace {
+
+constexpr int kLargestSide = 16384;  // the output shows no more
+constexpr ViewSize kLargestCapture = {1920, 1080}, kCaptureWithoutWindow = {1280, 720};
+constexpr int kSmallestCaptureSide = 32;
+
+std::optional<ViewSize> SizeOf(uintptr_t window) {
+  ClientRect client;
+  if (!GetClientRect(window, &client)) return std::nullopt;
+  return ViewSize{client.right, client.bottom};
+}
+
+ViewSize Even(ViewSize size, int smallest) {
+  return {std::max(size.width & ~1, smallest), std::max(size.height & ~1, smallest)};
+}
+
+ViewSize CaptureSize(ViewSize size) {
+  const auto [most_width, most_height] = kLargestCapture;
+  if (size.width > most_width) size = {most_width, size.height * most_width / size.width};
+  if (size.height > most_height) size = {size.width * most_height / size.height, most_height};
+  return Even(size, kSmallestCaptureSide);
+}
+
+}  // namespace
+
+void View::Display(uintptr_t window) {
+  CheckWindow(window);
+  if (size_ && IsPtz(parameters.kind)) border_ = Projection(parameters, size_->HeightByWidth()).BorderSeen();
+  if (!visible_ || !shared_.picture.planes || !HandOver()) return;
+  const bool marked = !IsPtz(parameters.kind);
+  if (up_to_date_ && !function_ && (!marked || marks_shown_ == shared_.marks)) return;
+  up_to_date_ = false;
+  if (marked) marks_shown_ = shared_.marks;
+  OV_Display(output_.get(), 0, window_);
+  up_to_date_ = !function_;
+}
+
+// Asking costs round trips to the display server, so an answer is used for as long as nothing says otherwise.
+void View::CheckWindow(uintptr_t window) {
+  if (window == window_ && WindowsRestSince(checked_at_)) return;
+  checked_at_ = std::chrono::steady_clock::now();
+  size_ = SizeOf(window);
+  visible_ = size_ && std::max(size_->width, size_->height) <= kLargestSide && IsWindowVisible(window);
+  up_to_date_ = false;
+  const std::lock_guard lock(shared_.mutex);
+  window_ = window;
+}
+
+// Draws the view and gives it to the output, unless that has it. False when memory runs out.
+bool View::HandOver() {
+  if (!output_) output_.reset(OV_CreateHandle());
+  OV_SetCallBack(output_.get(), 0, 0, DrawOnPicture, this);
+  const ViewSize size = Even(*size_, 2);
+  const std::lock_guard lock(shared_.mutex);
+  picture_.Draw(shared_.picture, parameters, size);
+  if (handed_over_ == picture_.drawings()) return true;
+  if (!OV_UpdateFrameDataEx(output_.get(), picture_.planes().data(), size.width, size.height, nullptr, 0)) return false;
+  handed_over_ = picture_.drawings();
+  up_to_date_ = false;
+  return true;
+}
+
+void View::DrawOnPicture(void* user, int, int, _cairo* context, int width, int height) {
+  const View& view = *static_cast<const View*>(user);
+  const ViewSize window = {width, height};
+  view.marks_shown_.Draw(Projection(view.parameters, window.HeightByWidth()), context, window);
+  if (view.function_) view.function_(view.user_, view.sub_port_, view.flag_, context, width, height);
+}
+
+void View::ReleaseWindow() {
+  output_.reset();
+  picture_ = {};
+  handed_over_ = 0;
+}
+
+void View::SetCallback(KAVRA_FEC_CB function, uint32_t flag, void* user) {
+  function_ = function;
+  flag_ = flag;
+  user_ = user;
+}
+
+std::span<const CirclePoint> View::BorderSeen() const {
+  return size_ && IsPtz(parameters.kind) ? border_ : std::span<const CirclePoint>();
+}
+
+// Encodes a copy: the display goes on meanwhile.
+bool View::Capture(uint32_t mode, uint8_t* buffer) {
+  std::unique_lock lock(shared_.mutex);
+  if (!shared_.picture.planes) return false;
+  const std::optional<ViewSize> window = SizeOf(window_);
+  const ViewSize size = window ? CaptureSize(*window) : kCaptureWithoutWindow;
+  ViewPicture of_other_size;  // leaves the window its tables
+  ViewPicture& picture = !window || size == Even(*window, 2) ? picture_ : of_other_size;
+  picture.Draw(shared_.picture, parameters, size);
+  const std::vector<uint8_t> planes = picture.planes();
+  lock.unlock();
+
+  const SnapshotPicture snapshot = {.data = planes.data(),
+                                    .length = planes.size(),
+                                    .width = static_cast<uint32_t>(size.width),
+                                    .height = static_cast<uint32_t>(size.height),
+                                    .may_be_field = false};
+  const auto encode = mode == KAVRA_FEC_CAPTURE_BMP ? &CPictureTools::EncodeBmp : &CPictureTools::EncodeJpeg;
+  uint32_t length = KAVRA_FEC_CAPTURE_BYTES;
+  return (CPictureTools().*encode)(snapshot, buffer, &length) == TQ_OK;
+}
+
+}  // namespace tessel

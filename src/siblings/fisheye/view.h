@@ -1,0 +1,70 @@
+// One view of a handle: what it looks at, its window and its captures.
+#pragma once
+
+#include <chrono>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <span>
+
+#include "platform/video_output.h"
+#include "siblings/fisheye/marks.h"
+#include "siblings/fisheye/view_picture.h"
+
+namespace tessel {
+
+// What the views of a handle have in common.
+struct SharedByViews {
+  // The handle's lock, a leaf. Whoever changes the handle or a view holds it, and so do the questions. The thread that
+  // displays is the one that changes, so it reads without.
+  std::mutex mutex;
+  FisheyePicture picture;
+  Marks marks;
+};
+
+class View {
+ public:
+  View(SharedByViews& shared, uint32_t sub_port, ViewKind kind)
+      : parameters{.kind = kind, .position = {}}, shared_(shared), sub_port_(sub_port) {}
+
+  // These take the lock where they need it, and throw when memory runs out.
+  void Display(uintptr_t window);
+  bool Capture(uint32_t mode, uint8_t* buffer);
+
+  // These expect it.
+  void ReleaseWindow();
+  void SetCallback(KAVRA_FEC_CB function, uint32_t flag, void* user);
+  bool HasWindow() const { return window_ != 0; }
+  std::span<const CirclePoint> BorderSeen() const;
+
+  ViewParameters parameters;
+
+ private:
+  struct DestroyOutput {
+    void operator()(VideoOutput* output) const { OV_DestroyHandle(output); }
+  };
+
+  void CheckWindow(uintptr_t window);
+  bool HandOver();
+  static void DrawOnPicture(void* user, int, int, _cairo* context, int width, int height);
+
+  SharedByViews& shared_;
+  const uint32_t sub_port_;
+  uintptr_t window_ = 0;
+  ViewPicture picture_;
+
+  // Of the thread that displays.
+  std::chrono::steady_clock::time_point checked_at_;
+  std::optional<ViewSize> size_;  // none: the window is gone
+  bool visible_ = false;
+  Border border_;
+  std::unique_ptr<VideoOutput, DestroyOutput> output_;
+  uint64_t handed_over_ = 0;  // the drawing that the output holds
+  Marks marks_shown_;
+  bool up_to_date_ = false;  // the window shows those two and nothing else
+  KAVRA_FEC_CB function_ = nullptr;
+  uint32_t flag_ = 0;
+  void* user_ = nullptr;
+};
+
+}  // namespace tessel

@@ -1,0 +1,134 @@
+// The loops here have no branches and work on arrays of one type each, so that the compiler makes vector code of them.
+#include "siblings/fisheye/view_picture.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+namespace tessel {
+namespace {
+
+constexpr int kFractionBits = 7;  // two samples, mixed, fit into 15 bits
+constexpr int kWhole = 1 << kFractionBits;
+constexpr uint8_t kUnseen = 255;  // in place of a fraction
+constexpr uint8_t kBlack = 16, kNoColour = 128;
+
+float CentreOf(int sample, int count) { return (static_cast<float>(sample) + 0.5f) / static_cast<float>(count); }
+
+// From one coordinate of a unit direction to the columns, or the rows, of a plane.
+class Axis {
+ public:
+  struct Place {
+    int sample;
+    int fraction;
+    bool inside;
+  };
+
+  Axis(float from, float to, int samples)
+      : middle_((from + to) / 2 * static_cast<float>(samples) - 0.5f),
+        radius_((to - from) / 2 * static_cast<float>(samples)),
+        last_(static_cast<float>(samples - 1)) {}
+
+  // The last sample has no neighbour: it is reached from the one before it, with a whole step as the fraction.
+  Place PlaceOf(float coordinate) const {
+    const float exact = middle_ + radius_ * coordinate;
+    const float within = std::min(std::max(exact, 0.0f), last_);
+    const auto sample = static_cast<int>(std::min(within, last_ - 1));
+    return {sample, static_cast<int>((within - static_cast<float>(sample)) * kWhole + 0.5f),
+            std::abs(exact - within) <= 0.5f};
+  }
+
+ private:
+  float middle_, radius_, last_;
+};
+
+struct Columns {
+  std::vector<float> x, y, z;
+};
+
+template <bool kNormalise>
+void MakeRow(const Columns& columns, const Projection::Row row, const Axis across, const Axis down, int source_width,
+             int32_t* __restrict offsets, uint8_t* __restrict rights, uint8_t* __restrict belows) {
+  const float *const x = columns.x.data(), *const y = columns.y.data(), *const z = columns.z.data();
+  for (size_t i = 0, count = columns.x.size(); i < count; ++i) {
+    Direction d = row.scale * Direction{x[i], y[i], z[i]} + row.offset;
+    if constexpr (kNormalise) d = 1 / std::sqrt(Dot(d, d)) * d;
+    const Axis::Place column = across.PlaceOf(d.x), line = down.PlaceOf(d.y);
+    offsets[i] = line.sample * source_width + column.sample;
+    rights[i] = static_cast<uint8_t>(column.inside & line.inside & (d.z >= 0) ? column.fraction : kUnseen);
+    belows[i] = static_cast<uint8_t>(line.fraction);
+  }
+}
+
+// `pair` holds the left sample in its low byte.
+uint16_t MixPair(uint16_t pair, uint16_t right) {
+  return static_cast<uint16_t>((pair & 0xFF) * (kWhole - right) + (pair >> 8) * right);
+}
+
+}  // namespace
+
+void SampleTable::Make(const Projection& projection, const Circle& circle, ViewSize source, ViewSize target) {
+  source_width_ = source.width;
+  offsets_.resize(target.Samples());
+  rights_.resize(target.Samples());
+  belows_.resize(target.Samples());
+
+  Columns columns;
+  for (int x = 0; x < target.width; ++x) {
+    const Direction column = projection.ColumnAt(CentreOf(x, target.width));
+    columns.x.push_back(column.x);
+    columns.y.push_back(column.y);
+    columns.z.push_back(column.z);
+  }
+  const Axis across(circle.left, circle.right, source.width), down(circle.top, circle.bottom, source.height);
+  const auto make_row = projection.NeedsNormalising() ? MakeRow<true> : MakeRow<false>;
+  for (int y = 0; y < target.height; ++y) {
+    const size_t first = size_t{1} * y * target.width;
+    make_row(columns, projection.RowAt(CentreOf(y, target.height)), across, down, source.width, &offsets_[first],
+             &rights_[first], &belows_[first]);
+  }
+}
+
+// Fetching goes sample by sample; mixing what was fetched does not have to.
+void SampleTable::Draw(const uint8_t* source, uint8_t black, uint8_t* __restrict target) const {
+  constexpr size_t kBatch = 256;
+  uint16_t upper[kBatch], lower[kBatch];
+  const uint8_t* const next_row = source + source_width_;
+  for (size_t first = 0; first < offsets_.size(); first += kBatch) {
+    const size_t count = std::min(kBatch, offsets_.size() - first);
+    const int32_t* const offsets = &offsets_[first];
+    for (size_t i = 0; i < count; ++i) {
+      std::memcpy(&upper[i], source + offsets[i], 2);
+      std::memcpy(&lower[i], next_row + offsets[i], 2);
+    }
+    const uint8_t *const rights = &rights_[first], *const belows = &belows_[first];
+    for (size_t i = 0; i < count; ++i) {
+      const uint16_t below = belows[i], above = kWhole - below;
+      const uint32_t sum = uint32_t{MixPair(upper[i], rights[i])} * above + MixPair(lower[i], rights[i]) * below;
+      const auto mixed = static_cast<uint8_t>((sum + kWhole * kWhole / 2) >> 2 * kFractionBits);
+      target[first + i] = rights[i] == kUnseen ? black : mixed;
+    }
+  }
+}
+
+void ViewPicture::Draw(const FisheyePicture& picture, const ViewParameters& view, ViewSize size) {
+  const Geometry geometry = {view, picture.circle, picture.size, size};
+  if (geometry_ == geometry && picture_number_ == picture.number) return;
+  if (geometry_ != geometry) {
+    geometry_.reset();
+    const Projection projection(view, size.HeightByWidth());
+    luma_.Make(projection, picture.circle, picture.size, size);
+    chroma_.Make(projection, picture.circle, picture.size.OfChroma(), size.OfChroma());
+    planes_.resize(size.Samples() * 3 / 2);
+    geometry_ = geometry;
+  }
+  const uint8_t* const source_cr = picture.planes + picture.size.Samples();
+  uint8_t* const cr = &planes_[size.Samples()];
+  luma_.Draw(picture.planes, kBlack, planes_.data());
+  chroma_.Draw(source_cr, kNoColour, cr);
+  chroma_.Draw(source_cr + picture.size.OfChroma().Samples(), kNoColour, cr + size.OfChroma().Samples());
+  picture_number_ = picture.number;
+  ++drawings_;
+}
+
+}  // namespace tessel

@@ -1,0 +1,78 @@
+// Draws a view of a fisheye picture, through tables that say where each of its samples comes from.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+#include "siblings/fisheye/projection.h"
+
+namespace tessel {
+
+struct ViewSize {
+  int width = 0;
+  int height = 0;
+
+  float HeightByWidth() const { return static_cast<float>(height) / static_cast<float>(width); }
+  ViewSize OfChroma() const { return {width / 2, height / 2}; }
+  size_t Samples() const { return size_t{1} * width * height; }
+  bool operator==(const ViewSize&) const = default;
+};
+
+// The circle's box, in fractions of the picture.
+struct Circle {
+  float left = 0;
+  float right = 1;
+  float top = 0;
+  float bottom = 1;
+
+  bool operator==(const Circle&) const = default;
+};
+
+struct FisheyePicture {
+  static constexpr int kSmallestSide = 4;  // each plane has two samples to interpolate between
+
+  const uint8_t* planes = nullptr;  // Y, Cr, Cb, rows packed
+  ViewSize size;
+  uint64_t number = 0;  // another one for every other picture
+  Circle circle;
+};
+
+// For each sample of a plane: the upper left of the four that it is mixed from, and how far it lies right and below.
+class SampleTable {
+ public:
+  void Make(const Projection& projection, const Circle& circle, ViewSize source, ViewSize target);
+  void Draw(const uint8_t* source, uint8_t black, uint8_t* target) const;
+
+ private:
+  int source_width_ = 0;
+  std::vector<int32_t> offsets_;
+  std::vector<uint8_t> rights_;
+  std::vector<uint8_t> belows_;
+};
+
+class ViewPicture {
+ public:
+  // Computes only what has changed since the last call. `size` is even. Throws when memory runs out.
+  void Draw(const FisheyePicture& picture, const ViewParameters& view, ViewSize size);
+
+  const std::vector<uint8_t>& planes() const { return planes_; }  // Y, Cr, Cb
+  uint64_t drawings() const { return drawings_; }                 // counts the changes of the planes
+
+ private:
+  struct Geometry {
+    ViewParameters view;
+    Circle circle;
+    ViewSize source, target;
+
+    bool operator==(const Geometry&) const = default;
+  };
+
+  std::optional<Geometry> geometry_;  // of the tables
+  SampleTable luma_, chroma_;
+  uint64_t picture_number_ = 0;
+  std::vector<uint8_t> planes_;
+  uint64_t drawings_ = 0;
+};
+
+}  // namespace tessel
