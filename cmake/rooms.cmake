@@ -38,6 +38,14 @@ function(tessel_loadable name folder)
   set_target_properties(${name} PROPERTIES LIBRARY_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR} LINK_DEPENDS ${exports})
 endfunction()
 
+# A program that links the rooms themselves looks for the siblings beside itself, not beside libtessel.so.
+function(tessel_siblings_beside program)
+  foreach(sibling ${ARGN})
+    file(CREATE_LINK ${PROJECT_BINARY_DIR}/lib${sibling}.so ${CMAKE_CURRENT_BINARY_DIR}/lib${sibling}.so SYMBOLIC)
+    add_dependencies(${program} ${sibling})
+  endforeach()
+endfunction()
+
 # One test program for a folder of tests/, linked with the rooms it tries.
 function(tessel_tests name folder)
   cmake_parse_arguments(TESTS "FLAT" "" "NEEDS" ${ARGN})

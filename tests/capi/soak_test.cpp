@@ -1,6 +1,7 @@
 // Everything at once: threads and callbacks that call random functions of a few ports, for a moment or, with
 // TESSEL_SOAK_SECONDS, for as long as somebody wants to look for a hang.
 #include <atomic>
+#include <cmath>
 #include <cstdlib>
 #include <future>
 #include <random>
@@ -44,6 +45,8 @@ uint32_t Value(uint32_t count) {
   return Random(8) != 0 ? Random(count) : kWild[Random(std::size(kWild))];
 }
 int32_t Signed(uint32_t count) { return static_cast<int32_t>(Value(count)); }
+float Fraction() { return Random(16) != 0 ? static_cast<float>(Value(101)) / 100 : NAN; }
+tagPTZParam Point() { return {Fraction(), Fraction()}; }
 _TQ_RECT_ Rectangle() { return {Signed(200), Signed(200), Signed(400), Signed(400)}; }
 
 int32_t AnyPort() { return static_cast<int32_t>(Random(kPorts)); }
@@ -69,6 +72,7 @@ void OnPort(int32_t, void*) { MaybeCallBack(); }
 void OnDraw(int32_t, _cairo*, void*) { MaybeCallBack(); }
 void OnRecord(int32_t, const _KAVRA_RECORD_DATA_INFO_*, void*) { MaybeCallBack(); }
 void OnLow(int32_t, uint32_t, void*, uint32_t) { MaybeCallBack(); }
+void OnView(void*, uint32_t, uint32_t, void*, uint32_t, uint32_t) { MaybeCallBack(); }
 
 using Call = void (*)(int32_t port);
 const Call kCalls[] = {
@@ -168,6 +172,44 @@ const Call kCalls[] = {
       Kavra_InputData(port, MediaHeader(kFormatTransportStream, Random(2) ? kCodecAac : kCodecNone).data(), 40);
     },
     [](int32_t port) { Kavra_InputData(port, nullptr, KAVRA_END_OF_STREAM); },
+    [](int32_t port) {
+      Kavra_FEC_Enable(port);
+      int32_t view = 0;
+      for (const uint32_t correction : {1u, Value(5)}) {
+        Kavra_FEC_GetPort(port, &view, Value(4), correction << 8);
+        Kavra_FEC_SetWnd(port, view, windows[Random(2)]);
+      }
+      Kavra_FEC_SetCallBack(port, view, Random(4) ? OnView : nullptr, nullptr);
+    },
+    [](int32_t port) {
+      const tagFECParam param = {Value(32),      0,          Point(),    -Fraction(),   Fraction(), -Fraction(),
+                                 2 * Fraction(), Fraction(), Fraction(), {1, 2, 3, 255}};
+      Kavra_FEC_SetParam(port, Value(4), &param);
+      Kavra_FEC_SetCurrentPTZPort(port, Value(4));
+      Kavra_FEC_SetPTZOutLineShowMode(port, Value(3));
+      Kavra_FEC_SetConfig(port, Random(2) * KAVRA_FEC_CONFIG_SURFACES);
+      Kavra_FEC_SetWnd(port, Value(4), Window());
+    },
+    [](int32_t port) {
+      static thread_local std::vector<char> capture(KAVRA_FEC_CAPTURE_BYTES);
+      Kavra_FEC_Capture(port, Value(4), Value(2), capture.data());
+      tagFECParam param;
+      Kavra_FEC_GetParam(port, Value(4), &param);
+      Kavra_FEC_GetCurrentPTZPort(port, Fraction(), Fraction(), &param.type);
+      Kavra_FEC_PTZ2WindowEx(port, Value(4), Value(4), Point(), Point(), Point(), &param.ptz.x, &param.ptz.y);
+      Kavra_FEC_Scan(port, Value(4), Fraction(), &param.ptz.x, &param.ptz.y, 0);
+    },
+    [](int32_t port) { Random(4) ? Kavra_FEC_DelPort(port, Value(4)) : Kavra_FEC_Disable(port); },
+    [](int32_t port) {
+      Kavra_VIE_SetModuConfig(port, Signed(256), Random(3));
+      _KAVRA_VIE_DYNPARAM_ param = {};
+      Kavra_VIE_GetParaConfig(port, &param);
+      param.values[Random(KAVRA_VIE_VALUES)] = Signed(256);
+      Kavra_VIE_SetParaConfig(port, &param);
+      Kavra_VIE_GetModuConfig(port, &param.modules);
+      _TQ_RECT_ part = Random(2) ? Rectangle() : _TQ_RECT_{2, 32, 98, 288};
+      Kavra_VIE_SetRegion(port, 0, Random(4) ? &part : nullptr);
+    },
     [](int32_t port) { Kavra_Stop(port); },
     [](int32_t port) { Kavra_CloseStream(port); },
     [](int32_t port) {
