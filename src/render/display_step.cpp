@@ -143,6 +143,7 @@ ResultCode CVideoDisplay::ShowAgain(uint32_t region, const RegionSettings& setti
 // Nothing tells us when the application has drawn on its window.
 ResultCode CVideoDisplay::RefreshPlay(uint32_t region) {
   if (region < kMaxRegions) displays_[region].Invalidate();
+  fisheye_.Invalidate();
   return Repaint(region);
 }
 

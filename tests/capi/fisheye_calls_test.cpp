@@ -147,8 +147,7 @@ fs::path OurLibrary() {
 
 TEST(EffectLibraries, ExportOnlyTheirEntries) {
   for (const auto& [file, prefix, count] : {std::tuple("libtq_render.so", "WR_", 27), {"libtq_vie.so", "TQ_VIE_", 5}}) {
-    std::istringstream symbols(
-        Output("nm -D -j --defined-only '" + (OurLibrary().parent_path() / file).string() + "'"));
+    std::istringstream symbols(Output("nm -D -j --defined-only " + Quoted(OurLibrary().parent_path() / file)));
     int found = 0;
     for (std::string symbol; std::getline(symbols, symbol); ++found) EXPECT_TRUE(symbol.starts_with(prefix)) << symbol;
     EXPECT_EQ(found, count);
@@ -161,8 +160,8 @@ TEST(EffectLibraries, MayBeMissing) {
     const fs::path folder = StreamFolder() / ("alone" + std::to_string(getpid()));
     fs::create_directories(folder);
     fs::copy_file(OurLibrary(), folder / "libtessel.so", fs::copy_options::overwrite_existing);
-    const std::string command = "TESSEL_TEST_ALONE=1 LD_LIBRARY_PATH='" + folder.string() + "' '" +
-                                fs::read_symlink("/proc/self/exe").string() + "' --gtest_filter=*.MayBeMissing";
+    const std::string command = "TESSEL_TEST_ALONE=1 LD_LIBRARY_PATH=" + Quoted(folder) + " " +
+                                Quoted(fs::read_symlink("/proc/self/exe")) + " --gtest_filter=*.MayBeMissing";
     EXPECT_EQ(std::system(command.c_str()), 0);
     fs::remove_all(folder);
     return;

@@ -52,9 +52,10 @@ TEST_F(FisheyeViews, EqualThoseOfFfmpeg) {
   const uintptr_t window = screen_.OpenWindow(1280, 720);
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
-    const std::vector<uint8_t> bytes = ReadAll(MakeFile(
-        kFfmpeg + "-i '" + file + "' -frames:v 1 -vf '" + c.filter + ",format=yuv420p' -pix_fmt bgr0 -f rawvideo {out}",
-        "rgb"));
+    const std::vector<uint8_t> bytes =
+        ReadAll(MakeFile(kFfmpeg + "-i " + Quoted(file) + " -frames:v 1 -vf '" + c.filter +
+                             ",format=yuv420p' -pix_fmt bgr0 -f rawvideo {out}",
+                         "rgb"));
     const Screenshot expected = FromPixels(bytes.data(), 1280, 720);
     const uint32_t view = Add(c.place, c.correction, window);
     ASSERT_EQ(Set(view, c.param), 0u);
@@ -83,8 +84,7 @@ TEST_F(FisheyeViews, AreCapturedAtTheSizeOfTheirWindows) {
   ASSERT_TRUE(Kavra_FEC_Capture(port_, view, KAVRA_FEC_CAPTURE_JPEG, buffer_.data()));
   const std::filesystem::path jpeg = StreamFolder() / "fisheye_capture.jpg";
   WriteAll(jpeg, {buffer_.begin(), buffer_.end()});
-  EXPECT_EQ(Output("ffprobe -v error -show_entries stream=width,height -of csv=p=0 '" + jpeg.string() + "'"),
-            "1280,720\n");
+  EXPECT_EQ(Output("ffprobe -v error -show_entries stream=width,height -of csv=p=0 " + Quoted(jpeg)), "1280,720\n");
 }
 
 TEST_F(FisheyeViews, FollowStepsSeeksAndNewSizesWhilePaused) {

@@ -44,7 +44,7 @@ class FisheyeViews : public testing::Test {
                            ":rate=1:duration=6,format=gbrp,geq=r=255*X/W:g=255*Y/H:b=20*(N+" + first + ")");
     };
     const std::string small = part("256x256", "0"), large = part("384x320", "6");
-    return MakeFile("for part in '" + small + "' '" + large + "'; do " + kFfmpeg +
+    return MakeFile("for part in " + Quoted(small) + " " + Quoted(large) + "; do " + kFfmpeg +
                         "-i \"$part\" -c copy -f h264 -; done | " + kFfmpeg +
                         "-r 1 -f h264 -i - -c copy -f mpegts {out}",
                     "ts");

@@ -1,11 +1,13 @@
-// Fisheye views and image enhancement with pictures that no decoder here delivers.
+// Fisheye views and image enhancement without a player around them, and with pictures that no decoder here delivers.
 #include <gtest/gtest.h>
 
 #include <cmath>
 
+#include "capi/port.h"
 #include "platform/fake_surface.h"
 #include "render/stand.h"
 #include "render/video_display.h"
+#include "support/xvfb.h"
 
 namespace tessel {
 namespace {
@@ -62,6 +64,20 @@ TEST_F(Effects, GoByTheKindOfThePicture) {
   Show(picture);
   EXPECT_EQ(Capture(&from_planes), TQ_OK);
   EXPECT_TRUE(from_planes == from_surface);
+}
+
+TEST_F(Effects, WipeWhatTheApplicationHasDrawnOnARefresh) {
+  test::Xvfb screen;
+  const uintptr_t window = screen.OpenWindow(40, 40);
+  ASSERT_EQ(display_->FEC_Enable(), TQ_OK);
+  ASSERT_EQ(display_->FEC_GetPort(0, 0, &view_), TQ_OK);
+  ASSERT_EQ(display_->FEC_SetWnd(view_, window), TQ_OK);
+  Show(test::Picture(32, 32, 128));
+  for (int i = 0; i < 3; ++i) {
+    screen.FillWindow(window);
+    ASSERT_EQ(display_->RefreshPlay(0), TQ_OK);
+    EXPECT_TRUE(test::Comes([&] { return screen.Look(window).Shows(20, 20, 0x828282); }));
+  }
 }
 
 TEST_F(Effects, GiveTheirPlaceBackEvenWithSurfaces) {

@@ -40,6 +40,7 @@ class Fisheye {
   // Pictures, with the display's turn (fisheye_display.cpp). `number` is another one for every other picture.
   void Take(const FrameNode& frame, uint64_t number);
   void DrawViews();
+  void Invalidate() { repaint_ = true; }  // the next DrawViews paints in any case
   void ForgetPicture();
 
  private:
@@ -82,6 +83,7 @@ class Fisheye {
   std::optional<uint64_t> picture_number_;
   std::shared_ptr<const uint8_t[]> shared_picture_;
   NodeBuffer copy_, next_copy_;
+  bool repaint_ = false;
 
   // The fisheye lock; the library's locks are taken under it. Guards what follows, which changes only with the
   // display's turn as well, a scan's state apart: the display reads it without, and so holds nothing in a callback.

@@ -41,11 +41,12 @@ void Fisheye::ForgetPicture() {
 
 // The PTZ views come first: only then is it known what they see in windows of their present shape.
 void Fisheye::DrawViews() {
+  const int repaint = std::exchange(repaint_, false);
   for (const bool ptz : {true, false}) {
     for (uint32_t sub_port = 1; sub_port < kSubPorts; ++sub_port) {
       const std::optional<View>& view = views_[sub_port];
       if (!view || view->window == 0 || IsPtz(view->kind) != ptz) continue;
-      library_->Call(view->kind, &Entries::display, sub_port, view->window, 0, 0);
+      library_->Call(view->kind, &Entries::display, sub_port, view->window, repaint, 0);
       if (ptz) HandOverMark(sub_port, *view);
     }
   }

@@ -95,9 +95,9 @@ int WR_DelSubPort(WrHandle* handle, uint32_t sub_port) {
   return WithView(handle, sub_port, true, [&](View&) { handle->views[sub_port].reset(); });
 }
 
-int WR_Display(WrHandle* handle, uint32_t sub_port, uintptr_t window, int, int) try {
+int WR_Display(WrHandle* handle, uint32_t sub_port, uintptr_t window, int repaint, int) try {
   View* const view = ViewOf(handle, sub_port);
-  if (view) view->Display(window);
+  if (view) view->Display(window, repaint != 0);
   return view != nullptr;
 } catch (const std::bad_alloc&) {
   return 0;

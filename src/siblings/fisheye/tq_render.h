@@ -58,8 +58,9 @@ WR_API int WR_SetDisplaySurface(WrHandle* handle, VideoSurface* surface, uint32_
 
 WR_API int WR_AddSubPort(WrHandle* handle, uint32_t sub_port, ViewKind kind);
 WR_API int WR_DelSubPort(WrHandle* handle, uint32_t sub_port);
-// Makes `window` the view's (0: none) and shows the view in it. Next to free when the window shows just that already.
-WR_API int WR_Display(WrHandle* handle, uint32_t sub_port, uintptr_t window, int reserved1, int reserved2);
+// Makes `window` the view's (0: none) and shows the view in it. Next to free when the window seems to show just that
+// already, unless `repaint` is set.
+WR_API int WR_Display(WrHandle* handle, uint32_t sub_port, uintptr_t window, int repaint, int reserved);
 // The view lets go of the memory behind its window. A view always fills its window, so `words` say nothing.
 WR_API int WR_SetDisplayRect(WrHandle* handle, uint32_t sub_port, const uint32_t words[4], int reserved);
 // Called inside WR_Display, without a lock: (user, sub-port, flag, cairo context, width, height). Null clears it.

@@ -31,12 +31,12 @@ ViewSize CaptureSize(ViewSize size) {
 
 }  // namespace
 
-void View::Display(uintptr_t window) {
+void View::Display(uintptr_t window, bool repaint) {
   CheckWindow(window);
   if (size_ && IsPtz(parameters.kind)) border_ = Projection(parameters, size_->HeightByWidth()).BorderSeen();
   if (!visible_ || !shared_.picture.planes || !HandOver()) return;
   const bool marked = !IsPtz(parameters.kind);
-  if (up_to_date_ && !function_ && (!marked || marks_shown_ == shared_.marks)) return;
+  if (up_to_date_ && !repaint && !function_ && (!marked || marks_shown_ == shared_.marks)) return;
   up_to_date_ = false;
   if (marked) marks_shown_ = shared_.marks;
   OV_Display(output_.get(), 0, window_);

@@ -28,7 +28,7 @@ class View {
       : parameters{.kind = kind, .position = {}}, shared_(shared), sub_port_(sub_port) {}
 
   // These take the lock where they need it, and throw when memory runs out.
-  void Display(uintptr_t window);
+  void Display(uintptr_t window, bool repaint);
   bool Capture(uint32_t mode, uint8_t* buffer);
 
   // These expect it.
