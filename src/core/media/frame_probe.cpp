@@ -1,9 +1,9 @@
 #include "core/media/frame_probe.h"
 
+#include "codec/common/mpeg4_object_layer.h"
 #include "core/bytes/annex_b.h"
 #include "core/media/h264_headers.h"
 #include "core/media/h265_headers.h"
-#include "core/media/mpeg4_headers.h"
 #include "core/media/svac_headers.h"
 
 namespace tessel {
@@ -72,11 +72,24 @@ ResultCode ProbeMpeg2(ByteSpan frame, FrameProbeInfo* info) {
   return TQ_ERR_NOT_SUPPORTED;
 }
 
+// False for damage and for pictures under 32 pixels.
+bool ProbeMpeg4Layer(ByteSpan header, FrameProbeInfo* info) {
+  const auto layer = ReadMpeg4ObjectLayer(header);
+  if (!layer || layer->width < 32 || layer->height < 32) return false;
+  info->width = layer->width;
+  info->height = layer->height;
+  info->interlaced = false;
+  if (layer->fixed_ticks_per_frame != 0) {
+    info->frame_rate = static_cast<float>(layer->ticks_per_second) / static_cast<float>(layer->fixed_ticks_per_frame);
+  }
+  return true;
+}
+
 ResultCode ProbeMpeg4(ByteSpan frame, FrameProbeInfo* info) {
   constexpr uint8_t kObjectLayer = 0x20, kObjectPlane = 0xB6;
   if (frame.size() < 4) return TQ_ERR_PARAM;
   for (size_t at = FindNal(frame); at != kNoStartCode && at < frame.size(); at = FindNal(frame, at)) {
-    if (frame[at] == kObjectLayer && !ReadMpeg4ObjectLayer(frame.subspan(at + 1), info)) return TQ_ERR_PARAM;
+    if (frame[at] == kObjectLayer && !ProbeMpeg4Layer(frame.subspan(at + 1), info)) return TQ_ERR_PARAM;
     if (frame[at] != kObjectPlane) continue;
     if (frame.size() - at < 2) return TQ_ERR_NOT_SUPPORTED;
     static constexpr FrameType kTypes[4] = {kFrameI, kFrameP, kFrameB, FrameType{}};

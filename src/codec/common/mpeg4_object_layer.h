@@ -1,0 +1,35 @@
+// The video object layer header of MPEG-4 Part 2 (ISO/IEC 14496-2 6.2.3), for the frame probe and the decoder.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+
+#include "core/bytes/byte_reader.h"
+
+namespace tessel {
+
+using Mpeg4QuantMatrix = std::array<uint8_t, 64>;  // row by row
+
+struct Mpeg4ObjectLayer {
+  bool low_delay = false;              // it promises to have no B-VOPs; where it does not say, the Simple object type
+  uint32_t ticks_per_second = 0;       // vop_time_increment_resolution
+  int time_increment_bits = 1;         // 1 to 16
+  uint32_t fixed_ticks_per_frame = 0;  // 0: the rate is not fixed
+  uint32_t width = 0;
+  uint32_t height = 0;
+  bool interlaced = false;
+  bool sprites = false;  // static ones or global motion compensation. What follows is then not read.
+
+  int quant_precision = 5;
+  bool mpeg_quantisation = false;
+  std::optional<Mpeg4QuantMatrix> intra_matrix, inter_matrix;  // none: the default
+  bool quarter_sample = false;
+  // Samples of other than 8 bits, complexity estimation, data partitions, newpred, reduced resolution or scalability.
+  bool rare_tools = false;
+};
+
+// From the byte behind the start code on. None for a layer that is not a rectangle, or that ends before its size does.
+std::optional<Mpeg4ObjectLayer> ReadMpeg4ObjectLayer(ByteSpan header);
+
+}  // namespace tessel
