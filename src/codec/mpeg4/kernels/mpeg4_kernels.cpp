@@ -1,0 +1,133 @@
+#include "codec/mpeg4/kernels/mpeg4_kernels.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "codec/common/cpu_features.h"
+#include "codec/common/half_sample.h"
+#include "codec/common/plain_idct.h"
+#include "codec/common/table_idct.h"
+#include "codec/mpeg4/kernels/post_filters.h"
+#include "codec/mpeg4/kernels/quarter_sample.h"
+
+namespace tessel {
+namespace {
+
+using namespace lanes;
+using enum Store;
+
+template <bool Add, int Lanes>
+void Idct(int16_t* blocks, const Mpeg4BlockPlace* places, int count) {
+  for (; count > 0; --count, blocks += 64, ++places) {
+    const auto [dst, pitch] = *places;
+    if constexpr (Lanes == kPlainLoops) {
+      Add ? PlainIdctAdd(blocks, dst, pitch) : PlainIdctPut(blocks, dst, pitch, 0);
+    } else {
+      const IdctRows rows = TableIdct<kMpegRowRounder, Lanes>(blocks);
+      Add ? AddRows(rows, dst, pitch) : PutRows(rows, dst, pitch);
+    }
+  }
+}
+
+int16_t Saturated(int coefficient) { return static_cast<int16_t>(std::clamp(coefficient, -2048, 2047)); }
+
+// dequantise(block) serves the AC levels; what it makes of the DC does not count.
+template <typename Dequantise>
+LANES_INLINE void DequantBlocks(int16_t* blocks, Mpeg4DcScalers scalers, Dequantise dequantise) {
+  for (int index = 0; index < 6; ++index, blocks += 64) {
+    const int16_t dc = Saturated(blocks[0] * (index < 4 ? scalers.luma : scalers.chroma));
+    dequantise(blocks);
+    blocks[0] = dc;
+  }
+}
+
+template <int Lanes>
+void DequantIntraH263(int16_t* blocks, int qp, Mpeg4DcScalers scalers, const uint8_t*) {
+  const int odd = (qp - 1) | 1;
+  const I16x8 enough = Splat(1024 / qp + 1);  // to saturate; larger levels would overflow their lanes
+  DequantBlocks(blocks, scalers, [&](int16_t* block) {
+    if constexpr (Lanes == kPlainLoops) {
+      for (int i = 0; i < 64; ++i) block[i] = Saturated(block[i] * 2 * qp + ((block[i] > 0) - (block[i] < 0)) * odd);
+    } else {
+      for (int i = 0; i < 64; i += 8) {
+        const I16x8 levels = Min(Max(LoadAs<I16x8>(block + i), -enough), enough);
+        const I16x8 values = levels * Splat(2 * qp) + ((levels < 0) - (levels > 0)) * Splat(odd);
+        StoreBytes(block + i, (U8x16)Min(Max(values, Splat(-2048)), Splat(2047)));
+      }
+    }
+  });
+}
+
+// Intra blocks get no mismatch control here, though the standard has it for them too.
+void DequantIntraMpeg(int16_t* blocks, int qp, Mpeg4DcScalers scalers, const uint8_t* matrix) {
+  int16_t steps[64];
+  for (int i = 0; i < 64; ++i) steps[i] = static_cast<int16_t>(matrix[i] * qp);
+  DequantBlocks(blocks, scalers, [&](int16_t* block) {
+    for (int i = 0; i < 64; ++i) block[i] = Saturated(block[i] * steps[i] / 8);
+  });
+}
+
+template <int W, int H, Store S, int Lanes>
+void HalfpelMc(uint8_t* dst, const uint8_t* ref, int dx, int dy, ptrdiff_t pitch, bool rounding) {
+  PredictHalfSample<W, S, Lanes>(ref + (dy >> 1) * pitch + (dx >> 1), dst, pitch, H, dx & 1, dy & 1, rounding);
+}
+
+template <Store S, int Lanes>
+void Move8x8(uint8_t* dst, const uint8_t* src, ptrdiff_t pitch) {
+  PredictHalfSample<8, S, Lanes>(src, dst, pitch, 8, false, false);
+}
+
+constexpr Mpeg4QpelPassTable Mpeg4QpelPut_C = kQpelPasses<Put, kPlainLoops>;
+constexpr Mpeg4QpelPassTable Mpeg4QpelAvg_C = kQpelPasses<Avg, kPlainLoops>;
+constexpr Mpeg4QpelPassTable Mpeg4QpelPut_MMX = kQpelPasses<Put, kHalfRegister>;
+constexpr Mpeg4QpelPassTable Mpeg4QpelAvg_MMX = kQpelPasses<Avg, kHalfRegister>;
+constexpr Mpeg4QpelPassTable Mpeg4QpelPut_SSE2 = kQpelPasses<Put, kWholeRegister>;
+constexpr Mpeg4QpelPassTable Mpeg4QpelAvg_SSE2 = kQpelPasses<Avg, kWholeRegister>;
+
+// The slots that both the portable and the SSE2 set fill.
+template <int Lanes>
+void InstallWholeSet(Mpeg4KernelTable& table) {
+  table.Mpeg4IdctPut = Idct<false, Lanes>;
+  table.Mpeg4IdctAdd = Idct<true, Lanes>;
+  table.Mpeg4DequantIntraH263 = DequantIntraH263<Lanes>;
+  table.Mpeg4Average8x8 = Move8x8<Avg, Lanes>;
+  table.Mpeg4HalfpelMc8x8Put = HalfpelMc<8, 8, Put, Lanes>;
+  table.Mpeg4HalfpelMc8x8Avg = HalfpelMc<8, 8, Avg, Lanes>;
+  table.Mpeg4HalfpelMc16x16Put = HalfpelMc<16, 16, Put, Lanes>;
+  table.Mpeg4HalfpelMc16x16Avg = HalfpelMc<16, 16, Avg, Lanes>;
+  table.Mpeg4FieldMc8x4Put = HalfpelMc<8, 4, Put, Lanes>;
+  table.Mpeg4FieldMc8x4Avg = HalfpelMc<8, 4, Avg, Lanes>;
+  table.Mpeg4DeblockHorizontalEdge = DeblockHorizontalEdge<Lanes>;
+  table.Mpeg4DeblockVerticalEdge = DeblockVerticalEdge<Lanes>;
+  table.Mpeg4DeinterlaceFrame = DeinterlaceFrame<Lanes>;
+}
+
+}  // namespace
+
+Mpeg4KernelTable Mpeg4KernelsFor(uint32_t features) {
+  Mpeg4KernelTable table{};
+  InstallWholeSet<kPlainLoops>(table);
+  table.Mpeg4DequantIntraMpeg = DequantIntraMpeg;
+  table.Mpeg4Copy8x8 = Move8x8<Put, kPlainLoops>;
+  table.Mpeg4QpelPut = &Mpeg4QpelPut_C, table.Mpeg4QpelAvg = &Mpeg4QpelAvg_C;
+  if (features & kCpuMmx) {
+    table.Mpeg4Copy8x8 = Move8x8<Put, kHalfRegister>;
+    table.Mpeg4QpelPut = &Mpeg4QpelPut_MMX, table.Mpeg4QpelAvg = &Mpeg4QpelAvg_MMX;
+  }
+  if (features & kCpuSse) {
+    table.Mpeg4HalfpelMc8x8Avg = HalfpelMc<8, 8, Avg, kHalfRegister>;
+    table.Mpeg4HalfpelMc16x16Avg = HalfpelMc<16, 16, Avg, kHalfRegister>;
+  }
+  if (features & kCpuSse2) {
+    InstallWholeSet<kWholeRegister>(table);
+    table.Mpeg4QpelPut = &Mpeg4QpelPut_SSE2, table.Mpeg4QpelAvg = &Mpeg4QpelAvg_SSE2;
+  }
+  return table;
+}
+
+const Mpeg4KernelTable& MPEG4DEC_InitCpuKernels() {
+  static const Mpeg4KernelTable table = Mpeg4KernelsFor(CpuFeatures());
+  return table;
+}
+
+}  // namespace tessel

@@ -1,0 +1,64 @@
+// The contract of the MPEG-4 decoder's pixel kernels. All sets give the same bytes, but for the two inverse transforms.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+
+namespace tessel {
+
+struct Mpeg4BlockPlace {
+  uint8_t* samples;
+  ptrdiff_t pitch;
+};
+// `count` blocks of 64 coefficients, one behind the other, which it leaves zero.
+using Mpeg4Idct = void (*)(int16_t* blocks, const Mpeg4BlockPlace* places, int count);
+
+struct Mpeg4DcScalers {
+  int luma, chroma;
+};
+// The six blocks of an intra macroblock, in place, to -2048..2047.
+using Mpeg4DequantIntra = void (*)(int16_t* blocks, int qp, Mpeg4DcScalers scalers, const uint8_t* matrix);
+
+using Mpeg4BlockMove = void (*)(uint8_t* dst, const uint8_t* src, ptrdiff_t pitch);
+// `ref` is the block's own place in the reference, (dx, dy) leads from there in half samples. One more column or row
+// is read only for an odd component. With `rounding`, halves round down; averages with dst always round up.
+using Mpeg4HalfpelMc = void (*)(uint8_t* dst, const uint8_t* ref, int dx, int dy, ptrdiff_t pitch, bool rounding);
+
+// Filters `count` rows (H) or columns (V, a multiple of 8) of 16 or 8 samples. It reads one sample more of each, and
+// mirrors at both ends.
+using Mpeg4QpelPass = void (*)(uint8_t* dst, const uint8_t* src, int count, ptrdiff_t pitch, bool rounding);
+// clang-format off
+enum Mpeg4QpelSlot {
+  H16Half, H16Quarter, H16ThreeQuarter, V16Half, V16Quarter, V16ThreeQuarter,
+  H8Half,  H8Quarter,  H8ThreeQuarter,  V8Half,  V8Quarter,  V8ThreeQuarter,
+};
+// clang-format on
+using Mpeg4QpelPassTable = std::array<Mpeg4QpelPass, 12>;
+// For 1 to 3 quarters.
+constexpr int Mpeg4QpelSlotOf(Mpeg4QpelSlot half, int quarters) { return half + (quarters & 1) + (quarters == 3); }
+
+// Eight lines across the edge above, or to the left of, the block at `p`: it reads five samples on each side, and
+// changes four.
+using Mpeg4DeblockEdge = void (*)(uint8_t* p, ptrdiff_t pitch, int quantiser, bool smooth);
+
+using Mpeg4Deinterlace = void (*)(const uint8_t* top, const uint8_t* bottom, uint8_t* dst, int width, int height,
+                                  ptrdiff_t src_pitch, ptrdiff_t dst_pitch, bool filter_top);
+
+struct Mpeg4KernelTable {
+  Mpeg4Idct Mpeg4IdctPut, Mpeg4IdctAdd;
+  Mpeg4DequantIntra Mpeg4DequantIntraH263, Mpeg4DequantIntraMpeg;
+  Mpeg4BlockMove Mpeg4Copy8x8, Mpeg4Average8x8;
+  Mpeg4HalfpelMc Mpeg4HalfpelMc8x8Put, Mpeg4HalfpelMc8x8Avg, Mpeg4HalfpelMc16x16Put, Mpeg4HalfpelMc16x16Avg;
+  Mpeg4HalfpelMc Mpeg4FieldMc8x4Put, Mpeg4FieldMc8x4Avg;  // the chroma of a field; its luma takes the 8x8 kernels
+  const Mpeg4QpelPassTable *Mpeg4QpelPut, *Mpeg4QpelAvg;
+  Mpeg4DeblockEdge Mpeg4DeblockHorizontalEdge, Mpeg4DeblockVerticalEdge;
+  Mpeg4Deinterlace Mpeg4DeinterlaceFrame;
+};
+
+// For a processor with these CpuFeature bits.
+Mpeg4KernelTable Mpeg4KernelsFor(uint32_t features);
+// For this one; chosen once.
+const Mpeg4KernelTable& MPEG4DEC_InitCpuKernels();
+
+}  // namespace tessel

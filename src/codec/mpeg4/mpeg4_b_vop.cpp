@@ -1,0 +1,144 @@
+// B-VOPs (ISO/IEC 14496-2 7.6.9). Nothing predicts from them, so their macroblocks leave no records.
+#include <algorithm>
+#include <bit>
+
+#include "codec/mpeg4/mpeg4_headers.h"
+#include "codec/mpeg4/mpeg4_macroblocks.h"
+#include "codec/mpeg4/mpeg4_prediction.h"
+#include "codec/mpeg4/mpeg4_texture.h"
+#include "codec/mpeg4/mpeg4_vectors.h"
+
+namespace tessel {
+namespace {
+
+class BVopDecoder {
+ public:
+  explicit BVopDecoder(Mpeg4DecContext& context)
+      : context_(context), bits_(context.bits), at_{.qp = context.quantiser} {}
+
+  bool Decode() {
+    for (const int count = context_.mb_count(); at_.number < count;) {
+      while (Mpeg4IsResyncMarker(bits_, context_.resync_marker_bits)) {
+        if (!StartPacket()) return false;
+      }
+      if (at_.x == 0) forward_ = backward_ = {};
+      if (PassSkippedMbs(count)) continue;
+      if (!DecodeMb() || bits_.BitsLeft() < 0) return false;
+      at_.Advance(context_.mb_cols);
+    }
+    return true;
+  }
+
+ private:
+  enum Mode { kDirect, kInterpolated, kBackward, kForward };  // the zeros in its code
+  using Predictors = std::array<Mpeg4Vector, 2>;              // for the top and the bottom field; frames use the first
+
+  // Skipped macroblocks have no bits, so a packet's header is met before those that end the packet in front of it,
+  // and a packet may be nothing but its header.
+  bool StartPacket() {
+    const int first = Mpeg4ReadVideoPacketHeader(context_);
+    if (first == 0) return true;  // no packet starts there
+    if (first < at_.number) return false;
+    while (at_.number < first) {
+      if (!PassSkippedMbs(first)) at_.Advance(context_.mb_cols);
+    }
+    at_.qp = context_.quantiser;
+    forward_ = backward_ = {};
+    return true;
+  }
+
+  // What the newer reference did not code is not coded here either. Passes those in this row and before `end`.
+  bool PassSkippedMbs(int end) {
+    const int most = std::min(end - at_.number, context_.mb_cols - at_.x);
+    int count = 0;
+    while (count < most && context_.mb_info_reference[at_.number + count].mb_type == kMbNotCoded) ++count;
+    if (count == 0) return false;
+    Mpeg4CopyMbs(context_, at_, count, context_.frame_ref_old);
+    at_.number += count - 1, at_.x += count - 1;
+    at_.Advance(context_.mb_cols);
+    return true;
+  }
+
+  bool DecodeMb() {
+    if (bits_.Flag()) return Mpeg4PredictDirectMb({});  // modb
+    const bool has_cbp = !bits_.Flag();
+    const int mode = std::countl_zero(bits_.Peek(4) << 28);
+    if (mode > kForward) return false;
+    bits_.Drop(mode + 1);
+    Mpeg4Texture texture;
+    if (has_cbp) texture.cbp = bits_.Bits(6);
+    if (mode != kDirect && texture.cbp != 0 && bits_.Flag()) {
+      at_.qp = std::clamp(at_.qp + (bits_.Flag() ? 2 : -2), 1, 31);  // dbquant
+    }
+    texture.field_dct = context_.interlaced && texture.cbp != 0 && bits_.Flag();
+    if (mode != kDirect) {
+      PredictFromVectors(static_cast<Mode>(mode));
+    } else if (!Mpeg4PredictDirectMb(Mpeg4DecodeMbVector(bits_, 1, {}))) {
+      return false;
+    }
+    return texture.cbp == 0 || Mpeg4DecodeInterResidual(context_, at_, texture);
+  }
+
+  void PredictFromVectors(Mode mode) {
+    Mpeg4Motion forward, backward;
+    if (context_.interlaced && bits_.Flag()) {
+      if (mode != kBackward) forward = {{}, Mpeg4Motion::kFields, {bits_.Flag(), bits_.Flag()}};
+      if (mode != kForward) backward = {{}, Mpeg4Motion::kFields, {bits_.Flag(), bits_.Flag()}};
+    }
+    if (mode != kBackward) Mpeg4DecodeBVectors(context_.vop_fcode_forward, forward_, forward);
+    if (mode != kForward) Mpeg4DecodeBVectors(context_.vop_fcode_backward, backward_, backward);
+    if (mode == kInterpolated) return Mpeg4PredictInterpolatedMb(context_, at_, forward, backward);
+    if (mode == kForward) return Mpeg4PredictMb(context_, at_, forward, context_.frame_ref_old);
+    Mpeg4PredictMb(context_, at_, backward, context_.frame_ref_new);
+  }
+
+  void Mpeg4DecodeBVectors(int fcode, Predictors& predictors, Mpeg4Motion& motion) {
+    if (motion.shape == Mpeg4Motion::kWhole) {
+      predictors.fill(motion.vectors[0] = Mpeg4DecodeMbVector(bits_, fcode, predictors[0]));
+      return;
+    }
+    for (const int field : {0, 1}) {
+      motion.vectors[2 * field] = predictors[field] = Mpeg4DecodeFieldVector(bits_, fcode, predictors[field]);
+    }
+  }
+
+  // The vectors of the newer reference, shared out by time. Those of its fields are taken as those of blocks, which is
+  // near what the standard asks but not the same.
+  bool Mpeg4PredictDirectMb(Mpeg4Vector difference) {
+    const Mpeg4MbVectors& colocated = context_.mv_reference[at_.number];
+    const int64_t trb = context_.times.trb, trd = context_.times.trd;
+    // Behind a group header the times may be anything, but then the newer reference is an I-VOP, without vectors.
+    if (trd <= 0 && colocated != Mpeg4MbVectors{}) return false;
+    const auto share = [&](int whole, int change, int16_t& forward, int16_t& backward) {
+      const auto scaled = [&](int64_t ticks) { return whole == 0 ? 0 : ticks * whole / trd; };
+      forward = static_cast<int16_t>(scaled(trb) + change);
+      backward = static_cast<int16_t>(change != 0 ? forward - whole : scaled(trb - trd));
+    };
+    const bool alike = std::ranges::count(colocated, colocated[0]) == 4;
+    Mpeg4Motion forward, backward;
+    for (int block = 0; block < (alike ? 1 : 4); ++block) {
+      share(colocated[block].x, difference.x, forward.vectors[block].x, backward.vectors[block].x);
+      share(colocated[block].y, difference.y, forward.vectors[block].y, backward.vectors[block].y);
+    }
+    for (Mpeg4Motion* motion : {&forward, &backward}) {
+      // Four blocks with one vector are the whole, but for the quarter-sample filter, which mirrors at their edges.
+      const Mpeg4Vector first = motion->vectors[0];
+      if (alike && (!context_.quarter_sample || ((first.x | first.y) & 3) == 0)) continue;
+      if (alike) motion->vectors.fill(first);
+      motion->shape = Mpeg4Motion::kBlocks;
+    }
+    Mpeg4PredictInterpolatedMb(context_, at_, forward, backward);
+    return true;
+  }
+
+  Mpeg4DecContext& context_;
+  SliceReader& bits_;
+  Mpeg4MbCursor at_;
+  Predictors forward_{}, backward_{};
+};
+
+}  // namespace
+
+bool Mpeg4DecodeBVop(Mpeg4DecContext& context) { return BVopDecoder(context).Decode(); }
+
+}  // namespace tessel

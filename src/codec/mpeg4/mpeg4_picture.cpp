@@ -1,0 +1,71 @@
+#include "codec/mpeg4/mpeg4_picture.h"
+
+#include <cstring>
+
+#include "codec/common/borders.h"
+
+namespace tessel {
+namespace {
+
+void CopyRows(uint8_t* dst, ptrdiff_t dst_pitch, const uint8_t* src, ptrdiff_t src_pitch, size_t width, int rows) {
+  for (int y = 0; y < rows; ++y) std::memcpy(dst + y * dst_pitch, src + y * src_pitch, width);
+}
+
+template <int Border>
+void PadPlane(uint8_t* plane, ptrdiff_t stride, int height) {
+  uint8_t* const first = plane - Border;
+  uint8_t* const last = first + (height - 1) * stride;
+  lanes::PadSides<1, Border>(first, static_cast<int>(stride), stride, height);
+  CopyRows(first - Border * stride, stride, first, 0, stride, Border);
+  CopyRows(last + stride, stride, last, 0, stride, Border);
+}
+
+void Mpeg4CopyPicture(const PicturePlanes& dst, ptrdiff_t dst_pitch, const Mpeg4FrameSet& src, ptrdiff_t stride,
+                      int width, int height) {
+  CopyRows(dst.y, dst_pitch, src.y, stride, width, height);
+  CopyRows(dst.cb, dst_pitch / 2, src.cb, stride / 2, width / 2, height / 2);
+  CopyRows(dst.cr, dst_pitch / 2, src.cr, stride / 2, width / 2, height / 2);
+}
+
+// The edges between the blocks: first all that lie across, then all that run down. One quantiser serves the picture.
+void DeblockPlane(const Mpeg4DecContext& context, uint8_t* plane, ptrdiff_t stride, int width, int height) {
+  const auto filter = [&](Mpeg4DeblockEdge kernel, int first_x, int first_y) {
+    for (int y = first_y; y < height; y += 8) {
+      for (int x = first_x; x < width; x += 8) {
+        kernel(plane + y * stride + x, stride, context.quantiser, (context.postfilter_flags & kMpeg4Smooth) != 0);
+      }
+    }
+  };
+  filter(context.kernels->Mpeg4DeblockHorizontalEdge, 0, 8);
+  filter(context.kernels->Mpeg4DeblockVerticalEdge, 8, 0);
+}
+
+void Mpeg4PostFilter(const Mpeg4DecContext& context, const Mpeg4FrameSet& picture) {
+  const int width = context.coded_width, height = context.coded_height;
+  if (context.postfilter_flags & kMpeg4DeblockLuma) DeblockPlane(context, picture.y, context.stride, width, height);
+  if (!(context.postfilter_flags & kMpeg4DeblockChroma)) return;
+  for (uint8_t* plane : {picture.cb, picture.cr})
+    DeblockPlane(context, plane, context.stride / 2, width / 2, height / 2);
+}
+
+}  // namespace
+
+void Mpeg4PadReference(const Mpeg4DecContext& context) {
+  const Mpeg4FrameSet& frame = context.frame_current;
+  PadPlane<kMpeg4Border>(frame.y, context.stride, context.coded_height);
+  for (uint8_t* plane : {frame.cb, frame.cr}) {
+    PadPlane<kMpeg4Border / 2>(plane, context.stride / 2, context.coded_height / 2);
+  }
+}
+
+void Mpeg4OutputPicture(const Mpeg4DecContext& context, const Mpeg4FrameSet& picture, bool is_reference,
+                        const PicturePlanes& planes) {
+  const bool on_copy = context.postfilter_flags != 0 && is_reference;
+  const Mpeg4FrameSet& shown = on_copy ? context.frame_aux : picture;
+  if (on_copy)
+    Mpeg4CopyPicture(shown, context.stride, picture, context.stride, context.coded_width, context.coded_height);
+  Mpeg4PostFilter(context, shown);
+  Mpeg4CopyPicture(planes, context.width, shown, context.stride, context.width, context.height);
+}
+
+}  // namespace tessel

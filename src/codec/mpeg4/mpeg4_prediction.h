@@ -1,0 +1,28 @@
+// Motion compensation of a macroblock, into frame_current (ISO/IEC 14496-2 7.6, 7.7.2).
+#pragma once
+
+#include "codec/mpeg4/mpeg4_context.h"
+
+namespace tessel {
+
+// How a macroblock is taken from one reference. Any vector will do: what lies outside the picture is its edge.
+struct Mpeg4Motion {
+  enum Shape : uint8_t { kWhole, kBlocks, kFields };
+
+  Mpeg4MbVectors vectors{};  // kWhole uses the first only
+  Shape shape = kWhole;
+  bool from_bottom_field[2] = {};  // kFields: for its top and its bottom rows
+};
+
+void Mpeg4PredictMb(const Mpeg4DecContext& context, const Mpeg4MbCursor& at, const Mpeg4Motion& motion,
+                    const Mpeg4FrameSet& reference);
+
+// The average of both references, for the interpolated and the direct macroblocks of a B-VOP.
+void Mpeg4PredictInterpolatedMb(const Mpeg4DecContext& context, const Mpeg4MbCursor& at, const Mpeg4Motion& forward,
+                                const Mpeg4Motion& backward);
+
+// `count` macroblocks side by side that are not coded: they stay as the reference has them.
+void Mpeg4CopyMbs(const Mpeg4DecContext& context, const Mpeg4MbCursor& first, int count,
+                  const Mpeg4FrameSet& reference);
+
+}  // namespace tessel

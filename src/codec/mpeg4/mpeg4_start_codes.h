@@ -1,0 +1,33 @@
+// An MPEG-4 stream as a row of units, each from its start code up to the next.
+#pragma once
+
+#include <cstdint>
+
+#include "core/bytes/annex_b.h"
+
+namespace tessel {
+
+enum Mpeg4StartCode : uint8_t { kMpeg4GroupCode = 0xB3, kMpeg4VisualObjectCode = 0xB5, kMpeg4VopCode = 0xB6 };
+
+struct Mpeg4Unit {
+  static constexpr size_t kStartCodeSize = 4;
+
+  ByteSpan bytes;  // with the start code; empty for no unit
+
+  explicit operator bool() const { return !bytes.empty(); }
+  uint8_t code() const { return bytes[kStartCodeSize - 1]; }
+  bool is_layer() const { return code() >> 4 == 2; }
+  ByteSpan payload() const { return bytes.subspan(kStartCodeSize); }
+};
+
+// Takes the first unit, and what stands before it, off `rest`.
+inline Mpeg4Unit Mpeg4FindStartCodeUnit(ByteSpan& rest) {
+  const size_t code = FindNal(rest);
+  if (code >= rest.size()) return {};
+  const size_t next = FindNal(rest, code + 1), end = next < rest.size() ? next - 3 : rest.size();
+  const Mpeg4Unit unit{rest.subspan(code - 3, end - (code - 3))};
+  rest = rest.subspan(end);
+  return unit;
+}
+
+}  // namespace tessel
