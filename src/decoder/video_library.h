@@ -191,5 +191,6 @@ class VideoLibrary {
 std::unique_ptr<VideoLibrary> MakeAvcLibrary();
 std::unique_ptr<VideoLibrary> MakeHevcLibrary();
 std::unique_ptr<VideoLibrary> MakeMpeg2Library();
+std::unique_ptr<VideoLibrary> MakeMpeg4Library();
 
 }  // namespace tessel
