@@ -31,6 +31,7 @@ TestVideo Video(const char* codec, const char* options, int key_distance = 16) {
 }
 const TestVideo kPlain = Video("libx264", "-bf 0"), kWithB = Video("libx264", "-bf 3"),
                 kIntra = Video("libx264", "", 1), kH265 = Video("libx265", "");
+const TestVideo kMpeg4 = Video("mpeg4", ""), kMpeg4WithB = Video("mpeg4", "-bf 2");
 
 CodedVideo UnitsWithB() {
   CodedVideo video = Encode(kWithB);
@@ -80,6 +81,15 @@ const Case kCases[] = {
     {"Mpeg2InOwnFormat", Container::kOwn, {}, Mpeg2WithB},
     {"Mpeg2InRtp", Container::kRtp, {}, Mpeg2WithB},
     {"Mpeg2InRtpWithFieldsApart", Container::kRtp, {}, Mpeg2Fields<Mpeg2Units::kPictures>, 2},
+    {"Mp4WithMpeg4", Container::kMp4, {kMpeg4}},
+    {"Mp4WithMpeg4BPictures", Container::kMp4, {kMpeg4WithB}},
+    {"TransportStreamWithMpeg4BPictures", Container::kTransportStream, {kMpeg4WithB}},
+    {"ProgramStreamWithMpeg4BPictures", Container::kProgramStream, {kMpeg4WithB}},
+    {"RecorderStreamWithMpeg4", Container::kRecorderStream, {kMpeg4}},
+    {"OwnFormatWithMpeg4", Container::kOwn, {kMpeg4}},
+    {"OwnFormatWithMpeg4BPictures", Container::kOwn, {kMpeg4WithB}},
+    {"RtpWithMpeg4", Container::kRtp, {kMpeg4}},
+    {"RtpWithMpeg4BPictures", Container::kRtp, {kMpeg4WithB}},
 };
 TestVideo Short(TestVideo video) { return video.frames = 30, video; }  // as the recordings of G.726 are
 ClipContent WithG726(uint32_t bit_rate) { return {Short(kPlain), kCodecG726, bit_rate}; }

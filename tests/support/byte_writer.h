@@ -52,6 +52,7 @@ class BitWriter {
     while ((uint64_t{value} + 1) >> (length + 1)) ++length;
     return Bits(0, length).Bits(uint64_t{value} + 1, length + 1);
   }
+  bool Aligned() const { return free_ == 0; }
 
   std::vector<uint8_t> bytes;
 

@@ -1,0 +1,81 @@
+// What only MPEG-4 streams bring to the road.
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "end_to_end/viewer.h"
+#include "support/mpeg4_writer.h"
+
+namespace tessel::test {
+namespace {
+
+using namespace std::string_view_literals;
+
+class Mpeg4EndToEnd : public testing::Test {
+ protected:
+  Mpeg4EndToEnd() { EXPECT_TRUE(Kavra_GetPort(&port_)); }
+  ~Mpeg4EndToEnd() override { Kavra_FreePort(port_); }
+
+  void Open(const Clip& clip, Viewer& viewer) {
+    viewer.AskForIndex(port_);
+    ASSERT_TRUE(Kavra_OpenFile(port_, clip.file.c_str()));
+    ASSERT_TRUE(viewer.indexes.WaitFor(1));
+    viewer.Watch(port_);
+  }
+  void PlayToTheEnd(Viewer& viewer) {
+    ASSERT_TRUE(Kavra_Play(port_, 0));
+    EXPECT_TRUE(viewer.ends.WaitFor(1));
+    EXPECT_TRUE(Kavra_CloseFile(port_));
+  }
+
+  int32_t port_ = -1;
+};
+
+void ExpectInOrder(const std::vector<Viewer::Picture>& pictures, size_t count) {
+  ASSERT_EQ(pictures.size(), count);
+  for (size_t i = 0; i < count; ++i) EXPECT_EQ(pictures[i].place, static_cast<int>(i));
+}
+
+TEST_F(Mpeg4EndToEnd, TheWatermarkGoesWithEveryPicture) {
+  const Clip clip = MakeClip(Container::kRecorderStream, Mpeg4WithWatermark("ZWMI\6\0gate 7"sv, 5));
+  Viewer viewer(clip);
+  Recorder<std::string> marks;
+  Open(clip, viewer);
+  const auto on_mark = [](int32_t, const _KAVRA_WATERMARK_INFO_* info, void* user) {
+    static_cast<Recorder<std::string>*>(user)->Add({info->data, info->data + info->size});
+  };
+  ASSERT_TRUE(Kavra_SetCheckWatermarkCallBack(port_, on_mark, &marks));
+  PlayToTheEnd(viewer);
+  ExpectInOrder(viewer.shown.Entries(), 5);
+  EXPECT_EQ(marks.Entries(), std::vector<std::string>(5, "gate 7"));
+}
+
+// The callback gets the fields as they were decoded; the display does not.
+TEST_F(Mpeg4EndToEnd, AnInterlacedLayerIsDeinterlacedForTheDisplay) {
+  const Clip clip = MakeClip(Container::kMp4, {{.codec = "mpeg4", .frames = 5, .more = "-flags +ilme+ildct"}});
+  Viewer viewer(clip);
+  Open(clip, viewer);
+  PlayToTheEnd(viewer);
+  ExpectInOrder(viewer.decoded.Entries(), 5);
+  ASSERT_EQ(viewer.shown.size(), 5u);
+  EXPECT_EQ(viewer.shown.Entries()[4].place, -1);
+}
+
+TEST_F(Mpeg4EndToEnd, PackedBPicturesComeInDisplayOrder) {
+  CodedVideo video = Encode({.codec = "mpeg4", .frames = 10, .rate = 25, .more = "-bf 2"});
+  video.shown = MakeClip(Container::kMp4, {{.codec = "mpeg4", .frames = 10, .rate = 25, .more = "-bf 2"}}).shown;
+  for (uint32_t at = 1; at < video.units.size(); at += 3) {  // P B B becomes PB, B and a P-VOP that is not coded
+    CodedVideo::Unit* const units = &video.units[at];
+    units[0] = {ByteWriter().Add(units[0].bytes).Add(units[1].bytes).bytes, kFrameP, at};
+    units[1] = {units[2].bytes, kFrameB, at + 1};
+    units[2] = {Mpeg4Vop({.type = 'P', .tick = static_cast<int>(at + 2), .coded = false}).Bytes(), kFrameP, at + 2};
+  }
+  const Clip clip = MakeClip(Container::kProgramStream, video);
+  Viewer viewer(clip);
+  Open(clip, viewer);
+  PlayToTheEnd(viewer);
+  ExpectInOrder(viewer.shown.Entries(), 10);
+}
+
+}  // namespace
+}  // namespace tessel::test
