@@ -225,8 +225,10 @@ std::vector<Clip::Piece> WriteRtp(const Material& material) {
 fs::path Mux(const Material& material, const fs::path& video, const std::string& format) {
   const std::string sound =
       material.blocks.empty() ? "" : " " + material.sound_options + " -i " + Quoted(material.sound_file);
-  return MakeFile("ffmpeg -nostdin -y -v error -i " + Quoted(video) + sound + " -c copy -f " + format + " {out}",
-                  format);
+  // ffmpeg does not bring the headers of MPEG-4 back into the stream by itself.
+  const std::string headers = material.video.codec == kCodecMpeg4 && format != "mp4" ? " -bsf:v dump_extra" : "";
+  return MakeFile(
+      "ffmpeg -nostdin -y -v error -i " + Quoted(video) + sound + headers + " -c copy -f " + format + " {out}", format);
 }
 
 // Recordings of containers that ffmpeg doesn't write. Several test programs may write the same one at once.

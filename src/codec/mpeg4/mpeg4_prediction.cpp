@@ -41,6 +41,19 @@ int Clamp(int component, int position, int size, int extent, int border, int shi
   return std::clamp(component, (-border - position) << shift, (extent + border - size - position) << shift);
 }
 
+// A macroblock touches more rows than the processor follows by itself. So each asks for its share of the cache lines
+// that lie to its right: four macroblocks share the 16 rows of luma, eight the 8 rows of chroma.
+[[gnu::always_inline]] inline void Prefetch(const Mpeg4FrameSet& frame, const Mpeg4MbCursor& at, ptrdiff_t stride,
+                                            int rows_down) {
+  const auto ask = [](const uint8_t* plane, ptrdiff_t offset) {  // any address will do, also one outside the plane
+    __builtin_prefetch(reinterpret_cast<const void*>(reinterpret_cast<uintptr_t>(plane) + offset + 80));
+  };
+  const ptrdiff_t luma = at.LumaOffset(stride) + (rows_down + 4 * (at.x & 3)) * stride;
+  for (int row = 0; row < 4; ++row) ask(frame.y, luma + row * stride);
+  const ptrdiff_t chroma = at.ChromaOffset(stride) + ((rows_down >> 1) + (at.x & 7)) * (stride >> 1);
+  ask(frame.cb, chroma), ask(frame.cr, chroma);
+}
+
 template <bool Average, bool Quarter>
 class Predictor {
  public:
@@ -126,6 +139,8 @@ class Predictor {
 template <bool Average, bool Quarter>
 void Predict(const Mpeg4DecContext& context, const Mpeg4MbCursor& at, const Mpeg4Motion& motion,
              const Mpeg4FrameSet& reference) {
+  Prefetch(reference, at, context.stride, (motion.vectors[0].y >> (Quarter ? 2 : 1)) + 1);
+  if (!Average) Prefetch(context.frame_current, at, context.stride, 0);
   const Predictor<Average, Quarter> predictor(context, at, reference);
   if (motion.shape == Mpeg4Motion::kWhole) return predictor.Whole(motion.vectors[0]);
   if (motion.shape == Mpeg4Motion::kBlocks) return predictor.Blocks(motion.vectors);

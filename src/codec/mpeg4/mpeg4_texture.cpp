@@ -10,22 +10,24 @@
 namespace tessel {
 namespace {
 
-bool IsCoded(Mpeg4Texture texture, int block) { return (texture.cbp & 32 >> block) != 0; }
+bool IsCoded(uint32_t cbp, int block) { return (cbp & 32 >> block) != 0; }
 
 using Destinations = std::array<Mpeg4BlockPlace, kMpeg4Blocks>;
 
-[[gnu::always_inline]] inline Destinations DestinationsOf(const Mpeg4DecContext& context, const Mpeg4MbCursor& at,
-                                                          bool field_dct) {
+// Lists the places of the blocks in `cbp` and returns their number.
+[[gnu::always_inline]] inline int ListDestinations(const Mpeg4DecContext& context, const Mpeg4MbCursor& at,
+                                                   uint32_t cbp, bool field_dct, Destinations& list) {
   const Mpeg4FrameSet& frame = context.frame_current;
   const ptrdiff_t stride = context.stride, pitch = field_dct ? 2 * stride : stride, chroma = at.ChromaOffset(stride);
   uint8_t* const upper = frame.y + at.LumaOffset(stride);
   uint8_t* const lower = upper + (field_dct ? stride : 8 * stride);
-  return {{{upper, pitch},
-           {upper + 8, pitch},
-           {lower, pitch},
-           {lower + 8, pitch},
-           {frame.cb + chroma, stride >> 1},
-           {frame.cr + chroma, stride >> 1}}};
+  uint8_t* const samples[] = {upper, upper + 8, lower, lower + 8, frame.cb + chroma, frame.cr + chroma};
+  int count = 0;
+  for (int block = 0; block < kMpeg4Blocks; ++block) {  // without a branch, which nothing could foresee
+    list[count] = {samples[block], block < 4 ? pitch : stride >> 1};
+    count += IsCoded(cbp, block);
+  }
+  return count;
 }
 
 // Table 7-1
@@ -81,7 +83,7 @@ Prediction Mpeg4IntraAcDcPredict(const Neighbour (&around)[2][2]) {  // by steps
   return {from_above ? &c : &a, from_above ? around[kUp][0].qp : around[0][kLeft].qp, from_above};
 }
 
-// Adds the prediction to the levels, and returns what later blocks predict from.
+// Adds the prediction to the levels, and records what later blocks predict from.
 void Mpeg4IntraAcDcApply(const Prediction& prediction, bool with_ac, int qp, int dc_scaler, int16_t* levels,
                          Mpeg4AcDcRecord& record) {
   levels[0] = static_cast<int16_t>(levels[0] + (prediction.source->dc + dc_scaler / 2) / dc_scaler);
@@ -104,7 +106,7 @@ bool DecodeIntraBlock(Mpeg4DecContext& context, const Mpeg4MbCursor& at, Mpeg4Te
   int16_t* const levels = context.coef_buffer + 64 * Block;
   const Prediction prediction = Mpeg4IntraAcDcPredict<Block>(around);
   if (texture.separate_dc) levels[0] = static_cast<int16_t>(ReadDcDifference(context.bits, Block < 4));
-  if (IsCoded(texture, Block)) {
+  if (IsCoded(texture.cbp, Block)) {
     const auto& predicted_scan = prediction.from_above ? kMpeg4HorizontalScan : kAlternateScan;
     const auto& scan = context.alternate_vertical_scan_flag ? kAlternateScan
                        : texture.ac_pred_flag               ? predicted_scan
@@ -132,18 +134,14 @@ bool Mpeg4DecodeIntraMb(Mpeg4DecContext& context, const Mpeg4MbCursor& at, Mpeg4
   const Mpeg4KernelTable& kernels = *context.kernels;
   const auto dequantise = context.mpeg_quantisation ? kernels.Mpeg4DequantIntraMpeg : kernels.Mpeg4DequantIntraH263;
   dequantise(blocks, at.qp, scalers, context.intra_matrix.data());
-  kernels.Mpeg4IdctPut(blocks, DestinationsOf(context, at, texture.field_dct).data(), kMpeg4Blocks);
+  Destinations all;
+  kernels.Mpeg4IdctPut(blocks, all.data(), ListDestinations(context, at, 0b111111, texture.field_dct, all));
   return true;
 }
 
 bool Mpeg4DecodeInterResidual(Mpeg4DecContext& context, const Mpeg4MbCursor& at, Mpeg4Texture texture) {
-  const Destinations all = DestinationsOf(context, at, texture.field_dct);
   Destinations coded;
-  int count = 0;
-  for (int block = 0; block < kMpeg4Blocks; ++block) {  // without a branch, which nothing could foresee
-    coded[count] = all[block];
-    count += IsCoded(texture, block);
-  }
+  const int count = ListDestinations(context, at, texture.cbp, texture.field_dct, coded);
   int16_t* const blocks = context.coef_buffer;
   const uint8_t* const scan = (context.alternate_vertical_scan_flag ? kAlternateScan : kZigzag).data();
   const bool whole = context.mpeg_quantisation
