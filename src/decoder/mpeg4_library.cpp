@@ -1,6 +1,4 @@
 // MPEG-4 Part 2 behind the front end.
-#include <utility>
-
 #include "codec/mpeg4/mpeg4_start_codes.h"
 #include "codec/mpeg4/mpeg4dec.h"
 #include "decoder/video_library.h"
@@ -44,13 +42,18 @@ class Mpeg4Library final : public VideoLibrary {
 
   ResultCode Summarise(ByteSpan bytes, const ParsedFrameInfo& info, UnitSummary* summary) override {
     constexpr uint8_t kClosedGroup = 0x20;  // behind the 18 bits of the time code
+    constexpr int kMostVops = 16;           // a few bytes can cost a whole picture, and only the last is shown
     bool has_layer = false, refused = false;
+    int vops = 0;
     while (const Mpeg4Unit unit = Mpeg4FindStartCodeUnit(bytes)) {
       const ByteSpan payload = unit.payload();
       if (unit.is_layer()) has_layer = true, refused |= !KeepLayer(unit.bytes);
       if (unit.code() == kMpeg4GroupCode) summary->closed = payload.size() > 2 && (payload[2] & kClosedGroup) != 0;
-      if (unit.code() == kMpeg4VopCode && !payload.empty()) NoteVop(payload[0] >> 6 == kMpeg4BVop, summary);
+      if (unit.code() == kMpeg4VopCode && !payload.empty())
+        NoteVop(payload[0] >> 6 == kMpeg4BVop, ++vops == 1, summary);
     }
+    summary->has_picture = vops > 0;
+    if (vops > kMostVops) return TQ_ERR_DECODE;
     if (info.frame_type != kFrameI) return TQ_OK;
     if (refused || layer_.empty()) return TQ_ERR_DECODE;
     if (!has_layer) summary->prefix = layer_;
@@ -76,8 +79,7 @@ class Mpeg4Library final : public VideoLibrary {
 
   // Some writers pack the first B-VOP into the unit of its reference, and send a VOP that is not coded when the
   // reference is due. The pictures of such units come in display order already.
-  void NoteVop(bool b_vop, UnitSummary* summary) {
-    const bool first = !std::exchange(summary->has_picture, true);
+  void NoteVop(bool b_vop, bool first, UnitSummary* summary) {
     if (first) summary->b_picture = b_vop && !packed_;
     packed_ = b_vop && (packed_ || (!first && !summary->b_picture));
   }

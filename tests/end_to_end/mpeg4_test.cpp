@@ -52,7 +52,8 @@ TEST_F(Mpeg4EndToEnd, TheWatermarkGoesWithEveryPicture) {
 
 // The callback gets the fields as they were decoded; the display does not.
 TEST_F(Mpeg4EndToEnd, AnInterlacedLayerIsDeinterlacedForTheDisplay) {
-  const Clip clip = MakeClip(Container::kMp4, {{.codec = "mpeg4", .frames = 5, .more = "-flags +ilme+ildct"}});
+  const Clip clip = MakeClip(
+      Container::kMp4, {{.codec = "mpeg4", .width = 704, .height = 480, .frames = 5, .more = "-flags +ilme+ildct"}});
   Viewer viewer(clip);
   Open(clip, viewer);
   PlayToTheEnd(viewer);
