@@ -89,7 +89,7 @@ double FramesPerSecond(Decoder& decoder, const Units& units) {
 void Run(const std::filesystem::path& footage, Size size, const std::string& tools) {
   const std::string name = std::to_string(size.width) + "x" + std::to_string(size.height);
   const std::vector<uint8_t> stream =
-      test::ReadAll(test::MakeFile("ffmpeg -nostdin -y -v error -i '" + footage.string() + "' -s " + name +
+      test::ReadAll(test::MakeFile("ffmpeg -nostdin -y -v error -i " + test::Quoted(footage) + " -s " + name +
                                        " -threads 1 -c:v mpeg4 -q:v 4 -g 25 " + tools + " -f m4v {out}",
                                    "m4v"));
   const Units units = test::CutFrames(stream, kCodecMpeg4);
