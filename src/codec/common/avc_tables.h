@@ -49,6 +49,19 @@ inline constexpr AvcQpTable<Tc0Row> AvcTc0Table = {
      {0, 4, 6, 9},    {0, 5, 7, 10},   {0, 6, 8, 11},  {0, 6, 8, 13}, {0, 7, 10, 14}, {0, 8, 11, 16}, {0, 9, 12, 18},
      {0, 10, 13, 20}, {0, 11, 15, 23}, {0, 13, 17, 25}}};
 
+// normAdjust of clause 8.5.9, by QP % 6.
+inline constexpr int kNorm4x4[6][3] = {{10, 16, 13}, {11, 18, 14}, {13, 20, 16},
+                                       {14, 23, 18}, {16, 25, 20}, {18, 29, 23}};
+inline constexpr int kNorm8x8[6][6] = {{20, 18, 32, 19, 25, 24}, {22, 19, 35, 21, 28, 26}, {26, 23, 42, 24, 33, 31},
+                                       {28, 25, 45, 26, 35, 33}, {32, 28, 51, 30, 40, 38}, {36, 32, 58, 34, 46, 43}};
+
+// The position classes of a row and column: both even, both odd, mixed; of 8x8 blocks by (row % 4, column % 4).
+inline constexpr int kClass4x4[2][2] = {{0, 2}, {2, 1}};
+inline constexpr int kClass8x8[4][4] = {{0, 3, 4, 3}, {3, 1, 5, 1}, {4, 5, 2, 5}, {3, 1, 5, 1}};
+
+// Availability of neighbours, of a macroblock or of a block inside it.
+enum AvcAvail : uint32_t { AVC_LEFT = 1, AVC_TOP = 2, AVC_TOP_RIGHT = 4, AVC_TOP_LEFT = 8 };
+
 // Table 9-4 for ChromaArrayType 1: {Intra_4x4 and Intra_8x8, Inter} by codeNum.
 inline constexpr uint8_t kCodedBlockPattern[48][2] = {
     {47, 0},  {31, 16}, {15, 1},  {0, 2},   {23, 4},  {27, 8},  {29, 32}, {30, 3},  {7, 5},   {11, 10},

@@ -1,24 +1,14 @@
 // The CAVLC element source (clauses 9.1 and 9.2) of the macroblock layer; avc_macroblock.h says what its members give.
 #include "codec/avc/core/avc_slice_data.h"
-#include "codec/common/avc_cavlc_tables.h"
+#include "codec/common/avc_cavlc_block.h"
 
 namespace tessel {
 namespace {
 
-using avc_cavlc::Entry;
-using avc_cavlc::Table;
+using avc_cavlc::kChromaDcLevels;
 
-constexpr Table<15, 3> kCoeffToken[3] = {Table<15, 3>(avc_cavlc::kCoeffToken0), Table<15, 3>(avc_cavlc::kCoeffToken2),
-                                         Table<15, 3>(avc_cavlc::kCoeffToken4)};
-constexpr Table<7, 2> kCoeffTokenChromaDc(avc_cavlc::kCoeffTokenChromaDc);
-constexpr auto kTotalZeros = avc_cavlc::MakeTables<Table<9, 2>>(avc_cavlc::kTotalZeros);
-constexpr auto kTotalZerosChromaDc = avc_cavlc::MakeTables<Table<3, 1>>(avc_cavlc::kTotalZerosChromaDc);
-constexpr auto kRunBefore = avc_cavlc::MakeTables<Table<11, 2>>(avc_cavlc::kRunBefore);
-
-constexpr int kChromaDcLevels = 4;
-constexpr int kMaxLevelPrefix = 24;  // far more than a level of 16 bits needs
-constexpr int kMaxSuffixLength = 6;
-constexpr int kDamaged = -1;
+template <int kMax>
+constexpr auto AVCDEC_cavld_coefftoken_b4x4 = avc_cavlc::ReadBlock<kMax>;
 
 // An 8x8 block is coded as four parts that take its scan positions in turn. By field_pic_flag and part.
 constexpr auto kPartScans = [] {
@@ -28,94 +18,6 @@ constexpr auto kPartScans = [] {
   }
   return scans;
 }();
-
-// Its value is 4 * TotalCoeff + TrailingOnes. `context` is nC.
-template <int kMax>
-Entry FindCoeffToken(int context, uint64_t window) {
-  if constexpr (kMax == kChromaDcLevels) return kCoeffTokenChromaDc.Find(window);
-  if (context < 8) return kCoeffToken[(context >= 2) + (context >= 4)].Find(window);
-  constexpr uint8_t kLength = 6, kNoCoefficient = 3;
-  const int code = static_cast<int>(window >> (64 - kLength));  // TotalCoeff - 1 and TrailingOnes
-  if (code == kNoCoefficient) return {kLength, 0};
-  if ((code & 3) > (code >> 2) + 1) return {};
-  return {kLength, static_cast<uint8_t>(code + 4)};
-}
-
-// The levels behind the trailing ones (clause 9.2.2.1).
-[[gnu::always_inline]] inline bool ReadLevels(AvcBitReader& bits, int ones, int total, int16_t* level) {
-  int suffix_length = total > 10 && ones < 3;
-  int least = ones < 3 ? 2 : 1;  // fewer than three trailing ones say that the next level is larger
-  for (int i = ones; i < total; ++i, least = 1) {
-    bits.Refill();
-    const int prefix = std::countl_zero(bits.Window() | 1);
-    int size = suffix_length;
-    int code = prefix << suffix_length;
-    if (prefix >= 14) [[unlikely]] {
-      if (prefix > kMaxLevelPrefix) return false;
-      if (prefix == 14 && suffix_length == 0) size = 4;
-      if (prefix >= 15) {
-        size = prefix - 3;
-        code = (15 << std::max(suffix_length, 1)) + (1 << size) - 4096;
-      }
-    }
-    const int length = prefix + 1 + size;
-    code += static_cast<int>(bits.Window() >> (64 - length)) - (1 << size);  // without the 1 that ends the prefix
-    bits.Drop(length);
-    const int magnitude = (code >> 1) + least, sign = -(code & 1);
-    level[i] = static_cast<int16_t>((magnitude ^ sign) - sign);
-    suffix_length += suffix_length == 0;
-    suffix_length += (magnitude > 3 << (suffix_length - 1)) & (suffix_length < kMaxSuffixLength);
-  }
-  return true;
-}
-
-// Puts the levels, the last first, at their places (clauses 9.2.3, 9.2.4). All these codes fit one window.
-template <int kMax>
-[[gnu::always_inline]] inline bool PlaceLevels(AvcBitReader& bits, int total, const int16_t* level, const uint8_t* scan,
-                                               int16_t* levels) {
-  int zeros = 0;
-  bits.Refill();
-  if (total < kMax) {
-    const Entry entry = kMax == kChromaDcLevels ? kTotalZerosChromaDc[total - 1].Find(bits.Window())
-                                                : kTotalZeros[total - 1].Find(bits.Window());
-    if (entry.length == 0 || entry.value + total > kMax) return false;
-    bits.Drop(entry.length);
-    zeros = entry.value;
-  }
-  const uint8_t* at = scan + total - 1 + zeros;
-  levels[*at] = level[0];
-  int i = 1;
-  for (; i < total && zeros > 0; ++i) {
-    const Entry run = kRunBefore[std::min<size_t>(zeros, kRunBefore.size()) - 1].Find(bits.Window());
-    if (run.length == 0 || run.value > zeros) return false;
-    bits.Drop(run.length);
-    zeros -= run.value;
-    at -= 1 + run.value;
-    levels[*at] = level[i];
-  }
-  for (; i < total; ++i) levels[*--at] = level[i];
-  return true;
-}
-
-// One block of kMax levels. Returns how many are not zero, or kDamaged.
-template <int kMax>
-[[gnu::noinline]] int AVCDEC_cavld_coefftoken_b4x4(AvcBitReader& reader, int context, const uint8_t* scan,
-                                                   int16_t* levels) {
-  AvcBitReader bits = reader;  // a copy that can live in registers
-  bits.Refill();
-  const Entry token = FindCoeffToken<kMax>(context, bits.Window());
-  const int total = token.value >> 2, ones = token.value & 3;
-  if (token.length == 0 || total > kMax) return kDamaged;
-  bits.Drop(token.length);
-  if (total != 0) {
-    int16_t level[16];
-    for (int i = 0; i < 3; ++i) level[i] = static_cast<int16_t>(static_cast<int64_t>(bits.Window() << i) >> 63 | 1);
-    bits.Drop(ones);
-    if (!ReadLevels(bits, ones, total, level) || !PlaceLevels<kMax>(bits, total, level, scan, levels)) return kDamaged;
-  }
-  reader = bits;
-  return total;
-}
 
 class CavlcSource : public AvcElementSource {
  public:

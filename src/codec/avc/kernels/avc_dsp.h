@@ -22,9 +22,6 @@ struct AvcMv {
   bool operator==(const AvcMv&) const = default;
 };
 
-// Availability of neighbours, of a macroblock or of a block inside it.
-enum AvcAvail : uint32_t { AVC_LEFT = 1, AVC_TOP = 2, AVC_TOP_RIGHT = 4, AVC_TOP_LEFT = 8 };
-
 // --- Quantisation ---
 
 // By QP: normAdjust << (QP / 6) of clause 8.5.9, so normAdjust itself for QP 0 to 5. Position k of a 4x4 block is entry

@@ -1,11 +1,12 @@
 // Scaling and inverse transforms of the residual, added to the prediction (H.264 8.5.10 to 8.5.14).
 #include "codec/avc/kernels/avc_kernels.h"
-#include "codec/common/lanes.h"
+#include "codec/common/avc_transforms.h"
 
 namespace tessel {
 namespace {
 
 using namespace lanes;
+using namespace avc_transforms;
 
 constexpr int kBlock = 16;             // levels of a 4x4 block
 constexpr int kBlockRow = 4 * kBlock;  // of four of them: a row of luma blocks, or a chroma component
@@ -14,13 +15,6 @@ constexpr int kBlockRow = 4 * kBlock;  // of four of them: a row of luma blocks,
 constexpr int kRounding = 32, kFractionBits = 6;
 
 // --- Scaling ---
-
-// Eight levels out of the buffer, which is left zero.
-LANES_INLINE I16x8 Take(int16_t* coef) {
-  const auto levels = LoadAs<I16x8>(coef);
-  StoreBytes(coef, U8x16{});
-  return levels;
-}
 
 // Both kinds of scaling give the coefficients k to k + 7 of a block from their levels, and a block's DC from the result
 // f of the DC transform.
@@ -72,36 +66,15 @@ struct Scaled {
 
 // --- Transforms ---
 
-// Two 4x4 blocks are transformed at once. Vector j holds column j of both, their coefficients in turn.
-using BlockPair = std::array<I16x8, 4>;
-
 template <typename Dequant>
 LANES_INLINE std::array<I16x8, 2> TakeBlock(int16_t* coef, const Dequant& dequant) {
   return {dequant.Of4x4(Take(coef), 0), dequant.Of4x4(Take(coef + 8), 8)};
-}
-
-LANES_INLINE BlockPair Pair(const std::array<I16x8, 2>& a, const std::array<I16x8, 2>& b) {
-  return Riffle<2, 1>(BlockPair{a[0], a[1], b[0], b[1]});
 }
 
 // For blocks whose DC has a transform of its own.
 LANES_INLINE BlockPair WithDc(BlockPair pair, int16_t a, int16_t b) {
   pair[0] = (pair[0] & I16x8{0, 0, -1, -1, -1, -1, -1, -1}) | (I16x8)I32x4{(a & 0xFFFF) | b << 16};
   return pair;
-}
-
-LANES_INLINE std::array<I16x8, 4> Butterfly(const std::array<I16x8, 4>& x) {
-  const I16x8 e0 = Add(x[0], x[2]), e1 = Sub(x[0], x[2]), e2 = Sub(x[1] >> 1, x[3]), e3 = Add(x[1], x[3] >> 1);
-  return {Add(e0, e3), Add(e1, e2), Sub(e1, e2), Sub(e0, e3)};
-}
-
-LANES_INLINE std::array<I16x8, 8> Butterfly(const std::array<I16x8, 8>& x) {
-  const I16x8 a0 = Add(x[0], x[4]), a4 = Sub(x[0], x[4]), a2 = Sub(x[2] >> 1, x[6]), a6 = Add(x[2], x[6] >> 1);
-  const I16x8 b0 = Add(a0, a6), b2 = Add(a4, a2), b4 = Sub(a4, a2), b6 = Sub(a0, a6);
-  const I16x8 a1 = Sub(Sub(x[5], x[3]), Add(x[7], x[7] >> 1)), a3 = Sub(Add(x[1], x[7]), Add(x[3], x[3] >> 1));
-  const I16x8 a5 = Add(Sub(x[7], x[1]), Add(x[5], x[5] >> 1)), a7 = Add(Add(x[3], x[5]), Add(x[1], x[1] >> 1));
-  const I16x8 b1 = Add(a1, a7 >> 2), b7 = Sub(a7, a1 >> 2), b3 = Add(a3, a5 >> 2), b5 = Sub(a3 >> 2, a5);
-  return {Add(b0, b7), Add(b2, b5), Add(b4, b3), Add(b6, b1), Sub(b6, b1), Sub(b4, b3), Sub(b2, b5), Sub(b0, b7)};
 }
 
 // How the two blocks of a pair share the 8 bytes of a row; the value is the unit of the transposition that gives it.
@@ -149,12 +122,6 @@ LANES_INLINE void Add8x8(uint8_t* dst, ptrdiff_t step, int16_t* coef, Dequant de
   for (int j = 0; j < 8; ++j) columns[j] = dequant.Of8x8(Take(coef + 8 * j), 8 * j);
   columns[0] = Add(columns[0], I16x8{kRounding});
   AddRows<8>(dst, step, Butterfly(Riffle<2, 3>(Butterfly(columns))));
-}
-
-// One direction of the transform of the 16 luma DC levels (8.5.10).
-LANES_INLINE std::array<I32x4, 4> Hadamard(const std::array<I32x4, 4>& x) {
-  const I32x4 a = x[0] + x[1], b = x[0] - x[1], c = x[2] + x[3], d = x[2] - x[3];
-  return {a + c, a - c, b - d, b + d};
 }
 
 template <typename Dequant>

@@ -1,0 +1,97 @@
+// The filters of H.264's deblocking (8.7.2.3, 8.7.2.4) for 16 lines across an edge at once, a byte for each.
+#pragma once
+
+#include "codec/common/lanes.h"
+
+namespace tessel::lanes {
+namespace {
+
+namespace edge_filters {
+
+// The thresholds of each line. Lines of strength 0 have an alpha of 0, which no step stays below.
+struct Limits {
+  U8x16 alpha, beta, tc0;
+};
+
+// The samples across an edge, as far as a filter reads them.
+using LumaLines = std::array<U8x16, 8>;    // p3 p2 p1 p0 q0 q1 q2 q3
+using ChromaLines = std::array<U8x16, 4>;  // p1 p0 q0 q1
+
+// 0 where |a - b| is not below the limit.
+LANES_INLINE U8x16 Margin(U8x16 a, U8x16 b, U8x16 limit) {
+  return SubtractClipped(limit, SubtractClipped(a, b) | SubtractClipped(b, a));
+}
+
+// Masks here are all ones for the lines that stay as they are.
+LANES_INLINE U8x16 Unless(U8x16 margin) { return (U8x16)(margin == 0); }
+LANES_INLINE U8x16 Keep(U8x16 mask, U8x16 kept, U8x16 otherwise) { return (mask & kept) | (~mask & otherwise); }
+
+// A step too large for the QP is the picture's own and stays.
+LANES_INLINE U8x16 Unfiltered(U8x16 p1, U8x16 p0, U8x16 q0, U8x16 q1, const Limits& limits) {
+  return Unless(Min(Margin(p0, q0, limits.alpha), Min(Margin(p1, p0, limits.beta), Margin(q1, q0, limits.beta))));
+}
+
+// Moves p0 and q0 towards each other by (4 * (q0 - p0) + p1 - q1 + 4) >> 3, but not further than tc. A chain of
+// averages keeps that inside a byte, at the price of a constant on top: ~x is 255 - x.
+LANES_INLINE void MoveTogether(U8x16 p1, U8x16& p0, U8x16& q0, U8x16 q1, U8x16 tc) {
+  const U8x16 bias = SplatBytes(128 + 33);  // from the inner and the outer samples
+  const U8x16 outer = Average(Average(Average(~q1, p1), SplatBytes(3)), (p0 ^ q0) & 1);
+  const U8x16 delta = AddClipped(outer, Average(~p0, q0));
+  const U8x16 up = Min(SubtractClipped(delta, bias), tc), down = Min(SubtractClipped(bias, delta), tc);
+  p0 = AddClipped(SubtractClipped(p0, down), up);
+  q0 = AddClipped(SubtractClipped(q0, up), down);
+}
+
+// Moves p1 to the middle between p2 and the edge, but not further than tc0.
+LANES_INLINE U8x16 MoveSecond(U8x16 p2, U8x16 p1, U8x16 edge, U8x16 tc0) {
+  return Min(Max(AverageDown(p2, edge), SubtractClipped(p1, tc0)), AddClipped(p1, tc0));
+}
+
+// Strengths 1 to 3 (8.7.2.3).
+LANES_INLINE void Filter(LumaLines& lines, const Limits& limits) {
+  auto& [p3, p2, p1, p0, q0, q1, q2, q3] = lines;
+  const U8x16 stays = Unfiltered(p1, p0, q0, q1, limits);
+  const U8x16 rough_p = Unless(Margin(p2, p0, limits.beta)), rough_q = Unless(Margin(q2, q0, limits.beta));
+  const U8x16 tc0 = limits.tc0 & ~stays, edge = Average(p0, q0);
+  MoveTogether(p1, p0, q0, q1, (limits.tc0 + 2 + rough_p + rough_q) & ~stays);  // a mask counts -1
+  p1 = MoveSecond(p2, p1, edge, tc0 & ~rough_p);
+  q1 = MoveSecond(q2, q1, edge, tc0 & ~rough_q);
+}
+
+LANES_INLINE void Filter(ChromaLines& lines, const Limits& limits) {
+  auto& [p1, p0, q0, q1] = lines;
+  MoveTogether(p1, p0, q0, q1, (limits.tc0 + 1) & ~Unfiltered(p1, p0, q0, q1, limits));
+}
+
+// Strength 4 (8.7.2.4): the new p2, p1 and p0. The other side is the mirror image.
+LANES_INLINE std::array<U8x16, 3> StrongSide(const LumaLines& lines, U8x16 stays, U8x16 steep, const Limits& limits) {
+  const auto& [p3, p2, p1, p0, q0, q1, q2, q3] = lines;
+  const auto flat = [&lines](auto widen) {
+    const I16x8 inner = widen(lines[2]) + widen(lines[3]) + widen(lines[4]) + 2, sum = inner + widen(lines[1]);
+    return std::array{(2 * (widen(lines[0]) + widen(lines[1])) + sum + 2) >> 3, sum >> 2,
+                      (sum + inner + widen(lines[5])) >> 3};
+  };
+  const auto low = flat([](U8x16 v) { return WidenLow(v); }), high = flat([](U8x16 v) { return WidenHigh(v); });
+  const U8x16 rough = stays | steep | Unless(Margin(p2, p0, limits.beta));
+  return {Keep(rough, p2, Pack(low[0], high[0])), Keep(rough, p1, Pack(low[1], high[1])),
+          Keep(rough, Keep(stays, p0, Smooth(p0, p1, q1)), Pack(low[2], high[2]))};
+}
+
+LANES_INLINE void FilterStrongly(LumaLines& lines, const Limits& limits) {
+  const auto [p3, p2, p1, p0, q0, q1, q2, q3] = lines;
+  const U8x16 stays = Unfiltered(p1, p0, q0, q1, limits), steep = Unless(Margin(p0, q0, (limits.alpha >> 2) + 2));
+  const auto p = StrongSide(lines, stays, steep, limits);
+  const auto q = StrongSide({q3, q2, q1, q0, p0, p1, p2, p3}, stays, steep, limits);
+  lines = {p3, p[0], p[1], p[2], q[2], q[1], q[0], q3};
+}
+
+LANES_INLINE void FilterStrongly(ChromaLines& lines, const Limits& limits) {
+  const auto [p1, p0, q0, q1] = lines;
+  const U8x16 stays = Unfiltered(p1, p0, q0, q1, limits);
+  lines = {p1, Keep(stays, p0, Smooth(p0, p1, q1)), Keep(stays, q0, Smooth(q0, q1, p1)), q1};
+}
+
+}  // namespace edge_filters
+
+}  // namespace
+}  // namespace tessel::lanes
