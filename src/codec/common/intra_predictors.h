@@ -190,16 +190,17 @@ struct Plane {
   int origin, b, c;
 };
 
-template <int Components>
+// The samples of a row lie Pitch bytes apart.
+template <int Components, int Pitch = Components>
 LANES_INLINE Plane FitPlane(const uint8_t* top, const uint8_t* left, ptrdiff_t step) {
   constexpr int kHalf = 8 / Components, kLast = 2 * kHalf - 1, kScale = Components == 1 ? 5 : 34;
-  const auto gradient = [corner = top[-Components]](const uint8_t* p, ptrdiff_t pitch) {
+  const auto gradient = [corner = top[-Pitch]](const uint8_t* p, ptrdiff_t pitch) {
     int sum = kHalf * (p[kLast * pitch] - corner);
     for (int i = 1; i < kHalf; ++i) sum += i * (p[(kHalf - 1 + i) * pitch] - p[(kHalf - 1 - i) * pitch]);
     return (kScale * sum + 32) >> 6;
   };
-  const int b = gradient(top, Components), c = gradient(left, step);
-  return {16 * (top[kLast * Components] + left[kLast * step]) + 16 - (kHalf - 1) * (b + c), b, c};
+  const int b = gradient(top, Pitch), c = gradient(left, step);
+  return {16 * (top[kLast * Pitch] + left[kLast * step]) + 16 - (kHalf - 1) * (b + c), b, c};
 }
 
 template <int Components>
