@@ -16,6 +16,8 @@ enum PlayMode : uint32_t { kPlayFrom = 2, kPlayUpTo = 4 };
 
 std::unique_ptr<VideoLibrary> MakeVideoLibrary(CodecId codec) {
   switch (codec) {
+    case kCodecOwnH264:
+      return MakeH264Library();
     case kCodecH264:
       return MakeAvcLibrary();
     case kCodecH265:

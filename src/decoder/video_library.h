@@ -189,6 +189,7 @@ class VideoLibrary {
 };
 
 std::unique_ptr<VideoLibrary> MakeAvcLibrary();
+std::unique_ptr<VideoLibrary> MakeH264Library();  // codec 1
 std::unique_ptr<VideoLibrary> MakeHevcLibrary();
 std::unique_ptr<VideoLibrary> MakeMpeg2Library();
 std::unique_ptr<VideoLibrary> MakeMpeg4Library();

@@ -117,6 +117,7 @@ struct H264DecContext {
   H264MotionField motion[2];    // by list
   SliceReader reader;
   int skip_run = 0;  // skipped macroblocks still to come; -1: the next run is read first
+  bool damaged = false;
   H264Macroblock mb;
 
   // --- Buffers ---

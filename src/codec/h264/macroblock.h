@@ -42,8 +42,12 @@ inline bool H264DEC_ReadMbType(H264DecContext& c) {
   c.mb.record = {};
   c.mb.cbp = 0;
   if (c.pic_type != H264PictureType::kI) {
-    // One more than the picture has, so that a run is still pending behind its last macroblock as the stream says.
-    if (c.skip_run < 0) c.skip_run = static_cast<int>(std::min<uint32_t>(c.reader.Ue(), c.mb_count() + 1));
+    if (c.skip_run < 0) {
+      const uint32_t run = c.reader.Ue();
+      if (run == UINT32_MAX) return false;  // the zeros behind a payload that is cut
+      c.skip_run =
+          static_cast<int>(std::min<uint32_t>(run, c.mb_count() + 1));  // a longer one is still pending at the end
+    }
     if (c.skip_run-- > 0) {
       c.mb.lists = c.pic_type == H264PictureType::kP ? kH264List0 : kH264BothLists;
       return true;

@@ -94,12 +94,13 @@ void SetUpReferences(H264DecContext& c, bool second_field_of_i) {
   c.references[0] = c.pic_type == kB ? inside(set.older) : c.references[1];
 }
 
-void Deblock(H264DecContext& c) {
+void DeblockRow(H264DecContext& c, int row) {
   if (c.deblock_mode == kH264DeblockNone || (c.pic_type == kB && !c.pic_quality)) return;
   const bool syntax90 = c.syntax == H264Syntax::k90, b_picture = c.pic_type == kB;
   H264DeblockInput in{.planes = c.out,
                       .mb_width = c.mb_width,
-                      .mb_height = c.mb_height,
+                      .first_row = row,
+                      .end_row = row + 1,
                       .qp = c.qp,
                       .transform8x8 = c.transform8x8(),
                       .field_rules = syntax90 && c.interlaced,
@@ -146,12 +147,16 @@ bool DecodeFrameOrField(H264DecContext& c, ByteSpan payload, const PicturePlanes
               : c.pic_flags & kH264SixTaps ? c.dsp->LumaMcQpel16x16
                                            : c.dsp->LumaMcBilinear16x16;
   SetUpReferences(c, second_field_of_i);
-  // Also a damaged picture becomes the reference: most of it serves those behind it better than the one before would.
-  const bool whole = H264DEC_DecodeMacroblocks(c);
-  Deblock(c);
+  H264DEC_StartMacroblocks(c);
+  // A row is filtered while it is still in the cache, but only when the next one has predicted from it.
+  for (int row = 0; row <= c.mb_height; ++row) {
+    if (row < c.mb_height) H264DEC_DecodeMbRow(c, row);
+    if (row > 0) DeblockRow(c, row - 1);
+  }
   FillUncodedRows(c);
+  // Also a damaged picture becomes the reference: it serves those behind it better than the one before would.
   if (c.pic_type != kB) H264DEC_UpdateReference(c);
-  return whole;
+  return !c.damaged;
 }
 
 void SynthesiseSecondField(const H264DecContext& c, const PicturePlanes& picture) {

@@ -16,8 +16,9 @@ bool H264DEC_ParseSliceHeader90(H264DecContext& c);
 // The scaling factors for the picture's flags and QP; false for a QP outside its scale.
 bool H264DEC_ChooseDequant(H264DecContext& c);
 
-// All of a frame or field. Those from a damaged one on are copies from the newest reference.
-bool H264DEC_DecodeMacroblocks(H264DecContext& c);
+// The rows of a frame or field, from the top. From a damaged macroblock on, all are copies from the newest reference.
+void H264DEC_StartMacroblocks(H264DecContext& c);
+void H264DEC_DecodeMbRow(H264DecContext& c, int row);
 
 // Makes the frame or field in c.out the newer reference.
 void H264DEC_UpdateReference(H264DecContext& c);

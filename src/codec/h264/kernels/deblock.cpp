@@ -225,7 +225,7 @@ LANES_INLINE void FilterPicture(const H264DeblockInput in, H264QpScale scale, Fi
   if (luma.alpha == 0) return;  // a low QP, and that of chroma is never higher
   const ptrdiff_t stride = 16 * in.mb_width;
   H264MbStrengths strengths;
-  for (int y = 0; y < in.mb_height; ++y) {
+  for (int y = in.first_row; y < in.end_row; ++y) {
     for (int x = 0; x < in.mb_width; ++x) {
       if (!DeriveMbStrengths(in, x, y, strengths)) continue;
       filter(PlanesAt(in.planes, stride, 16 * x, 16 * y), stride, strengths, luma, chroma);

@@ -64,7 +64,8 @@ struct H264Thresholds {
 struct H264DeblockInput {
   PicturePlanes planes;  // rows lie back to back
   int mb_width = 0;
-  int mb_height = 0;
+  int first_row = 0;  // of the macroblocks to filter; those above are done
+  int end_row = 0;
   int qp = 0;  // on the scale of the tables
   bool transform8x8 = false;
   bool field_rules = false;  // H.264's for field pictures
