@@ -136,13 +136,19 @@ void CameraSplitter::CountRunningTime() {
 }
 
 ResultCode CameraSplitter::TakeOwnPicture(const Payload& payload) {
-  const std::span<uint8_t> picture = payload.frame->bytes();
+  std::span<uint8_t> picture = payload.frame->bytes();
   if (picture.size() < kVideoFrameHeaderSize || PictureSize(picture) > picture.size()) return TQ_ERR_NOT_SUPPORTED;
+  picture = picture.first(PictureSize(picture));  // the decoder looks for the next one there
   if (IsInterlacedPicture(picture)) video_.interlaced = true;
+  if (video_.frame_type == kFrameP) last_p_picture_ = video_;
 
   const uint32_t pictures = merger_.Add(video_.frame_type, payload.track ? payload.track->b_frames : 0, picture);
   if (pictures == 0) return TQ_OK;
-  if (pictures > 1) video_.frame_type = PictureMerger::TypeOf(pictures);
+  if (pictures > 1) {
+    video_.frame_type = PictureMerger::TypeOf(pictures);
+    video_.frame_number = last_p_picture_.frame_number;  // the unit counts from its first picture
+    video_.absolute_frame_number = last_p_picture_.absolute_frame_number;
+  }
   if (video_.frame_type == kFramePBB) video_.stamp_ms -= video_.frame_interval_ms;  // of the picture shown first
   SetVideoReady(kCodecOwnH264, pictures > 1 ? merger_.unit() : picture);
   return TQ_OK;

@@ -16,7 +16,7 @@ class PictureMerger {
   // Takes the next picture; `b_pictures` B pictures follow each P picture. Gives the number of pictures of the unit
   // that is complete now, 0 while some are missing. A picture that is a unit by itself is not copied.
   uint32_t Add(FrameType type, uint32_t b_pictures, ByteSpan picture) {
-    const bool joins = type == kFrameB && (held_ > 0 || b_pictures > 0);
+    const bool joins = type == kFrameB;
     if (!joins) Reset();  // what was held has lost a B picture
     if (!joins && (type != kFrameP || b_pictures == 0)) return 1;
     if ((joins && held_ == 0) || !merged_.Append(picture)) {

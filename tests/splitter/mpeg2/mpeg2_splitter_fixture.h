@@ -89,7 +89,7 @@ class OwnCodecTest : public Mpeg2SplitterTest {
     return param;
   }
   void OwnPicture(FrameType type, uint32_t stamp_ms) {
-    std::vector<uint8_t> picture(kVideoFrameHeaderSize + 40, next_++);
+    std::vector<uint8_t> picture(kVideoFrameHeaderSize + 40 + 3, next_++);  // with filling
     WriteVideoFrameHeader(picture.data(), type, kCodecOwnH264, 40);
     Add(type == kFrameI ? PsMuxKind::kVideoKey : PsMuxKind::kVideoP, picture, stamp_ms, type == kFrameI);
   }

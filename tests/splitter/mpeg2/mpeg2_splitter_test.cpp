@@ -293,8 +293,17 @@ TEST_F(OwnCodecTest, JoinsPicturesOfAGroup) {
   EXPECT_EQ(units[1].video.frame_type, kFramePBB);
   EXPECT_EQ(units[1].video.further_pictures, 2u);
   EXPECT_EQ(units[1].video.stamp_ms, 40u);
+  EXPECT_EQ(units[1].video.frame_number, 1u);
+  EXPECT_EQ(units[1].video.absolute_frame_number, 7001u);
   EXPECT_EQ(units[2].video.frame_type, kFrameI);
   EXPECT_EQ(owner_.Of(kPinAudio).size(), 1u);
+}
+
+TEST_F(OwnCodecTest, DropsABPictureThatTheMapDoesNotAnnounce) {
+  PSMUX_SetParam(&packer_, Param(0));
+  for (const FrameType type : {kFrameI, kFrameP, kFrameB, kFrameP}) OwnPicture(type, 40 * next_);
+  Play();
+  EXPECT_EQ(Stamps(kPinVideo), (Numbers{0, 40, 120}));
 }
 
 // --- streams that refresh in steps: some pictures refer to the last key frame alone
