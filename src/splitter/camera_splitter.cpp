@@ -142,7 +142,8 @@ ResultCode CameraSplitter::TakeOwnPicture(const Payload& payload) {
   if (IsInterlacedPicture(picture)) video_.interlaced = true;
   if (video_.frame_type == kFrameP) last_p_picture_ = video_;
 
-  const uint32_t pictures = merger_.Add(video_.frame_type, payload.track ? payload.track->b_frames : 0, picture);
+  b_pictures_ = payload.track ? payload.track->b_frames : 0;
+  const uint32_t pictures = merger_.Add(video_.frame_type, *b_pictures_, picture);
   if (pictures == 0) return TQ_OK;
   if (pictures > 1) {
     video_.frame_type = PictureMerger::TypeOf(pictures);

@@ -78,12 +78,12 @@ void PreRecordOutput::PutHeader(CodecId video_codec) {
 }
 
 // What the stream map in front of a key frame says.
-void PreRecordOutput::Describe(CodecId video_codec, const ParsedFrameInfo& key) {
+void PreRecordOutput::Describe(const PreRecordFrame& frame, const ParsedFrameInfo& key) {
   constexpr uint16_t kWriterMark = 0x5451;  // "TQ"
   constexpr _TQ_SYSTEM_TIME_ kLayoutDate{.year = 2013, .month = 11, .day = 21};
   constexpr float kTicksPerSecond = 90000;
   PsMuxParam param;
-  param.video_type = CodecIdToStreamType(video_codec);
+  param.video_type = CodecIdToStreamType(frame.codec);
   param.audio_type = CodecIdToStreamType(sound_.codec);
   param.private_type = CodecIdToStreamType(kCodecPrivate);
   param.descriptors = kWriteTime | kWriteVideo | kWriteAudio | kWriteRegion;
@@ -92,6 +92,7 @@ void PreRecordOutput::Describe(CodecId video_codec, const ParsedFrameInfo& key) 
   param.video.width = param.region.width = key.width;
   param.video.height = param.region.height = key.height;
   param.video.interlaced = key.interlaced;
+  param.video.b_pictures = frame.b_pictures.value_or(0);
   param.video.frame_period_90k = static_cast<uint32_t>(kTicksPerSecond / FrameRateOrDefault(key.frame_rate));
   param.audio.channels = sound_.channels;
   param.audio.sample_rate = sound_.sample_rate;
@@ -100,7 +101,7 @@ void PreRecordOutput::Describe(CodecId video_codec, const ParsedFrameInfo& key) 
 }
 
 void PreRecordOutput::PutVideo(const PreRecordFrame& frame, const ParsedFrameInfo& info) {
-  if (info.frame_type == kFrameI) Describe(frame.codec, info);
+  if (info.frame_type == kFrameI) Describe(frame, info);
   ByteSpan unit = frame.data;
   for (uint32_t i = 0; i <= info.further_pictures && !unit.empty(); ++i, ++pictures_) {
     PsMuxFrame picture;

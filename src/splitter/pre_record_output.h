@@ -16,9 +16,10 @@ namespace tessel {
 
 struct PreRecordFrame {
   CodecId codec = kCodecNone;
-  ByteSpan data;                   // elementary, without a header in front; codec 1: with its picture headers
-  uint32_t stamp_ms = 0;           // as it will be written
-  std::optional<uint32_t> number;  // the same; empty: the pictures are counted
+  ByteSpan data;                       // elementary, without a header in front; codec 1: with its picture headers
+  uint32_t stamp_ms = 0;               // as it will be written
+  std::optional<uint32_t> number;      // the same; empty: the pictures are counted
+  std::optional<uint32_t> b_pictures;  // codec 1: how many follow each P picture of the stream; empty: not known
   std::variant<ParsedFrameInfo, AudioFrameInfo, PrivateFrameInfo> info;
 };
 
@@ -37,7 +38,7 @@ class PreRecordOutput {
   void PutVideo(const PreRecordFrame& frame, const ParsedFrameInfo& info);
   void PutPicture(CodecId codec, PsMuxFrame picture, uint32_t number);
   void PutWhole(RecordKind kind, ByteSpan data, uint32_t stamp_ms);
-  void Describe(CodecId video_codec, const ParsedFrameInfo& key);
+  void Describe(const PreRecordFrame& frame, const ParsedFrameInfo& key);
   void Call(TQ_RECORD_DATA_INFO info, ByteSpan bytes);
 
   IStageOwner& owner_;

@@ -16,6 +16,9 @@ constexpr size_t kMaxBytes = size_t{2} * FrameBuffer::kMaxPayload;
 
 bool IsLayered(const ParsedFrameInfo& info) { return (info.stream_flags & kFlagLayered) != 0; }
 
+// A key frame of codec 1 cannot be written before the B count that its map must tell is known.
+bool LacksBCount(const PreRecordFrame& frame) { return frame.codec == kCodecOwnH264 && !frame.b_pictures; }
+
 }  // namespace
 
 ResultCode PreRecorder::TurnOn(const _TQ_MEDIA_INFO_& info) {
@@ -39,6 +42,7 @@ ResultCode PreRecorder::TurnOff() {
     nodes_.clear();
     stored_bytes_ = 0;
     last_key_ = {};
+    b_pictures_.reset();
     start_stamp_ms_.reset();
     started_ = false;
   }
@@ -80,6 +84,7 @@ ResultCode PreRecorder::Store(const PreRecordFrame& frame) try {
       start_stamp_ms_.reset();
     }
     while (!nodes_.empty() && (nodes_.size() >= kMaxNodes || stored_bytes_ + size > kMaxBytes)) TakeOldest();
+    if (frame.codec == kCodecOwnH264) CountBPictures(&node.frame);
     nodes_.push_back(std::move(node));
     stored_bytes_ += size;
   }
@@ -87,6 +92,17 @@ ResultCode PreRecorder::Store(const PreRecordFrame& frame) try {
   return TQ_OK;
 } catch (const std::bad_alloc&) {
   return TQ_ERR_ALLOC;
+}
+
+// Where the container doesn't tell the count it is that of the last P unit, and 0 while only key frames come.
+void PreRecorder::CountBPictures(PreRecordFrame* frame) {
+  const auto& info = std::get<ParsedFrameInfo>(frame->info);
+  const auto waiting = b_pictures_ ? nodes_.end() : std::ranges::find_if(nodes_, LacksBCount, &Node::frame);
+  if (frame->b_pictures || info.frame_type != kFrameI || waiting != nodes_.end()) {
+    b_pictures_ = frame->b_pictures.value_or(info.further_pictures);
+  }
+  frame->b_pictures = b_pictures_;
+  if (waiting != nodes_.end()) waiting->frame.b_pictures = b_pictures_;
 }
 
 PreRecorder::Node PreRecorder::TakeOldest() {
@@ -108,7 +124,8 @@ bool PreRecorder::WaitForFrame(Node* reference, Node* node) {
   const auto is_wanted = [this] { return start_stamp_ms_ && owner_.Callbacks().pre_record.IsSet(); };
   std::unique_lock lock(mutex_);
   do {
-    changed_.wait(lock, [&] { return state_ != kOn || (!nodes_.empty() && is_wanted()); });
+    changed_.wait(
+        lock, [&] { return state_ != kOn || (!nodes_.empty() && !LacksBCount(nodes_.front().frame) && is_wanted()); });
     if (state_ != kOn) return false;
     *node = TakeOldest();
   } while (!started_ && !StartsWith(node->frame));

@@ -42,6 +42,7 @@ class PreRecorder {
   bool WaitForFrame(Node* reference, Node* node);
 
   // These expect the lock.
+  void CountBPictures(PreRecordFrame* frame);
   Node TakeOldest();
   bool StartsWith(const PreRecordFrame& frame) const;
 
@@ -56,6 +57,7 @@ class PreRecorder {
   size_t stored_bytes_ = 0;
   Node last_key_;                           // of a layered stream: the last one that left the queue
   std::optional<uint32_t> start_stamp_ms_;  // empty: nobody has asked for output yet
+  std::optional<uint32_t> b_pictures_;      // codec 1: behind each P picture
   bool started_ = false;
 };
 

@@ -164,6 +164,7 @@ ResultCode SplitterBase::StorePreRecordFrame() {
     case kPinVideo:
       if (ready_.codec != kCodecOwnH264) frame.data = frame.data.subspan(kVideoFrameHeaderSize);
       frame.info = video_;
+      frame.b_pictures = b_pictures_;
       frame.stamp_ms = own ? video_.stamp_ms : timeline_.AbsoluteVideoMs(video_.stamp_ms);
       if (own) frame.number = video_.frame_number;
       break;

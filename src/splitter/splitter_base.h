@@ -78,6 +78,7 @@ class SplitterBase : public ISplitter {
   ParsedFrameInfo video_;
   AudioFrameInfo audio_;
   PrivateFrameInfo private_;
+  std::optional<uint32_t> b_pictures_;  // codec 1: behind each P picture, where the container tells it
 
  private:
   struct Unit {
