@@ -62,7 +62,9 @@ ResultCode Seeker::FindTarget(_TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place, Se
   if (!has_video_ || (!indexed && mp4_)) return TQ_ERR_NOT_SUPPORTED;
   const uint64_t last_frame = GetFileFrameCount(video_) - 1;
   const uint64_t duration_ms = GetFileDuration(video_);
-  *target = {kind, place};
+  // Where B pictures are left out, the last picture of a unit stands for the numbers that they leave free.
+  const bool thinned = video_.codec == kCodecOwnH264 && chain_.decoder.GetDecodeFlags(kPinVideo) & kDecodeDropB1;
+  *target = {kind, place, thinned};
   switch (kind) {
     case kPosRatio:
       if (!(place.ratio >= 0.0f && place.ratio <= 1.0f)) return TQ_ERR_PARAM;  // no number fails too
