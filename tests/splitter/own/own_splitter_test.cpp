@@ -155,7 +155,7 @@ TEST_F(OwnGroupTest, JoinsPicturesOfTheOwnCodec) {
   Group(8, {{kP, 9}, {kB, 10}, {kB, 11}});
   stream_.bytes.resize(stream_.bytes.size() - 80);  // the last picture never comes
   Group(11, {{kI, 12}});
-  Group(12, {{kB, 13}});
+  Group(12, {{kB, 13}});  // has no P picture to join
   Play();
 
   struct Unit {
@@ -173,7 +173,7 @@ TEST_F(OwnGroupTest, JoinsPicturesOfTheOwnCodec) {
     EXPECT_EQ(unit.video.absolute_stamp_ms, unit.video.absolute_frame_number * 64 / 25 * 1000 / 64);
   }
   const std::vector<Unit> expected = {{2, 1, kFrameI, 0}, {3, 3, kFramePBB, 1}, {6, 2, kFramePB, 4},
-                                      {8, 1, kFrameP, 6}, {12, 1, kFrameI, 10}, {13, 1, kFrameB, 11}};
+                                      {8, 1, kFrameP, 6}, {12, 1, kFrameI, 10}};
   EXPECT_EQ(units, expected);
 }
 
