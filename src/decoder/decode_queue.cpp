@@ -109,7 +109,7 @@ bool DecodeQueue::Prepare(Job* job) try {
   const FrameType type = job->unit.info.frame_type;
   const uint32_t count = type == kFramePB || type == kFramePBB ? kMostPictures : 1;
   for (uint32_t i = 0; i < count; ++i) {
-    job->pictures[i] = coded_pool_.Take(size);
+    job->pictures[i] = coded_pool_.Take(size, library_.traits.leaves_samples);
     uint8_t* y = job->pictures[i].get();
     if (!y) return false;
     job->planes[i] = {.y = y, .cb = y + luma + luma / 4, .cr = y + luma};

@@ -41,7 +41,7 @@ class H264Codec final : public InlineCodec {
 
 class H264Library final : public VideoLibrary {
  public:
-  H264Library() : VideoLibrary({.with_frame_header = true, .keeps_instance = true}) {}
+  H264Library() : VideoLibrary({.with_frame_header = true, .keeps_instance = true, .leaves_samples = true}) {}
 
   ResultCode Summarise(ByteSpan, const ParsedFrameInfo& info, UnitSummary* summary) override {
     summary->has_picture = summary->closed = true;

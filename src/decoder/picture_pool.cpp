@@ -1,6 +1,7 @@
 #include "decoder/picture_pool.h"
 
 #include <array>
+#include <cstring>
 #include <mutex>
 #include <utility>
 
@@ -29,11 +30,14 @@ struct PicturePool::Shelf {
   size_t count = 0;
 };
 
-PictureMemory PicturePool::Take(size_t size) {
+PictureMemory PicturePool::Take(size_t size, bool clear_new) {
   if (!shelf_ || shelf_->size != size) shelf_ = std::make_shared<Shelf>(size);
   AlignedBytes bytes = shelf_->Take();
-  if (!bytes) bytes = AllocAligned(size);
-  if (!bytes) return nullptr;
+  if (!bytes) {
+    bytes = AllocAligned(size);
+    if (!bytes) return nullptr;
+    if (clear_new) std::memset(bytes.get(), 0, size);
+  }
   return PictureMemory(bytes.release(), [home = std::weak_ptr(shelf_)](uint8_t* returned) {
     AlignedBytes owned(returned);
     if (const std::shared_ptr<Shelf> shelf = home.lock()) shelf->Give(std::move(owned));

@@ -12,8 +12,9 @@ using PictureMemory = std::shared_ptr<uint8_t[]>;
 
 class PicturePool {
  public:
-  // Null when memory runs out. Spare memory of another size is freed.
-  PictureMemory Take(size_t size);
+  // Null when memory runs out. Spare memory of another size is freed. With `clear_new` it holds zeros or an earlier
+  // picture, never what the application has left on the heap.
+  PictureMemory Take(size_t size, bool clear_new = false);
 
  private:
   struct Shelf;
