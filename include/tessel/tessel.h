@@ -606,7 +606,7 @@ KAVRA_API uint32_t Kavra_SetAudioTrack(int32_t port, int32_t track);
 /* 1: exact pictures. At first 0, which saves work: H.264 B pictures that no other refers to are not deblocked. */
 KAVRA_API KAVRA_BOOL Kavra_SetPicQuality(int32_t port, uint32_t quality);
 KAVRA_API KAVRA_BOOL Kavra_GetPictureQuality(int32_t port, uint32_t* quality);
-/* 1: less flicker at key frames. */
+/* 1: less flicker at key frames. Only the cameras' own codec has that filter. */
 KAVRA_API KAVRA_BOOL Kavra_SetDeflash(int32_t port, uint32_t on);
 /* 1 doubles the frame rate with pictures computed in between, 0 stops that. Not built yet: fails. */
 KAVRA_API KAVRA_BOOL Kavra_MotionFlow(int32_t port, int32_t on);

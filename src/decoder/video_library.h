@@ -172,7 +172,7 @@ struct LibraryTraits {
   bool orders_by_type = false;
   bool keeps_instance = false;          // through gaps and seeks: it holds tables that a stream may send only once
   bool waits_after_failed_key = false;  // for the next one
-  bool leaves_samples = false;  // a stream can make it give a picture of which it has not written all
+  bool leaves_samples = false;          // a stream can make it give a picture of which it has not written all
 };
 
 // One for each stream: it remembers what the stream has told.

@@ -6,6 +6,7 @@
 #include "core/bytes/byte_reader.h"
 #include "end_to_end/viewer.h"
 #include "support/mpeg2_video.h"
+#include "support/own_h264.h"
 
 namespace tessel::test {
 namespace {
@@ -49,6 +50,19 @@ CodedVideo Mpeg2IntraFieldsApart() {
   return ReadMpeg2(WithIntraFieldPairs(TESSEL_TEST_DATA "/fields_dual_prime.m2v"), kFieldsApart);
 }
 
+// Codec 1. A stream map tells one number of B pictures, so the groups must come out even.
+template <int kBPictures>
+CodedVideo OwnH264() {
+  return EncodeSyntax90({.width = 208, .height = 120, .frames = 39, .rate = 50, .key_distance = 13}, kBPictures);
+}
+// Units of all three lengths.
+CodedVideo OwnH264Fields() {
+  const std::filesystem::path file = TESSEL_TEST_DATA "/h264/fields.264";
+  CodedVideo video = RewriteAsSyntax90(ReadAll(file));
+  video.shown = FfmpegPictures(file, video.width, video.height);
+  return video;
+}
+
 const Case kCases[] = {
     {"Mp4WithH264", Container::kMp4, {kPlain}},
     {"Mp4WithBPictures", Container::kMp4, {kWithB}},
@@ -67,6 +81,16 @@ const Case kCases[] = {
     {"OwnFormatWithH264", Container::kOwn, {kPlain}},
     {"OwnFormatWithBPictures", Container::kOwn, {kWithB}},
     {"OwnFormatAllIntra", Container::kOwn, {kIntra}},
+    {"OwnFormatWithCodec1P", Container::kOwn, {}, OwnH264<0>},
+    {"OwnFormatWithCodec1PB", Container::kOwn, {}, OwnH264<1>},
+    {"OwnFormatWithCodec1PBB", Container::kOwn, {}, OwnH264<2>},
+    {"RecorderStreamWithCodec1P", Container::kRecorderStream, {}, OwnH264<0>},
+    {"RecorderStreamWithCodec1PB", Container::kRecorderStream, {}, OwnH264<1>},
+    {"RecorderStreamWithCodec1PBB", Container::kRecorderStream, {}, OwnH264<2>},
+    {"TransportStreamWithCodec1P", Container::kTransportStream, {}, OwnH264<0>},
+    {"TransportStreamWithCodec1PB", Container::kTransportStream, {}, OwnH264<1>},
+    {"TransportStreamWithCodec1PBB", Container::kTransportStream, {}, OwnH264<2>},
+    {"OwnFormatWithCodec1Fields", Container::kOwn, {}, OwnH264Fields},
     {"RtpWithH264", Container::kRtp, {kPlain}},
     {"RtpWithBPictures", Container::kRtp, {kWithB}},
     {"RtpWithH265", Container::kRtp, {kH265}},

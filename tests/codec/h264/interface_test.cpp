@@ -203,6 +203,45 @@ TEST(H264Interface, AnotherInstanceGoesOnFromSavedReferences) {
   EXPECT_TRUE(pictures == first.DecodeAll({frames[3]}));
 }
 
+// --- What syntax 90 has, and x264 does not write ---
+
+// One macroblock, behind a header that asks for syntax 90 and says nothing else.
+Bytes Slice(uint32_t slice_type, uint32_t frame_num, uint32_t order, BitWriter& (*macroblock)(BitWriter&)) {
+  const bool intra = slice_type % 5 == 2, idr = intra && frame_num == 0;
+  BitWriter bits;
+  bits.Ue(0).Ue(slice_type).Ue(0).Bits(frame_num, 11);
+  if (idr) bits.Ue(5);
+  bits.Bits(2 * order, 14).Bits(0, idr ? 2 : intra ? 1 : 3).Ue(3);  // QP 28
+  return OwnH264Picture({intra ? kFrameI : kFrameP, intra ? 16u : 5u}, macroblock(bits).bytes);
+}
+
+TEST(H264Syntax90, ReadsOnlyWhatItsSlicesCanHave) {
+  // Intra 16x16, DC, an mb_qp_delta of 6 that would double the step, and one DC level of 1.
+  const auto grey = [](BitWriter& bits) -> BitWriter& { return bits.Ue(3).Ue(0).Ue(11).Bits(0b0101, 4); };
+  const auto skipped = [](BitWriter& bits) -> BitWriter& { return bits.Ue(1); };
+  const auto pcm = [](BitWriter& bits) -> BitWriter& { return bits.Ue(25).Bits(~uint64_t{0}, 64); };
+  // Two levels of 1 among 7 zeros, of which 14 are said to lie between them.
+  const auto long_run = [](BitWriter& bits) -> BitWriter& {
+    return bits.Ue(3).Ue(0).Ue(0).Bits(0b00100, 5).Bits(0b0011, 4).Bits(1, 11);
+  };
+  const struct {
+    const char* name;
+    FrameType type;
+    Bytes bytes;
+    Bytes greys;
+  } kCases[] = {
+      {"IDR", kFrameI, Slice(7, 0, 0, grey), {129}},
+      {"I, not IDR", kFrameI, Slice(2, 9, 20, grey), {129}},
+      {"P of frame_num 0", kFrameP, Slice(5, 0, 21, skipped), {129}},
+      {"P that goes back in order", kFrameP, Slice(0, 1, 20, skipped), {}},
+      {"SP", kFrameP, Slice(3, 1, 22, skipped), {}},
+      {"I_PCM", kFrameI, Slice(2, 0, 0, pcm), {}},
+      {"a run beyond the zeros", kFrameI, Slice(2, 0, 0, long_run), {}},
+  };
+  H264Session session(16, 16);
+  for (const auto& c : kCases) EXPECT_EQ(Greys(session, {{c.type, c.bytes}}), c.greys) << c.name;
+}
+
 // --- What only syntax 20 has, and our random streams lack ---
 
 // DC, horizontal, vertical, DC. Each of the first three has a DC level.

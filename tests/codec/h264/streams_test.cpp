@@ -76,6 +76,15 @@ TEST(H264Streams, RandomMacroblocksEqualFfmpeg) {
   }
 }
 
+TEST(H264Streams, AnIPictureChangesTheSyntaxAndLeavesNoModeBehind) {
+  const CodedVideo older = Load("frames.c20");
+  H264Session session(older);
+  // The last macroblock of these has a chroma mode other than DC.
+  session.DecodeAll(
+      FramesOf(EncodeSyntax90({.width = 96, .height = 80, .frames = 1, .more = "-vf geq=128:X*5:X*5"}, 0)));
+  ExpectSame(session.DecodeAll(FramesOf(older)), Decode(older, false));
+}
+
 // The sums are those of a second decoder, written apart from this one in plain loops.
 TEST(H264Streams, OwnToolsGiveTheRecordedPictures) {
   const struct {

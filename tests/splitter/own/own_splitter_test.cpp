@@ -172,8 +172,8 @@ TEST_F(OwnGroupTest, JoinsPicturesOfTheOwnCodec) {
     EXPECT_EQ(unit.video.absolute_frame_number, unit.video.frame_number + 1);
     EXPECT_EQ(unit.video.absolute_stamp_ms, unit.video.absolute_frame_number * 64 / 25 * 1000 / 64);
   }
-  const std::vector<Unit> expected = {{2, 1, kFrameI, 0}, {3, 3, kFramePBB, 1}, {6, 2, kFramePB, 4},
-                                      {8, 1, kFrameP, 6}, {12, 1, kFrameI, 10}};
+  const std::vector<Unit> expected = {
+      {2, 1, kFrameI, 0}, {3, 3, kFramePBB, 1}, {6, 2, kFramePB, 4}, {8, 1, kFrameP, 6}, {12, 1, kFrameI, 10}};
   EXPECT_EQ(units, expected);
 }
 
