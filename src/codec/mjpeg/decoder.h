@@ -1,0 +1,106 @@
+// The state of a JPEG decoder.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+
+#include "codec/common/watermark_block.h"
+#include "codec/mjpeg/huffman.h"
+#include "codec/mjpeg/idct_kernels.h"
+#include "codec/mjpeg/mjpegdec.h"
+
+namespace tessel {
+
+inline constexpr int kJpegComponents = 3;
+inline constexpr int kJpegTables = 4;  // of each kind
+
+constexpr int WholeUnits(int size, int unit) { return (size + unit - 1) / unit; }
+
+// Dequantised coefficients, row by row.
+struct alignas(16) JpegBlock {
+  int16_t at[64];
+};
+
+using JpegSteps = std::array<uint8_t, 64>;  // of a quantiser, in zigzag order
+
+// Where the scans of a progressive picture gather a component. All zero between pictures.
+struct JpegCoefficientStore {
+  JpegBlock* blocks = nullptr;
+  uint64_t* history = nullptr;  // for each block: bit k says that AC coefficient k in zigzag order is not 0
+};
+
+// What an instance was made for, and its buffers.
+struct JpegLayout {
+  int width = 0;  // of the pictures that come out: even
+  int height = 0;
+  int padded_width = 0;  // whole MCUs
+  int padded_height = 0;
+  PicturePlanes internal_planes{};      // only where there is padding
+  JpegSamplingCode progressive_code{};  // that the stores are for; 0 without them
+  JpegCoefficientStore stores[kJpegComponents]{};
+  uint8_t* watermark_buffer = nullptr;
+};
+
+// What a frame header says.
+struct JpegFrame {
+  struct Component {
+    uint8_t id = 0;
+    int h = 0;  // as they are written. The first component has the largest
+    int v = 0;
+    int quant_table = 0;
+  };
+
+  bool progressive = false;
+  int width = 0;
+  int height = 0;
+  int component_count = 0;
+  Component components[kJpegComponents];
+  JpegSamplingCode sampling_code{};
+};
+
+// Where the blocks of a component go.
+struct JpegPlane {
+  uint8_t* samples = nullptr;
+  ptrdiff_t stride = 0;
+  int blocks_wide = 0;  // before halving
+  int blocks_high = 0;
+  int halve_width = 0;  // 0 or 1
+  int halve_height = 0;
+  MjpegIdctKernel kernel = nullptr;
+  JpegCoefficientStore store;
+  bool scanned = false;
+
+  // Where all factors are doubled, the last MCUs may reach over the plane.
+  bool Holds(int x, int y) const { return x < blocks_wide && y < blocks_high; }
+  size_t IndexOf(int x, int y) const { return static_cast<size_t>(y) * blocks_wide + x; }
+  // Leaves the block zero.
+  void Put(int x, int y, JpegBlock* block) const {
+    kernel(samples + 8 * ((y >> halve_height) * stride + (x >> halve_width)), stride, block->at, x & 1, y & 1);
+  }
+};
+
+struct JpegWatermark {
+  static constexpr uint32_t kKept = kWatermarkHeaderSize + UINT16_MAX;  // no block is longer
+  static constexpr uint32_t kOverflowAbove = 1'000'000;
+
+  bool enabled = false;
+  uint32_t count = 0;  // of the bytes in the last picture, kept or not
+};
+
+struct MjpegDecoder {
+  JpegLayout layout;
+  const MjpegIdctSlots* kernels = nullptr;
+
+  // These hold from picture to picture.
+  JpegSteps quant_tables[kJpegTables]{};
+  JpegHuffTable dc_tables[kJpegTables]{};
+  JpegHuffTable ac_tables[kJpegTables]{};
+  int restart_interval = 0;  // in MCUs; 0: none
+
+  PicturePlanes planes{};  // of the padded size
+  JpegWatermark watermark{};
+  JpegBitReader reader{};
+};
+
+}  // namespace tessel
