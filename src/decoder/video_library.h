@@ -194,5 +194,6 @@ std::unique_ptr<VideoLibrary> MakeH264Library();  // codec 1
 std::unique_ptr<VideoLibrary> MakeHevcLibrary();
 std::unique_ptr<VideoLibrary> MakeMpeg2Library();
 std::unique_ptr<VideoLibrary> MakeMpeg4Library();
+std::unique_ptr<VideoLibrary> MakeMjpegLibrary();
 
 }  // namespace tessel
