@@ -5,6 +5,7 @@
 
 #include "core/bytes/byte_reader.h"
 #include "end_to_end/viewer.h"
+#include "support/jpeg_writer.h"
 #include "support/mpeg2_video.h"
 #include "support/own_h264.h"
 
@@ -63,6 +64,18 @@ CodedVideo OwnH264Fields() {
   return video;
 }
 
+CodedVideo Jpeg() { return JpegMosaic({{}}); }
+CodedVideo OddJpeg() { return JpegMosaic({{201, 103, 0x221212}}); }
+CodedVideo JpegOfRtp() { return JpegMosaic({{}, {200, 120, 0x211111}, {640, 480}}); }
+CodedVideo ChangingJpeg() {
+  return JpegMosaic({{},
+                     {200, 120, 0x221111, true},
+                     {200, 120, 0x221221, true},
+                     {200, 120, 0x11},
+                     {321, 243, 0x111111, false, 5},
+                     {97, 65, 0x121111, true}});
+}
+
 const Case kCases[] = {
     {"Mp4WithH264", Container::kMp4, {kPlain}},
     {"Mp4WithBPictures", Container::kMp4, {kWithB}},
@@ -114,6 +127,12 @@ const Case kCases[] = {
     {"OwnFormatWithMpeg4BPictures", Container::kOwn, {kMpeg4WithB}},
     {"RtpWithMpeg4", Container::kRtp, {kMpeg4}},
     {"RtpWithMpeg4BPictures", Container::kRtp, {kMpeg4WithB}},
+    {"TransportStreamWithChangingJpeg", Container::kTransportStream, {}, ChangingJpeg},  // its records have no size
+    {"ProgramStreamWithOddJpeg", Container::kProgramStream, {}, OddJpeg},
+    {"RecorderStreamWithChangingJpeg", Container::kRecorderStream, {}, ChangingJpeg},
+    {"OwnFormatWithJpeg", Container::kOwn, {}, Jpeg},
+    {"OwnFormatWithOddJpeg", Container::kOwn, {}, OddJpeg},
+    {"RtpWithChangingJpeg", Container::kRtp, {}, JpegOfRtp},
 };
 TestVideo Short(TestVideo video) { return video.frames = 30, video; }  // as the recordings of G.726 are
 ClipContent WithG726(uint32_t bit_rate) { return {Short(kPlain), kCodecG726, bit_rate}; }

@@ -18,6 +18,26 @@ void RtpTrack::Add(ByteSpan payload, ByteSpan header) {
   packets_.push_back(RtpHeader(0x80, payload_type_, sequence_++, stamp_).Add(header).Add(payload).bytes);
 }
 
+// Of the header only size, sampling and quantisation tables travel (RFC 2435).
+void RtpTrack::AddJpeg(ByteSpan picture) {
+  ByteReader bytes(picture.subspan(2));
+  ByteWriter form, steps;
+  for (uint16_t marker = 0; marker != 0xFFDA && bytes.Ok();) {
+    marker = bytes.U16();
+    const ByteSpan segment = bytes.Take(bytes.U16() - 2);
+    for (size_t at = 0; marker == 0xFFDB && at < segment.size(); at += 65) steps.Add(segment.subspan(at + 1, 64));
+    if (marker != 0xFFC0) continue;
+    form.U8(segment[7] == 0x22).U8(255).U8(LoadBe16(&segment[3]) / 8).U8(LoadBe16(&segment[1]) / 8);
+  }
+  const ByteSpan scan = bytes.Rest();
+  for (size_t done = 0; done < scan.size(); done += largest_) {
+    ByteWriter header;
+    header.U32(static_cast<uint32_t>(done)).Add(form.bytes);
+    if (done == 0) header.U32(static_cast<uint32_t>(steps.bytes.size())).Add(steps.bytes);
+    Add(scan.subspan(done, std::min(largest_, scan.size() - done)), header.bytes);
+  }
+}
+
 std::vector<std::vector<uint8_t>> RtpTrack::Packets(ByteSpan frame, uint32_t stamp) {
   stamp_ = stamp;
   const bool hevc = codec_ == kCodecH265;
@@ -51,6 +71,8 @@ std::vector<std::vector<uint8_t>> RtpTrack::Packets(ByteSpan frame, uint32_t sta
     for (size_t done = 0; done < frame.size(); done += largest_) {
       Add(frame.subspan(done, std::min(largest_, frame.size() - done)), std::array<uint8_t, 4>{});  // RFC 2250, 3.4
     }
+  } else if (codec_ == kCodecMjpeg) {
+    AddJpeg(frame);
   } else if (codec_ == kCodecAac) {
     const size_t size = frame.size() << 3;
     Add(frame, std::array<uint8_t, 4>{0, 16, static_cast<uint8_t>(size >> 8), static_cast<uint8_t>(size)});

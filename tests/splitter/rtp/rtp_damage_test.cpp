@@ -6,6 +6,7 @@
 #include "splitter/rtp/rtp_stream.h"
 #include "splitter/splitter_tester.h"
 #include "support/damage.h"
+#include "support/jpeg_writer.h"
 #include "support/rtp_packets.h"
 
 namespace tessel::test {
@@ -54,6 +55,7 @@ TEST_P(RtpDamageTest, SurvivesAnything) {
   for (uint32_t i = 0; i < 12; ++i) {
     ByteWriter frame;
     frame.U32(1).U16(c.video == kCodecH265 ? 0x2601 : 0x6588).Fill(350, static_cast<uint8_t>(i));
+    if (c.video == kCodecMjpeg) frame.bytes = JpegMosaic({{128, 96}}, 1).units[0].bytes;
     std::vector<std::vector<uint8_t>> packets = video.Packets(frame.bytes, i * 3600);
     packets[0].resize(12);
     packets[0].insert(packets[0].end(), c.payload.begin(), c.payload.end());

@@ -1,0 +1,28 @@
+// Pictures whose blocks reach every corner of the entropy codes.
+#pragma once
+
+#include <random>
+
+#include "codec/common/scans.h"
+#include "support/jpeg_writer.h"
+
+namespace tessel::test {
+
+// Stretches of blocks without AC levels, blocks with long runs of zeros, full ones, and now and then a large level.
+inline JpegLevels NoiseLevels(int component, int x, int y) {
+  std::mt19937 random(component << 20 | y << 10 | x);
+  const auto within = [&](int most) {
+    return static_cast<int16_t>(static_cast<int>(random() % (2 * most + 1)) - most);
+  };
+  JpegLevels levels{within(100)};
+  if (y % 5 > 2) return levels;
+  const uint32_t one_in = std::array{1, 4, 30}[random() % 3];
+  for (int k = 1; k < 64; ++k) {
+    if (random() % one_in == 0) levels[kZigzag[k]] = within(random() % 16 == 0 ? 70 : 5);
+  }
+  return levels;
+}
+
+inline std::vector<uint8_t> NoiseJpeg(const JpegForm& form) { return WriteJpeg(form, NoiseLevels); }
+
+}  // namespace tessel::test
