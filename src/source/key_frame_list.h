@@ -18,7 +18,7 @@ struct KeyFrameEntry {
   _TQ_SYSTEM_TIME_ time{};    // zero when the file carries no date
 
   // Stored index data has none of the rest.
-  uint32_t map_distance = 0;  // transport streams: the table that tells its date begins so many bytes before it
+  uint32_t map_distance = 0;  // the table that tells its date, or its analysis data, begins so many bytes before it
   // Pictures that are decoded behind this one and shown before it. They need the key frame before this one.
   uint32_t leading = 0;
   uint32_t leading_size = 0;  // from `offset` to the end of the last of them

@@ -8,6 +8,7 @@ namespace tessel {
 
 ResultCode CameraSplitter::ResetParser() {
   merger_.Reset();
+  leading_.Clear();
   private_data_.watermark().Forget();
   return ByteSplitter::ResetParser();
 }
@@ -78,7 +79,10 @@ ResultCode CameraSplitter::TakeVideo(const Payload& payload) {
   const bool layered = payload.program && payload.program->stream_flags & kFlagLayered;
   const RefreshLevel level = layered ? RefreshLevelOf(frame.bytes()) : kRefreshNone;
   const auto type = static_cast<FrameType>(probe.frame_type);
-  if (!AcceptVideo(type, payload.stamp_ms, payload.frame_number, level == kRefreshOnKeyFrame)) return TQ_OK;
+  if (!AcceptVideo(type, payload.stamp_ms, payload.frame_number, level == kRefreshOnKeyFrame)) {
+    leading_.Clear();
+    return TQ_OK;
+  }
   video_.picture_kind = level;
   Describe(payload, probe);
   if (payload.codec == kCodecOwnH264) return TakeOwnPicture(payload);
@@ -156,6 +160,7 @@ ResultCode CameraSplitter::TakeOwnPicture(const Payload& payload) {
 }
 
 ResultCode CameraSplitter::DeliverVideo(ByteSpan unit) {
+  DeliverLeadingPackets();
   if (backwards_ && live_ && video_.stream_flags & kFlagLayered) {
     const bool key = video_.frame_type == kFrameI;
     if (key) {
@@ -190,11 +195,24 @@ void CameraSplitter::TakeAudio(const Payload& payload, bool alone) {
 
 ResultCode CameraSplitter::TakePrivate(const PrivatePacket& packet) {
   // A seek takes what stands in front of its key frame too.
-  if (pulling() ? Skips(kSkipPrivate) : !Plays(kPinPrivate)) return TQ_OK;
+  if (Skips(kSkipPrivate)) return TQ_OK;
+  if (!pulling() && !Plays(kPinPrivate)) {
+    leading_.Keep(packet);
+    return TQ_OK;
+  }
   ByteSpan unit;
   const ResultCode result = private_data_.Take(packet, &unit, &private_);
   if (!unit.empty()) SetPrivateReady(unit);
   return result;
+}
+
+// The picture that starts the stream gets the data that was sent ahead of it.
+void CameraSplitter::DeliverLeadingPackets() {
+  leading_.Release(video_.stamp_ms, [this](const PrivatePacket& packet) {
+    ByteSpan unit;
+    private_data_.Take(packet, &unit, &private_);
+    if (!unit.empty() && Connect(kPinPrivate, kCodecPrivate) == TQ_OK) Deliver(kPinPrivate, unit, &private_);
+  });
 }
 
 }  // namespace tessel

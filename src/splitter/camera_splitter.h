@@ -10,6 +10,7 @@
 #include "core/media/ts_tables.h"
 #include "splitter/byte_splitter.h"
 #include "splitter/frame_buffer.h"
+#include "splitter/leading_packets.h"
 #include "splitter/picture_merger.h"
 #include "splitter/private_data.h"
 
@@ -56,9 +57,11 @@ class CameraSplitter : public ByteSplitter {
   void CountRunningTime();
   ResultCode TakeOwnPicture(const Payload& payload);
   ResultCode DeliverVideo(ByteSpan unit) override;
+  void DeliverLeadingPackets();
 
   PictureMerger merger_;
   PictureInfo last_p_picture_;
+  LeadingPackets leading_;
   FrameProbeInfo key_probe_;  // of the last key frame that told its size
   std::optional<uint32_t> running_time_ms_;
   EncryptionType reported_[2] = {};  // by pin

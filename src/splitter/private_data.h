@@ -9,31 +9,12 @@
 #include <vector>
 
 #include "core/media/frame_info.h"
+#include "core/media/private_types.h"
 #include "core/media/stage_owner.h"
 #include "splitter/frame_buffer.h"
 #include "splitter/watermark.h"
 
 namespace tessel {
-
-enum PrivateType : uint32_t {
-  kPrivateWatermark = 2,
-  kPrivateAnalysis3 = 3,  // 3 to 5: analysis data, whose kind the qualifier tells
-  kPrivateAnalysis4 = 4,
-  kPrivateAnalysis5 = 5,
-  kPrivateVehicle = 6,
-  kPrivateOemText = 7,
-  kPrivateBitmap = 8,
-  kPrivateAddition9 = 9,
-  kPrivateRecord11 = 11,
-  kPrivateBlock12 = 12,
-  kPrivateRecord13 = 13,
-  kPrivateBlock14 = 14,
-  kPrivateSegments = 0x0101,
-  kPrivateBlock258 = 0x0102,
-  kPrivateAddition259 = 0x0103,
-  kPrivateBlock260 = 0x0104,
-  kPrivateBlock2049 = 0x0801,
-};
 
 // What a packet begins with. Program streams put sub-type and length, 4 bytes, in front of the 8 that RTP has.
 enum class PrivateHeader : uint32_t { kRtp = 8, kProgramStream = 12 };

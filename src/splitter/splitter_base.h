@@ -63,6 +63,7 @@ class SplitterBase : public ISplitter {
   // Hands the ready unit, video or private data, to the caller of ParseFrame.
   void TakeReady(ParsedFrame* frame);
 
+  ResultCode Connect(Pin pin, CodecId codec);
   ResultCode Deliver(Pin pin, ByteSpan bytes, const UnitInfo& info) {
     return owner_.Deliver(pin, bytes.data(), static_cast<uint32_t>(bytes.size()), info);
   }
@@ -89,7 +90,6 @@ class SplitterBase : public ISplitter {
   static constexpr uint32_t kInitialSkipFlags = 1u << kSkipDamaged;
 
   UnitInfo InfoOf(const Unit& unit) const;
-  ResultCode Connect(Pin pin, CodecId codec);
 
   std::atomic<uint32_t> skip_flags_{kInitialSkipFlags};  // bit n: skip type n
   mutable std::mutex key_mutex_;                         // a leaf; guards key_

@@ -160,6 +160,10 @@ void Mpeg2Source::BeginPicture(const PictureStart& start, const PesHeader& heade
   odd_stamp_ = header.odd_stamp;
   const uint32_t stamp = *stamp_;
   open_ = Picture{start, stamp};
+  // Analysis data may stand in front of its picture, and whoever jumps there wants it too.
+  if (std::exchange(private_stamp_, std::nullopt) == stamp && private_offset_ < start.offset - start.map_distance) {
+    open_->map_distance = static_cast<uint32_t>(start.offset - private_offset_);
+  }
   if (!program_.has_time) return;
   if (start.behind_map) {
     open_->date = program_.time;
@@ -169,6 +173,12 @@ void Mpeg2Source::BeginPicture(const PictureStart& start, const PesHeader& heade
     const int64_t ticks = Unwrap(stamp, dated_.stamp) - dated_.stamp;
     if (ticks > -kLongestStepBack) AdvanceSystemTime(ticks / kTicksPerMs, &open_->date);
   }
+}
+
+void Mpeg2Source::NotePrivate(const PesHeader& header) {
+  if (!header.stamp || header.stamp == private_stamp_) return;
+  private_stamp_ = header.stamp;
+  private_offset_ = file_.Position();
 }
 
 void Mpeg2Source::AppendPayload(ByteSpan payload) {
@@ -215,6 +225,7 @@ void Mpeg2Source::LoseTrack() {
   DropPicture();
   stamp_.reset();
   previous_ = {};
+  private_stamp_.reset();
   lost_ = true;
 }
 

@@ -41,6 +41,7 @@ class Mpeg2Source : public IIndexSource {
 
   bool BeginsPicture(const PesHeader& header) const;  // of a packet of the video stream
   void BeginPicture(const PictureStart& start, const PesHeader& header);
+  void NotePrivate(const PesHeader& header);  // of a packet of private stream 1
   void AppendPayload(ByteSpan payload);
   void MarkSeekPoint();
   void EndPicture();
@@ -78,8 +79,10 @@ class Mpeg2Source : public IIndexSource {
 
   std::optional<uint32_t> stamp_;  // the last one, unless the track was lost since
   bool odd_stamp_ = false;
-  std::optional<Picture> open_;     // under way
-  std::vector<uint8_t> beginning_;  // of that picture
+  std::optional<uint32_t> private_stamp_;  // of the private packets since the last picture,
+  uint64_t private_offset_ = 0;            // and where they begin
+  std::optional<Picture> open_;            // under way
+  std::vector<uint8_t> beginning_;         // of that picture
   std::optional<Picture> ready_;
   bool lost_ = true;         // pictures don't count before the next intra picture,
   bool counts_all_ = false;  // unless the last one is looked for

@@ -68,7 +68,7 @@ bool CMPEG2PSSource::ParsePES(ByteSpan unit) {
   PesHeader header;
   if (ReadPesHeader(unit, &header) != TQ_OK) return false;
   if (!IsVideo(id)) {
-    if (IsAudio(id)) NoteAudio();
+    IsAudio(id) ? NoteAudio() : NotePrivate(header);
     if (!IsStamped()) EndPicture();  // frames are sent whole, one behind the other
     return true;
   }

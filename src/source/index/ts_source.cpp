@@ -29,6 +29,9 @@ size_t CMPEG2TSSource::ParsePacket(ByteSpan bytes) {
     ParsePAT(bytes.first(kTsPacketSize), packet);
   } else {
     ParsePMT(bytes.first(kTsPacketSize), packet);
+    PesHeader header;
+    const bool begins_pes = packet.unit_start && ReadTsPesHeader(packet.payload, &header) == TQ_OK;
+    if (begins_pes && header.stream_id == kPrivateStream1) NotePrivate(header);
   }
   return kTsPacketSize;
 }

@@ -70,7 +70,7 @@ TEST_F(RtpCameraTest, GathersPrivateData) {
     data.resize(8 + size, content);
     return data;
   };
-  Private(3, piece(9), 1000);  // nothing is delivered before the first picture
+  Private(3, piece(6), 1000);  // waits for the key frame that it leads
   Key(1000);
   Private(3, piece(1), 1040, false);
   Private(13, {7, 7, 7, 7}, 1040);
@@ -96,11 +96,8 @@ TEST_F(RtpCameraTest, GathersPrivateData) {
   const struct {
     uint32_t type, stamp_ms;
     Bytes bytes;
-  } expected[] = {{13, 40, {7, 7, 7, 7}},
-                  {3, 40, content({1, 2, 3})},
-                  {8, 80, {16, 0, 0, 0}},
-                  {3, 120, content({4})},
-                  {5, 200, content({5})}};
+  } expected[] = {{3, 0, content({6})},   {13, 40, {7, 7, 7, 7}}, {3, 40, content({1, 2, 3})},
+                  {8, 80, {16, 0, 0, 0}}, {3, 120, content({4})}, {5, 200, content({5})}};
   const auto units = owner_.Of(kPinPrivate);
   ASSERT_EQ(units.size(), std::size(expected));
   for (size_t i = 0; i < units.size(); ++i) {
@@ -108,8 +105,8 @@ TEST_F(RtpCameraTest, GathersPrivateData) {
     EXPECT_EQ(units[i].private_data.stamp_ms, expected[i].stamp_ms) << i;
     EXPECT_EQ(units[i].bytes, expected[i].bytes) << i;
   }
-  EXPECT_EQ(units[1].private_data.qualifier, 5u);
-  EXPECT_EQ(units[1].private_data.value, 0x12345678u);
+  EXPECT_EQ(units[2].private_data.qualifier, 5u);
+  EXPECT_EQ(units[2].private_data.value, 0x12345678u);
 }
 
 // Also in a stream without descriptors.
