@@ -3,9 +3,11 @@
 #include <cairo.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstring>
 #include <new>
+#include <utility>
 #include <vector>
 
 #include "platform/glyphs.h"
@@ -256,10 +258,38 @@ bool Trace(VideoOutput* output, const float* const* points, int count, const flo
   return true;
 }
 
+// Boxes and grids are made of level and upright lines between whole pixels, and a grid may have a great many. Filling
+// their pixels here gives what cairo would in a fraction of its time. False for other lines.
+bool FillStraightLine(VideoOutput* output, const float* from, const float* to, const float colour[4], int line_width) {
+  const auto is_whole = [](float value) { return std::abs(value) < 1e5f && value == static_cast<int>(value); };
+  if (line_width < 2 || line_width % 2 != 0 || colour[3] != 1) return false;
+  if ((from[0] != to[0] && from[1] != to[1]) ||
+      !std::ranges::all_of(std::array{from[0], from[1], to[0], to[1]}, is_whole)) {
+    return false;
+  }
+  const auto span = [&](int axis, int size) {
+    const int across = from[1 - axis] != to[1 - axis] ? line_width / 2 : 0;
+    return std::pair(std::max(static_cast<int>(std::min(from[axis], to[axis])) - across, 0),
+                     std::min(static_cast<int>(std::max(from[axis], to[axis])) + across, size));
+  };
+  const auto [left, right] = span(0, output->drawing_width);
+  const auto [top, bottom] = span(1, output->drawing_height);
+  const auto byte = [&](int i) { return static_cast<uint32_t>(std::clamp(colour[i], 0.0f, 1.0f) * 255 + 0.5f); };
+  const uint32_t pixel = 0xFF000000 | byte(0) << 16 | byte(1) << 8 | byte(2);
+  WindowPicture& target = output->window_picture;
+  for (int y = top; y < bottom && left < right; ++y) {
+    uint32_t* const row = reinterpret_cast<uint32_t*>(target.pixels()) + ptrdiff_t{y} * target.row_pixels();
+    std::fill(row + left, row + right, pixel);
+  }
+  return true;
+}
+
 }  // namespace
 
 void OV_DrawLines(VideoOutput* output, const float* const* points, int count, int, const float colour[4],
                   int line_width) {
+  const bool single = count == 2 && output && output->drawing && points && colour;
+  if (single && FillStraightLine(output, points[0], points[1], colour, line_width)) return;
   if (Trace(output, points, count, colour, line_width)) cairo_stroke(output->drawing);
 }
 

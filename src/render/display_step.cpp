@@ -24,12 +24,14 @@ ResultCode CVideoDisplay::DisplayFrame(uint32_t region) {
     RefreshPlay(region);
     return TQ_OK;
   }
-  if (!NeedsFrames()) {
+  const bool needed = NeedsFrames();
+  if (needed) Enhance(*frame);
+  WriteText(*frame);  // for snapshots too; last, so that it can be taken out again
+  if (!needed) {
     Pop();
     return TQ_OK;
   }
 
-  Enhance(*frame);
   Report(*frame, region);
   ShowViews(*frame);
   for (uint32_t each = 0; each < kMaxRegions; ++each) Show(*frame, each, regions_.Get(each));
@@ -52,11 +54,22 @@ FrameNode* CVideoDisplay::BeginPicture() {
   if (frame && frame->type != NodeType::kRefresh) {
     ++picture_count_;
     blackened_ = false;
+    analysis_.TakeIn(frame->PrivateInfo(), frame->record);
+    text_.BeginPicture(overlays_.Text());
   }
   return frame;
 }
 
+// Also takes it out again, when it is switched off while the picture stands.
+void CVideoDisplay::WriteText(FrameNode& frame) {
+  const bool on = overlays_.Switches().IsOn(kOverlayText);
+  if (blackened_ || !text_.WouldChange(on)) return;
+  pictures_.Cover(frame, text_.Write(frame, on));
+  ++picture_count_;
+}
+
 void CVideoDisplay::Pop() {
+  snapshot_overlay_.SetRules(analysis_.GetPrivateSection());
   pictures_.Pop();
   owner_.PlayerBell().Ring();  // there is room again
 }
@@ -77,7 +90,7 @@ void CVideoDisplay::Report(const FrameNode& frame, uint32_t region) {
   });
   callbacks.display_inner[region].Call(player, [&](auto function, void* user) {
     const _TQ_FRAME_INFO_ info = DescribePicture(frame, frame.data());
-    const ByteSpan analysis = frame.second.Bytes();
+    const ByteSpan analysis = AnalysisOf(frame);
     function(player, &info, analysis.data(), static_cast<uint32_t>(analysis.size()), user, number, 0);
   });
   callbacks.watermark.Call(player, [&](auto function, void* user) {
@@ -93,8 +106,8 @@ void CVideoDisplay::Report(const FrameNode& frame, uint32_t region) {
 
 // Every entry, used or not, so that a line keeps its place among the calls.
 void CVideoDisplay::ReportTexts() {
-  const std::optional<PrivateInfoRecord::Text> text = overlays_.Text();
-  if (!text) return;
+  const PrivateInfoRecord::Text* const text = text_.Lines();
+  if (!text || !overlays_.Switches().IsOn(kOverlayText)) return;
   const PlayerHandle player = owner_.Handle();
   for (const PrivateInfoRecord::TextItem& item : text->items) {
     const TQ_ADDITION_DATA line = {.type = kAdditionTextLine,
@@ -124,7 +137,7 @@ void CVideoDisplay::ReportSize(uint32_t width, uint32_t height) {
 // A window that cannot be used is no reason to stop.
 void CVideoDisplay::Show(FrameNode& frame, uint32_t region, const RegionSettings& settings) {
   if (settings.has_display && settings.active && settings.window != 0) {
-    displays_[region].Display(frame, {picture_count_, settings, overlays_.Picture()});
+    displays_[region].Display(frame, analysis_, {picture_count_, settings, overlays_.Picture(), overlays_.Switches()});
   } else {
     displays_[region].Release();
   }
@@ -134,6 +147,7 @@ ResultCode CVideoDisplay::ShowAgain(uint32_t region, const RegionSettings& setti
   if (!pictures_.Exists()) return TQ_ERR_ORDER;
   FrameNode* const shown = pictures_.BorrowShown();
   if (!shown) return TQ_ERR_NO_OBJECT;
+  WriteText(*shown);
   Show(*shown, region, settings);
   ShowViews(*shown);
   pictures_.GiveBack();

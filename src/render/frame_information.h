@@ -22,6 +22,11 @@ inline _TQ_FRAME_INFO_ DescribePicture(const FrameNode& frame, const uint8_t* da
   return info;
 }
 
+// The picture's analysis record, and a null pointer without one.
+inline ByteSpan AnalysisOf(const FrameNode& frame) {
+  return frame.second.size() != 0 ? frame.second.Bytes() : ByteSpan();
+}
+
 // What a question learns: everything but the picture itself, which may be replaced at any moment.
 inline _TQ_FRAME_INFO_ DescribeFrame(const FrameNode& frame) {
   const DecodedFrameRecord& record = frame.record;

@@ -91,6 +91,7 @@ ResultCode CVideoDisplay::GetPictureData(const PictureRequest& request) {
   if (request.format == kPictureJpeg && request.length && *request.length < snapshot.picture().length) {
     return TQ_ERR_BUFFER_SMALL;
   }
+  snapshot_overlay_.DrawOverlayIntoPicture(snapshot.data(), snapshot.picture().width, snapshot.picture().height);
   return snapshot.Encode(request);
 }
 

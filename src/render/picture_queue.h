@@ -1,7 +1,6 @@
 // The pictures between decoder and screen, with the analysis data that belongs to them.
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <memory>
 #include <mutex>
@@ -10,6 +9,7 @@
 #include "core/media/frame_queue.h"
 #include "picture/deinterlace.h"
 #include "render/reverse_cache.h"
+#include "render/waiting_data.h"
 
 namespace tessel {
 
@@ -33,9 +33,9 @@ class PictureQueue {
   // Bringing. TQ_ERR_NO_ROOM: nothing was taken.
   ResultCode Put(const uint8_t* data, uint32_t size, DecodedFrameRecord record);
   // Straight to the display, also in reverse play: the picture that a seek has found.
-  ResultCode PutFrame(const uint8_t* data, uint32_t size, ByteSpan private_info, const DecodedFrameRecord& record);
+  ResultCode PutFrame(const uint8_t* data, uint32_t size, const DecodedFrameRecord& record);
   ResultCode PutPrivateInfo(const PrivateInfoRecord& info, uint32_t stamp_ms);
-  void AttachExtraData(ByteSpan bytes, uint32_t stamp_ms);
+  ResultCode AttachExtraData(ByteSpan bytes, uint32_t stamp_ms);
   void SetReverse(bool on);
   bool IsReverse();
   ResultCode TurnGroup();  // in reverse play, when the group that gathers is complete
@@ -44,8 +44,9 @@ class PictureQueue {
   FrameNode* BorrowNext();
   FrameNode* BorrowShown();
   void GiveBack();
-  uint8_t* Unshare(FrameNode& borrowed);  // as the node does it; questions may be looking at it
-  void Pop();                             // the next picture becomes the one shown last
+  uint8_t* Unshare(FrameNode& borrowed);           // as the node does it; questions may be looking at it
+  void Pop();                                      // the next picture becomes the one shown last
+  void Cover(FrameNode& borrowed, uint8_t* copy);  // see FrameNode
   bool BlackenShown();
   void* ReplacedSurface();  // what was shown before the picture that was borrowed and popped last, if it was a surface
 
@@ -80,22 +81,21 @@ class PictureQueue {
   ResultCode GetDisplayNode(FrameNode** node);
   void ResetQueues();
   void ClearHeldNode();
-  void AttachPrivateData(FrameNode& node);
-  FrameNode* FindPicture(CDataQueue* queue, uint32_t stamp_ms);
-  ResultCode KeepForLater(const PrivateInfoRecord& info, uint32_t stamp_ms);
+  std::optional<uint32_t> GroupBegin(const FrameNode& arriving);
+  void StampAdditionalInfo(FrameNode& node);
+  FrameNode* FindPicture(uint32_t stamp_ms);
 
   // The renderer's lock. Guards the queues, what is in them and the fields below. A borrowed node is used without it,
   // and so is the node that is being filled.
   std::mutex mutex_;
   uint32_t node_count_ = kUsualNodes;
   std::unique_ptr<CDataQueue> display_queue_;
-  std::unique_ptr<CDataQueue> private_queue_;  // records whose picture has not come yet; made with the first
+  WaitingData waiting_;
   std::optional<ReverseCache> reverse_cache_;  // during reverse play
   const FrameNode* borrowed_ = nullptr;
   void* shown_surface_ = nullptr;  // stays the decoder's loan when the picture is blackened
   void* replaced_surface_ = nullptr;
-  uint32_t frame_interval_ms_ = 0;  // of the last picture that came
-  std::array<uint8_t, sizeof(DecodedFrameRecord::additional_info)> additional_info_ = {};
+  PrivateInfoRecord::Additional additional_info_ = {};  // the last that has found a picture
 
   Deinterlacer deinterlacer_;  // of the thread that brings pictures
 };

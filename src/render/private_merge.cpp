@@ -30,15 +30,37 @@ constexpr Section kSections[] = {
     {kSectionRegion, offsetof(Record, region), sizeof(Record::region)},
 };
 
+uint8_t* BytesOf(Record* record) { return reinterpret_cast<uint8_t*>(record); }
+const uint8_t* BytesOf(const Record& record) { return reinterpret_cast<const uint8_t*>(&record); }
+
 }  // namespace
 
-void MergePrivateInfo(const PrivateInfoRecord& source, PrivateInfoRecord* target) {
-  const auto* from = reinterpret_cast<const uint8_t*>(&source);
-  auto* to = reinterpret_cast<uint8_t*>(target);
+void MergePrivateInfo(const PrivateInfoRecord& source, uint32_t sections, PrivateInfoRecord* target) {
   for (const auto& [bit, offset, size] : kSections) {
-    if ((source.mask & bit) == 0) continue;
-    std::memcpy(to + offset, from + offset, size);
+    if ((source.mask & sections & bit) == 0) continue;
+    std::memcpy(BytesOf(target) + offset, BytesOf(source) + offset, size);
     target->mask |= bit;
+  }
+}
+
+PackedRecord::PackedRecord(const PrivateInfoRecord& source) : mask_(source.mask) {
+  size_t total = 0;
+  for (const Section& section : kSections) total += (mask_ & section.bit) != 0 ? section.size : 0;
+  bytes_.reserve(total);
+  for (const auto& [bit, offset, size] : kSections) {
+    if ((mask_ & bit) != 0) bytes_.insert(bytes_.end(), BytesOf(source) + offset, BytesOf(source) + offset + size);
+  }
+}
+
+void PackedRecord::MergeInto(uint32_t sections, PrivateInfoRecord* target) const {
+  const uint8_t* from = bytes_.data();
+  for (const auto& [bit, offset, size] : kSections) {
+    if ((mask_ & bit) == 0) continue;
+    if ((sections & bit) != 0) {
+      std::memcpy(BytesOf(target) + offset, from, size);
+      target->mask |= bit;
+    }
+    from += size;
   }
 }
 

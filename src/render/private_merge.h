@@ -1,12 +1,31 @@
 // Brings the analysis records of one picture together.
 #pragma once
 
+#include <vector>
+
 #include "core/media/private_info.h"
 
 namespace tessel {
 
-// Copies the sections that `source` has; the others of `target` stay. Sections that are valid only during their own
-// delivery are left out.
-void MergePrivateInfo(const PrivateInfoRecord& source, PrivateInfoRecord* target);
+inline constexpr uint32_t kAllSections = 0xFFFFFFFF;
+
+// Copies those of `sections` that `source` has; the others of `target` stay. Texts and overlay pictures belong to no
+// picture and are left out.
+void MergePrivateInfo(const PrivateInfoRecord& source, uint32_t sections, PrivateInfoRecord* target);
+
+// A record without the room for the sections that it does not have.
+class PackedRecord {
+ public:
+  PackedRecord() = default;
+  explicit PackedRecord(const PrivateInfoRecord& source);
+
+  void MergeInto(uint32_t sections, PrivateInfoRecord* target) const;
+  uint32_t mask() const { return mask_; }
+  size_t size() const { return bytes_.size(); }
+
+ private:
+  uint32_t mask_ = 0;
+  std::vector<uint8_t> bytes_;
+};
 
 }  // namespace tessel

@@ -1,9 +1,12 @@
 #include "render/region_display.h"
 
+#include <cairo.h>
+
 #include <algorithm>
 #include <utility>
 
 #include "render/frame_information.h"
+#include "render/overlays/screen_overlays.h"
 #include "render/surface_reader.h"
 
 namespace tessel {
@@ -29,7 +32,7 @@ void CD3DDisplay::Release() {
   scene_.reset();
 }
 
-ResultCode CD3DDisplay::Display(FrameNode& frame, Scene scene) {
+ResultCode CD3DDisplay::Display(FrameNode& frame, const AnalysisState& analysis, Scene scene) {
   if (!CheckWindow(scene)) return TQ_ERR_ORDER;
   VideoSurface* const surface = SurfaceOf(frame);
   if (!Init(surface != nullptr)) return TQ_ERR_DISPLAY;
@@ -40,6 +43,8 @@ ResultCode CD3DDisplay::Display(FrameNode& frame, Scene scene) {
       ShownPart(settings, static_cast<int32_t>(frame.record.width), static_cast<int32_t>(frame.record.height));
   // A window that small shows no more of a picture than of its half, which is cheaper to handle.
   if (part.Width() >= 2 * client_->right && part.Height() >= 2 * client_->bottom) settings.half_size = true;
+  PlayerCallbacks& callbacks = owner_.Callbacks();
+  scene.built_in = !callbacks.display_inner[region_].IsSet() && !callbacks.ivs_draw[region_].IsSet();
   if (scene_ != scene) {
     scene_.reset();
     if (!HandOver(frame, scene, part)) return TQ_ERR_ALLOC;
@@ -50,6 +55,7 @@ ResultCode CD3DDisplay::Display(FrameNode& frame, Scene scene) {
   const bool drawn_on = SomebodyDraws();
   if (up_to_date_ && !drawn_on) return TQ_OK;
   frame_ = &frame;
+  analysis_ = &analysis;
   surface ? OV_DisplaySurface(output_.get(), kSubPort, window_, surface) : OV_Display(output_.get(), kSubPort, window_);
   frame_ = nullptr;
   up_to_date_ = !drawn_on;
@@ -125,12 +131,19 @@ bool CD3DDisplay::SomebodyDraws() {
   return callbacks.draw[region_].IsSet() || callbacks.ivs_draw[region_].IsSet();
 }
 
-void CD3DDisplay::DrawCallback(void* user, int, int, _cairo* context, int, int) {
-  static_cast<CD3DDisplay*>(user)->DrawOverlays(context);
+void CD3DDisplay::DrawCallback(void* user, int, int, _cairo* context, int width, int height) {
+  static_cast<CD3DDisplay*>(user)->DrawOverlays(context, width, height);
 }
 
 // On the picture that is about to be shown.
-void CD3DDisplay::DrawOverlays(_cairo* context) {
+void CD3DDisplay::DrawOverlays(_cairo* context, int width, int height) {
+  if (!analysis_->IsEmpty()) {
+    const View view(frame_->record.width, frame_->record.height, scene_->settings, width, height);
+    cairo_save(context);  // the application draws with it next
+    DrawScreenOverlays(*analysis_, scene_->switches, scene_->built_in, view, output_.get());
+    cairo_restore(context);
+  }
+
   const PlayerHandle player = owner_.Handle();
   PlayerCallbacks& callbacks = owner_.Callbacks();
   const auto region = static_cast<int32_t>(region_);
@@ -140,7 +153,7 @@ void CD3DDisplay::DrawOverlays(_cairo* context) {
   callbacks.ivs_draw[region_].Call(player, [&](auto function, void* user) {
     if (analysis) LimitCounts(analysis);
     _TQ_FRAME_INFO_ info = DescribePicture(*frame_, nullptr);
-    info.extra = frame_->second.Bytes();
+    info.extra = AnalysisOf(*frame_);
     info.extra_kind = kExtraIsAnalysis;
     function(player, context, &info, user, region, 0);
   });

@@ -10,6 +10,7 @@
 #include "core/media/stage_owner.h"
 #include "platform/video_output.h"
 #include "platform/window.h"
+#include "render/overlays/analysis_state.h"
 #include "render/region_picture.h"
 #include "render/region_settings.h"
 #include "render/stream_overlays.h"
@@ -21,6 +22,8 @@ struct Scene {
   uint64_t picture = 0;  // another number for every other picture
   RegionSettings settings;
   std::shared_ptr<const OverlayPicture> overlay;
+  OverlaySwitches switches;
+  bool built_in = true;  // false while the application takes the analysis data to draw it itself
 
   bool operator==(const Scene&) const = default;
 };
@@ -32,7 +35,7 @@ class CD3DDisplay {
 
   // Showing the same scene again costs next to nothing, unless somebody draws on it. TQ_ERR_ORDER: the window is
   // hidden, smaller than 10 pixels or gone.
-  ResultCode Display(FrameNode& frame, Scene scene);
+  ResultCode Display(FrameNode& frame, const AnalysisState& analysis, Scene scene);
   void Invalidate() { up_to_date_ = false; }  // the next Display paints in any case
   void Release();                             // the memory behind the window; Display takes it again
 
@@ -47,7 +50,7 @@ class CD3DDisplay {
   bool HandOver(const FrameNode& frame, const Scene& scene, const PicturePart& part);
   bool SomebodyDraws();
   static void DrawCallback(void* user, int port, int flag, _cairo* context, int width, int height);
-  void DrawOverlays(_cairo* context);
+  void DrawOverlays(_cairo* context, int width, int height);
 
   IStageOwner& owner_;
   const uint32_t region_;
@@ -61,9 +64,10 @@ class CD3DDisplay {
   std::unique_ptr<VideoOutput, DestroyOutput> output_;
   bool shows_surfaces_ = false;
   RegionPicture picture_;
-  std::optional<Scene> scene_;  // what the output holds
-  bool up_to_date_ = false;     // the window shows that and nothing else
-  FrameNode* frame_ = nullptr;  // during Display
+  std::optional<Scene> scene_;               // what the output holds
+  bool up_to_date_ = false;                  // the window shows that and nothing else
+  FrameNode* frame_ = nullptr;               // during Display
+  const AnalysisState* analysis_ = nullptr;  // likewise
 };
 
 }  // namespace tessel

@@ -6,15 +6,13 @@
 namespace tessel {
 namespace {
 
-constexpr uint32_t kHighestItemPart = 8;
-constexpr uint32_t kHighestThermalPart = 4;
 constexpr size_t kMostPictureBytes = 2 << 20;
 
 void Switch(uint32_t* switches, uint32_t bits, bool on) { *switches = on ? *switches | bits : *switches & ~bits; }
 
 // The stream's bytes are valid only during their delivery.
 std::shared_ptr<const OverlayPicture> CopyPicture(const PrivateInfo& info) {
-  const ByteSpan pixels = PassingData(info, kSectionOverlayPicture);
+  const ByteSpan pixels = info.overlay_picture;
   const PrivateInfoRecord::OverlayPicture& section = info.record.overlay_picture;
   OverlayPicture picture = {.pixels = {pixels.begin(), pixels.begin() + std::min(pixels.size(), kMostPictureBytes)},
                             .width = section.words[2],
@@ -29,19 +27,26 @@ std::shared_ptr<const OverlayPicture> CopyPicture(const PrivateInfo& info) {
 
 void StreamOverlays::SetPrivateDataFlags(uint32_t types, bool on) {
   std::lock_guard lock(mutex_);
-  Switch(&types_, types, on);
+  Switch(&switches_.types, types, on);
 }
 
 void StreamOverlays::SetPrivateDataFlagsEx(uint32_t types, uint32_t parts, bool on) {
   std::lock_guard lock(mutex_);
-  if ((types & kOverlayItems) != 0 && parts <= kHighestItemPart) Switch(&item_parts_, parts, on);
-  if ((types & kOverlayThermal) != 0 && parts <= kHighestThermalPart) Switch(&thermal_parts_, parts, on);
+  if ((types & kOverlayItems) != 0 && parts <= kItemDistance) Switch(&switches_.item_parts, parts, on);
+  if ((types & kOverlayThermal) != 0 && parts <= kThermalPoints) Switch(&switches_.thermal_parts, parts, on);
+}
+
+OverlaySwitches StreamOverlays::Switches() {
+  std::lock_guard lock(mutex_);
+  return switches_;
 }
 
 void StreamOverlays::AttachTextSection(const PrivateInfoRecord& record) {
   if ((record.mask & kSectionText) == 0) return;
+  const bool has_lines = record.text.word2 != 0 && record.text.count != 0;
+  auto text = has_lines ? std::make_shared<const PrivateInfoRecord::Text>(record.text) : nullptr;
   std::lock_guard lock(mutex_);
-  text_ = record.text;
+  text_ = std::move(text);
 }
 
 void StreamOverlays::AttachPicture(const PrivateInfo& info) {
@@ -53,19 +58,18 @@ void StreamOverlays::AttachPicture(const PrivateInfo& info) {
 
 void StreamOverlays::Clear() {
   std::lock_guard lock(mutex_);
-  text_ = {};
+  text_ = nullptr;
   picture_ = nullptr;
 }
 
-std::optional<PrivateInfoRecord::Text> StreamOverlays::Text() {
+std::shared_ptr<const PrivateInfoRecord::Text> StreamOverlays::Text() {
   std::lock_guard lock(mutex_);
-  if ((types_ & kOverlayText) == 0 || text_.word2 == 0 || text_.count == 0) return std::nullopt;
   return text_;
 }
 
 std::shared_ptr<const OverlayPicture> StreamOverlays::Picture() {
   std::lock_guard lock(mutex_);
-  return (types_ & kOverlayPicture) != 0 ? picture_ : nullptr;
+  return switches_.IsOn(kOverlayPicture) ? picture_ : nullptr;
 }
 
 }  // namespace tessel

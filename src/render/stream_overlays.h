@@ -4,7 +4,6 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
-#include <optional>
 #include <vector>
 
 #include "core/media/private_info.h"
@@ -35,27 +34,38 @@ struct OverlayPicture {
   float top = 0;
 };
 
+enum ItemPart : uint32_t { kItemBoxes = 1, kItemTemperatures = 2, kItemHotSpots = 4, kItemDistance = 8 };
+enum ThermalPart : uint32_t { kThermalAreas = 1, kThermalLines = 2, kThermalPoints = 4 };
+
+struct OverlaySwitches {
+  uint32_t types = kOverlayAnalysis | kOverlayMotion;
+  uint32_t item_parts = kItemBoxes | kItemTemperatures | kItemHotSpots | kItemDistance;
+  uint32_t thermal_parts = 0;
+
+  bool IsOn(OverlayType type) const { return (types & type) != 0; }
+  bool operator==(const OverlaySwitches&) const = default;
+};
+
 // Any thread.
 class StreamOverlays {
  public:
   void SetPrivateDataFlags(uint32_t types, bool on);
   void SetPrivateDataFlagsEx(uint32_t types, uint32_t parts, bool on);  // of items and of thermal rules
 
-  // Each replaces what came before, when the record has such a section.
-  void AttachTextSection(const PrivateInfoRecord& record);
-  void AttachPicture(const PrivateInfo& info);  // throws when memory runs out
-  void Clear();                                 // the switches stay
+  OverlaySwitches Switches();
 
-  // Nothing while it is switched off.
-  std::optional<PrivateInfoRecord::Text> Text();
-  std::shared_ptr<const OverlayPicture> Picture();
+  // Each replaces what came before, when the record has such a section, and throws when memory runs out.
+  void AttachTextSection(const PrivateInfoRecord& record);
+  void AttachPicture(const PrivateInfo& info);
+  void Clear();  // the switches stay
+
+  std::shared_ptr<const PrivateInfoRecord::Text> Text();  // null without lines
+  std::shared_ptr<const OverlayPicture> Picture();        // null while it is switched off
 
  private:
   std::mutex mutex_;  // a leaf; guards everything below
-  uint32_t types_ = kOverlayAnalysis | kOverlayMotion;
-  uint32_t item_parts_ = 0xF;   // 1 boxes, 2 highest temperatures, 4 hot spots, 8 distances
-  uint32_t thermal_parts_ = 0;  // 1 areas, 2 lines, 4 points
-  PrivateInfoRecord::Text text_ = {};
+  OverlaySwitches switches_;
+  std::shared_ptr<const PrivateInfoRecord::Text> text_;
   std::shared_ptr<const OverlayPicture> picture_;
 };
 

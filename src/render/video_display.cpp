@@ -4,12 +4,6 @@
 #include <new>
 
 namespace tessel {
-namespace {
-
-constexpr uint32_t kNoPrivateData = 0xFFFFFFFF;  // as a size
-constexpr uint32_t kHighestOverlayFlags = 46;    // of the low byte
-
-}  // namespace
 
 CVideoDisplay::CVideoDisplay(IStageOwner& owner, uint32_t)
     : owner_(owner), displays_{CD3DDisplay(owner, 0), {owner, 1}, {owner, 2}, {owner, 3}} {}
@@ -41,8 +35,7 @@ ResultCode CVideoDisplay::InputPrivateData(const uint8_t* data, uint32_t size, c
   if (record.delivery != kPrivateRaw && size < sizeof(PrivateInfoRecord)) return TQ_ERR_PARAM;
   switch (record.delivery) {
     case kPrivateRaw:
-      pictures_.AttachExtraData({data, size}, record.stamp_ms);
-      return TQ_OK;
+      return pictures_.AttachExtraData({data, size}, record.stamp_ms);
     case kPrivateText:
       overlays_.AttachTextSection(*reinterpret_cast<const PrivateInfoRecord*>(data));
       return TQ_OK;
@@ -56,10 +49,8 @@ ResultCode CVideoDisplay::InputPrivateData(const uint8_t* data, uint32_t size, c
   return TQ_ERR_ALLOC;
 }
 
-ResultCode CVideoDisplay::PutFrame(const uint8_t* data, uint32_t size, const uint8_t* private_data,
-                                   uint32_t private_size, const DecodedFrameRecord& record) {
-  const bool has_private = private_data && private_size != kNoPrivateData;
-  return pictures_.PutFrame(data, size, has_private ? ByteSpan{private_data, private_size} : ByteSpan{}, record);
+ResultCode CVideoDisplay::PutFrame(const uint8_t* data, uint32_t size, const DecodedFrameRecord& record) {
+  return pictures_.PutFrame(data, size, record);
 }
 
 ResultCode CVideoDisplay::PumpOutput() { return pictures_.TurnGroup(); }
@@ -87,9 +78,10 @@ ResultCode CVideoDisplay::GetQueueCounts(uint32_t* used, uint32_t* free) {
 }
 
 ResultCode CVideoDisplay::ResetBuffer(_TQ_BUFFER_ kind) {
+  if (kind == kBufferVideo) pictures_.Reset();  // analysis data may wait before the first picture has come
   if (!pictures_.Exists()) return TQ_ERR_ORDER;
   if (kind != kBufferVideo) return TQ_ERR_PARAM;
-  pictures_.Reset();
+  analysis_.OnJump();
   if (hardware_surface_mode_) pictures_.ClearShown();  // the decoder is reset as well, and its surfaces with it
   reported_interval_ms_ = 0;
   return TQ_OK;
@@ -103,6 +95,9 @@ ResultCode CVideoDisplay::Reset() {
   regions_.ForgetWindows();
   for (CD3DDisplay& display : displays_) display.Release();
   overlays_.Clear();
+  analysis_ = {};
+  text_ = {};
+  snapshot_overlay_.SetRules(nullptr);
   fisheye_.ForgetPicture();
   fisheye_.SetPTZOutLineShowMode(KAVRA_FEC_OUTLINE_BORDER);
   pacing_.SetRestart(true);
@@ -154,6 +149,7 @@ ResultCode CVideoDisplay::SetDisplayType(uint32_t type) { return regions_.SetDis
 
 ResultCode CVideoDisplay::RenderPrivateData(uint32_t types, bool on) {
   overlays_.SetPrivateDataFlags(types, on);
+  if ((types & kOverlayThermal) != 0) snapshot_overlay_.Allow(on);
   return TQ_OK;
 }
 
@@ -162,10 +158,8 @@ ResultCode CVideoDisplay::RenderPrivateDataEx(uint32_t types, uint32_t parts, bo
   return TQ_OK;
 }
 
-// Of all flags only the thermal one asks for anything, and nothing here draws into snapshots.
 ResultCode CVideoDisplay::SetOverlayPriInfoFlag(uint32_t flags, bool on) {
-  const bool known = static_cast<uint8_t>(flags) <= kHighestOverlayFlags;
-  return known && !(on && (flags & kOverlayThermal) != 0) ? TQ_OK : TQ_ERR_NOT_SUPPORTED;
+  return snapshot_overlay_.SetOverlayPriInfoFlag(flags, on);
 }
 
 }  // namespace tessel

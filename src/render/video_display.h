@@ -10,6 +10,9 @@
 #include "render/enhancement.h"
 #include "render/fisheye/fisheye.h"
 #include "render/frame_pacing.h"
+#include "render/overlays/analysis_state.h"
+#include "render/overlays/picture_text.h"
+#include "render/overlays/snapshot_overlay.h"
 #include "render/picture_queue.h"
 #include "render/region_display.h"
 #include "render/region_settings.h"
@@ -27,8 +30,7 @@ class CVideoDisplay final : public IRenderer {
   // Input and queues.
   ResultCode InputData(const uint8_t* data, uint32_t size, const UnitInfo& info) override;
   ResultCode InputPrivateData(const uint8_t* data, uint32_t size, const DecodedFrameRecord& record) override;
-  ResultCode PutFrame(const uint8_t* data, uint32_t size, const uint8_t* private_data, uint32_t private_size,
-                      const DecodedFrameRecord& record) override;
+  ResultCode PutFrame(const uint8_t* data, uint32_t size, const DecodedFrameRecord& record) override;
   ResultCode PumpOutput() override;  // reverse play: the group that gathers is complete
   ResultCode SetBufferValue(_TQ_BUFFER_ kind, uint32_t value) override;
   ResultCode GetBufferValue(_TQ_BUFFER_ kind, uint32_t* value) override;
@@ -113,6 +115,7 @@ class CVideoDisplay final : public IRenderer {
   void Enhance(FrameNode& frame);
   void ShowViews(const FrameNode& frame);
   void Report(const FrameNode& frame, uint32_t region);  // to the callbacks
+  void WriteText(FrameNode& frame);
   void ReportTexts();
   void ReportInterval(uint32_t interval_ms);
   void ReportSize(uint32_t width, uint32_t height);
@@ -128,6 +131,7 @@ class CVideoDisplay final : public IRenderer {
   PictureQueue pictures_;
   RegionTable regions_;
   StreamOverlays overlays_;
+  SnapshotOverlay snapshot_overlay_;
 
   std::atomic<bool> stream_time_mode_{true};        // running times pace the pictures that have them
   std::atomic<bool> hardware_surface_mode_{false};  // the decoder delivers surfaces
@@ -137,6 +141,8 @@ class CVideoDisplay final : public IRenderer {
 
   // Belongs to the display's turn.
   FramePacing pacing_;
+  AnalysisState analysis_;
+  PictureText text_;
   std::array<CD3DDisplay, kMaxRegions> displays_;
   uint64_t picture_count_ = 0;  // tells the picture that is shown from all before it
   bool blackened_ = false;      // that picture

@@ -26,6 +26,7 @@ class PrivateData : public testing::Test {
           const auto* const record = reinterpret_cast<const PrivateInfoRecord*>(data);
           auto& seen = *static_cast<std::vector<Seen>*>(user);
           if (size == 0) {
+            EXPECT_EQ(nullptr, data);
             seen.push_back({info->stamp_ms, 0, 0, 0});
           } else {
             ASSERT_EQ(sizeof(PrivateInfoRecord), size);
@@ -73,15 +74,32 @@ TEST_F(PrivateData, FindsItsPicture) {
       ShowAll());
 }
 
-TEST_F(PrivateData, OfASeekKeepsNothingThatWasOnlyLent) {
-  info_->record.mask = kSectionTargets | kPassingSections;
-  EXPECT_EQ(TQ_OK,
-            display_.PutFrame(picture_.bytes.data(), picture_.Size(), reinterpret_cast<const uint8_t*>(info_.get()),
-                              sizeof(PrivateInfoRecord), RecordOf(64, 48, 1)));
-  EXPECT_EQ((std::vector<Seen>{{40, kSectionTargets, 0, 0}}), ShowAll());
+TEST_F(PrivateData, GoesToTheNearestQueuedPictureOrWaitsForItsOwn) {
+  PutData(-1041, kSectionRuleList, 0, 7);  // too early for any
+  for (const uint32_t i : {0, 1}) PutPicture(i);
+  PutData(30, kSectionTargets, 1);
+  PutData(160, kSectionTargets, 4);  // as with B pictures
+  PutData(120, kSectionTargets, 3);
+  PutData(80, kSectionTargets | kSectionRuleList, 2, 5);  // its picture is lost
+  for (const uint32_t i : {3, 4, 5}) PutPicture(i);
+  EXPECT_EQ((std::vector<Seen>{{0, 0, 0, 0},
+                               {40, kSectionTargets, 1, 0},
+                               {120, kSectionTargets | kSectionRuleList, 3, 5},
+                               {160, kSectionTargets, 4, 0},
+                               {200, 0, 0, 0}}),
+            ShowAll());
 }
 
-TEST_F(PrivateData, CannotBeDrawnIntoSnapshots) {
+TEST_F(PrivateData, ASeekKeepsWhatStandsOfMoreRecordsThanCanWait) {
+  PutData(0, kSectionRuleList | kSectionRule, 0, 2);
+  for (uint32_t i = 1; i <= 101; ++i) PutData(40 * i, kSectionTargets | (i < 99 ? kSectionGrid : 0u), i % 30);
+  EXPECT_EQ(TQ_OK, display_.PutFrame(picture_.bytes.data(), picture_.Size(), RecordOf(64, 48, 100)));
+  PutPicture(101);
+  EXPECT_EQ((std::vector<Seen>{{4000, kSectionTargets | kSectionRuleList, 10, 2}, {4040, kSectionTargets, 11, 0}}),
+            ShowAll());
+}
+
+TEST_F(PrivateData, CannotBeDrawnIntoSnapshotsWithoutTheLibrary) {  // none lies beside this program
   EXPECT_EQ(TQ_ERR_NOT_SUPPORTED, display_.SetOverlayPriInfoFlag(kOverlayThermal, true));
   EXPECT_EQ(TQ_OK, display_.SetOverlayPriInfoFlag(kOverlayThermal, false));
   EXPECT_EQ(TQ_ERR_NOT_SUPPORTED, display_.SetOverlayPriInfoFlag(47, false));
@@ -95,9 +113,9 @@ TEST_F(PrivateData, AnEmptyListOfRulesTakesBackThoseThatWait) {
 }
 
 TEST_F(PrivateData, TheNewestRecordsWaitWhenNoPictureComes) {
-  for (uint32_t i = 0; i < 100; ++i) EXPECT_EQ(TQ_OK, PutData(40 * i, kSectionTargets, static_cast<uint8_t>(i % 30)));
-  PutPicture(99);
-  EXPECT_EQ((std::vector<Seen>{{3960, kSectionTargets, 9, 0}}), ShowAll());
+  for (uint32_t i = 0; i < 1000; ++i) EXPECT_EQ(TQ_OK, PutData(40 * i, kSectionTargets, static_cast<uint8_t>(i % 30)));
+  PutPicture(999);
+  EXPECT_EQ((std::vector<Seen>{{39960, kSectionTargets, 9, 0}}), ShowAll());
 }
 
 TEST_F(PrivateData, ShortRecordsAreRefused) {
@@ -109,13 +127,13 @@ TEST_F(PrivateData, ShortRecordsAreRefused) {
 
 TEST_F(PrivateData, AdditionalInformationStaysWithThePicturesAfterIt) {
   PutPicture(0);
-  info_->record.additional[0] = 42;
-  PutData(0, kSectionAdditional);
-  PutPicture(1);
+  info_->record.additional.first = 42;
+  PutData(40, kSectionAdditional);
+  for (const uint32_t i : {1, 2}) PutPicture(i);
   uint8_t bytes[24];
   uint32_t length = 24;
   EXPECT_EQ(TQ_ERR_ORDER, display_.GetStreamAdditionalInfo(1, bytes, &length));
-  for (const uint8_t expected : {0, 42}) {
+  for (const uint8_t expected : {0, 42, 42}) {
     display_.DisplayFrame(0);
     EXPECT_EQ(TQ_OK, display_.GetStreamAdditionalInfo(1, bytes, &length));
     EXPECT_EQ(expected, bytes[0]);

@@ -289,8 +289,8 @@ TEST_F(VideoDisplay, HandsOnWatermarksAndTexts) {
 
 TEST_F(VideoDisplay, GoesOnFromTheSeekedPicture) {
   const Picture found = Noise(64, 48, 1);
-  EXPECT_EQ(TQ_OK, display_.PutFrame(found.bytes.data(), found.Size(), nullptr, 0, RecordOf(64, 48, 50)));
-  EXPECT_EQ(TQ_ERR_PARAM, display_.PutFrame(found.bytes.data(), 100, nullptr, 0, RecordOf(64, 48, 51)));
+  EXPECT_EQ(TQ_OK, display_.PutFrame(found.bytes.data(), found.Size(), RecordOf(64, 48, 50)));
+  EXPECT_EQ(TQ_ERR_PARAM, display_.PutFrame(found.bytes.data(), 100, RecordOf(64, 48, 51)));
   EXPECT_EQ(TQ_OK, Put(51));
   for (int i = 0; i < 2; ++i) display_.DisplayFrame(0);
   EXPECT_EQ((std::vector<uint32_t>{50, 51}), ShownNumbers());

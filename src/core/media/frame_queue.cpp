@@ -31,6 +31,7 @@ bool NodeBuffer::Assign(ByteSpan bytes) {
 
 uint8_t* FrameNode::Reserve(uint32_t size) {
   record.storage.reset();
+  cover_ = nullptr;
   data_ = picture_.Resize(size);
   size_ = data_ ? size : 0;
   return data_;
@@ -69,12 +70,12 @@ PrivateInfoRecord* FrameNode::PrivateInfo() {
 PrivateInfoRecord* FrameNode::MakePrivateInfo() {
   if (PrivateInfoRecord* info = PrivateInfo()) return info;
   if (!second.Resize(sizeof(PrivateInfoRecord))) return nullptr;
-  PrivateInfo()->mask = 0;  // no section is there, so nobody reads the rest
+  memset(second.data(), 0, second.size());  // not every application looks at the mask
   return PrivateInfo();
 }
 
 void FrameNode::Clear() {
-  data_ = nullptr;
+  data_ = cover_ = nullptr;
   size_ = 0;
   second.Clear();
   watermark_.Clear();
@@ -197,34 +198,6 @@ void CDataQueue::DropAlternate() {
   for (uint32_t i = 1; i < kept; ++i) std::swap(At(readable_ + i), At(readable_ + 2 * i));
   for (uint32_t i = kept; i < count; ++i) At(readable_ + i)->Clear();
   used_ = readable_ + kept;
-}
-
-ResultCode CDataQueue::FindByStamp(uint32_t stamp_ms, FrameNode** found) {
-  std::lock_guard lock(mutex_);
-  for (uint32_t i = 0; i < used_; ++i) {
-    if (At(i)->record.stamp_ms != stamp_ms) continue;
-    *found = At(i).get();
-    return TQ_OK;
-  }
-  return TQ_ERR_NOT_FOUND;
-}
-
-ResultCode CDataQueue::FindNearestStamp(uint32_t stamp_ms, uint32_t tolerance_ms, FrameNode** found) {
-  std::lock_guard lock(mutex_);
-  const auto distance = [&](uint32_t place) {
-    const uint32_t stamp = At(place)->record.stamp_ms;
-    return std::max(stamp, stamp_ms) - std::min(stamp, stamp_ms);
-  };
-  for (uint32_t i = 0; i < used_; ++i) {
-    const uint32_t here = distance(i);
-    const bool last = i + 1 == used_;
-    if (here == 0 || (last && here <= uint64_t{tolerance_ms} + 1000) ||
-        (!last && i > 0 && here < distance(i - 1) && here <= distance(i + 1))) {
-      *found = At(i).get();
-      return TQ_OK;
-    }
-  }
-  return TQ_ERR_NOT_FOUND;
 }
 
 }  // namespace tessel

@@ -50,7 +50,11 @@ class FrameNode {
   bool SetRecord(const DecodedFrameRecord& frame_record);  // with a copy of its watermark
   bool SetWatermark(ByteSpan watermark);
 
-  uint8_t* data() const { return data_; }
+  // Makes data() a changed copy of the picture, which stays the caller's. Null brings the picture itself back.
+  void Cover(uint8_t* copy) { cover_ = copy; }
+  const uint8_t* uncovered() const { return data_; }
+
+  uint8_t* data() const { return cover_ ? cover_ : data_; }
   uint32_t size() const { return size_; }
   bool Filled() const { return size_ != 0; }
 
@@ -68,6 +72,7 @@ class FrameNode {
 
  private:
   uint8_t* data_ = nullptr;  // in picture_ or record.storage, or a surface of the decoder
+  uint8_t* cover_ = nullptr;
   uint32_t size_ = 0;
   NodeBuffer picture_;
   NodeBuffer watermark_;  // record.watermark points here
@@ -108,15 +113,11 @@ class CDataQueue {
   void Reverse();
   void DropAlternate();  // every second frame of the open block, to make room
 
-  // These look at all frames, also at the oldest, which another thread may be showing.
-  ResultCode FindByStamp(uint32_t stamp_ms, FrameNode** found);
-  // The frame whose neighbours are both farther away, or else the last one, when it is nearer than tolerance + 1 s. The
-  // first one counts only when its stamp is equal or when it is alone: it is about to leave.
-  ResultCode FindNearestStamp(uint32_t stamp_ms, uint32_t tolerance_ms, FrameNode** found);
+  // Looks at all frames, also at the oldest, which another thread may be showing.
   template <class Visit>
   void ForEachNode(Visit visit) {
     std::lock_guard lock(mutex_);
-    for (uint32_t i = 0; i < used_; ++i) visit(*At(i));
+    for (uint32_t i = 0; i < used_; ++i) visit(*At(i), /*in_open_block=*/i >= readable_);
   }
 
  private:

@@ -40,10 +40,8 @@ class IRenderer {
   // Data. TQ_ERR_NO_ROOM: full, nothing taken, try again.
   virtual ResultCode InputData(const uint8_t* data, uint32_t size, const UnitInfo& info) = 0;
   virtual ResultCode InputPrivateData(const uint8_t*, uint32_t, const DecodedFrameRecord&) { return kNo; }
-  virtual ResultCode PutFrame(const uint8_t*, uint32_t, const uint8_t* /*private_data*/, uint32_t /*private_size*/,
-                              const DecodedFrameRecord&) {  // straight into the display queue, for seeks
-    return kNo;
-  }
+  // Straight into the display queue, for seeks, with what counts for it of the private data that has come.
+  virtual ResultCode PutFrame(const uint8_t*, uint32_t, const DecodedFrameRecord&) { return kNo; }
   virtual ResultCode PumpOutput() { return kNo; }  // TQ_ERR_END_OF_DATA: not drained yet
   virtual ResultCode SetBufferValue(_TQ_BUFFER_ kind, uint32_t value) = 0;
   virtual ResultCode GetBufferValue(_TQ_BUFFER_ kind, uint32_t* value) = 0;

@@ -39,10 +39,10 @@ std::optional<FlagChange> ChangeOf(uint32_t type) {
 
 ResultCode CDecoderInput::Receive(const uint8_t* data, uint32_t length, const UnitInfo& info) {
   if (!data) return TQ_ERR_PARAM;
-  const MediaType codec = GetMediaType();
-  const std::shared_ptr<IDecoder> decoder = module_.GetDecoder(codec, GetIndex());
-  if (!decoder) return codec == kCodecPrivate ? TQ_ERR_NOT_SUPPORTED : TQ_ERR_ORDER;  // the first is known, not built
+  const std::shared_ptr<IDecoder> decoder = module_.GetDecoder(GetMediaType(), GetIndex());
+  if (!decoder) return TQ_ERR_ORDER;
   if (length == 0 && std::holds_alternative<std::monostate>(info)) return decoder->EndOfStream();
+  if (GetIndex() == kPinVideo) module_.EndPrivateData();  // what stood in front of a picture goes in front of it
   return decoder->Decode(data, length, info);
 }
 

@@ -36,6 +36,8 @@ class CDecoder final : public StageModule<CDecoder, IDecoder, CDecoderInput> {
   // An empty call: the decoder hands on what is finished, and answers whether it is still held up.
   ResultCode Flush(Pin channel) { return Call(channel, TQ_ERR_NO_OBJECT, &IDecoder::Decode, nullptr, 0u, UnitInfo()); }
   WaitingUnits GetWaitingUnits(Pin channel) { return Call(channel, {}, &IDecoder::GetWaitingUnits); }
+  // The analysis data that was read so far goes to the renderer, without waiting for the next frame.
+  void EndPrivateData() { Call(kPinPrivate, TQ_OK, &IDecoder::EndOfStream); }
 
   // Of the pictures. The second argument of Call is the answer without a decoder.
   ResultCode SetPlayMode(PlayMode mode, uint32_t stamp_ms, uint32_t span_ms) {
@@ -48,8 +50,8 @@ class CDecoder final : public StageModule<CDecoder, IDecoder, CDecoderInput> {
   // TQ_ERR_NOT_SUPPORTED when there is none.
   ResultCode DecodeDirect(const uint8_t* data, uint32_t length, const ParsedFrameInfo& info, DecodedUnit* out);
   ResultCode DecodePacket(const uint8_t* data, uint32_t length, const PrivateFrameInfo& info);
-  ResultCode GetOutput(DecodedUnit* out, bool at_end, Pin channel) {
-    return Call(channel, TQ_ERR_PARAM, &IDecoder::GetOutput, out, at_end);
+  ResultCode GetOutput(DecodedUnit* out, bool at_end) {
+    return Call(kPinVideo, TQ_ERR_PARAM, &IDecoder::GetOutput, out, at_end);
   }
 
  private:

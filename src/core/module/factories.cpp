@@ -1,5 +1,6 @@
 #include "core/module/factories.h"
 
+#include "decoder/analysis/analysis_decoder.h"
 #include "decoder/audio_decoder.h"
 #include "decoder/video_decoder.h"
 #include "render/audio_play.h"
@@ -68,6 +69,8 @@ std::shared_ptr<IDecoder> MakeDecoder(uint32_t codec, IStageOwner& owner, uint32
     case kCodecSilent2:
     case kCodecSilent3:
       return std::make_shared<CZOADecoder>(owner, channel, static_cast<CodecId>(codec));
+    case kCodecPrivate:
+      return std::make_shared<CZorIntelDec>(owner);
     default:
       return nullptr;
   }

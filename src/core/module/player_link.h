@@ -1,6 +1,7 @@
 // What the modules of a chain know of the player that owns them.
 #pragma once
 
+#include <atomic>
 #include <functional>
 
 #include "core/media/callbacks.h"
@@ -11,8 +12,9 @@ namespace tessel {
 struct PlayerLink {
   PlayerHandle handle = nullptr;
   PlayerCallbacks callbacks;
-  Bell pump_bell;     // there is input, a codec has finished, a queue has room
-  Bell display_bell;  // a queue has got something to show or play
+  Bell pump_bell;                       // there is input, a codec has finished, a queue has room
+  Bell display_bell;                    // a queue has got something to show or play
+  std::atomic<bool> pump_reads{false};  // it waits for neither input nor room
   std::function<void(uint32_t interval_ms)> on_frame_interval = [](uint32_t) {};  // of the pictures that are shown
 
   void RingAll() {

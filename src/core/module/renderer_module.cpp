@@ -188,9 +188,9 @@ ResultCode CRenderer::SetStreamTimeMode(uint32_t mode) {
   return Call(kPinVideo, TQ_OK, &IRenderer::SetStreamTimeMode, mode);
 }
 
-ResultCode CRenderer::PutFrame(ByteSpan picture, ByteSpan private_data, const DecodedFrameRecord& record) {
+ResultCode CRenderer::PutFrame(ByteSpan picture, const DecodedFrameRecord& record) {
   return Call(kPinVideo, TQ_ERR_ORDER, &IRenderer::PutFrame, picture.data(), static_cast<uint32_t>(picture.size()),
-              private_data.data(), static_cast<uint32_t>(private_data.size()), record);
+              record);
 }
 
 void CRenderer::PopFrame(Pin channel) {

@@ -86,7 +86,7 @@ class CRenderer final : public StageModule<CRenderer, IRenderer, CRendererInput>
   }
 
   // Of the pictures.
-  ResultCode PutFrame(ByteSpan picture, ByteSpan private_data, const DecodedFrameRecord& record);
+  ResultCode PutFrame(ByteSpan picture, const DecodedFrameRecord& record);
   bool HasFrame() { return Call(kPinVideo, false, &IRenderer::HasFrame); }
   bool NeedsFrames() { return Call(kPinVideo, false, &IRenderer::NeedsFrames); }
   int CheckFrameDue(uint32_t* ticks, uint32_t period_ms, int32_t speed) {

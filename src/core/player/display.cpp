@@ -11,6 +11,7 @@ constexpr Ms kStall{100};  // a picture that is later was held up by more than c
 // Of a picture that stands: what the application draws on it may move; otherwise only a window may have been covered.
 constexpr Ms kRedrawInterval{40}, kRepaintInterval{100};
 constexpr Ms kBlackAfter{5000};  // without a picture: nobody shall take the last one for the present
+constexpr Ms kLongestWaitForData{500};
 constexpr uint32_t kLongestSteeredIntervalMs = 100;  // slower streams have too few pictures in the queue to judge by
 constexpr int kMostPicturesATick = 5;
 
@@ -80,7 +81,16 @@ Ms Display::DisplayLoop() {
   return std::min(until_picture, sound_.Play(GetPerfMs()));
 }
 
+// Analysis data may follow its picture, and a quick codec be done with the picture before the pump has got there. A
+// live view does not wait for that, nor anybody for a pump that the application holds up.
+bool Display::DataMayFollow() {
+  if (status_.IsLive() || status_.IsBackwards() || GetPerfMs() - last_picture_ > kLongestWaitForData) return false;
+  uint32_t queued = 0, free = 0;
+  return chain_.renderer.GetQueueCounts(&queued, &free, kPinVideo) == TQ_OK && queued == 1 && chain_.link.pump_reads;
+}
+
 Ms Display::TimedDisplay(uint32_t stamp_ms, Ms now) {
+  if (DataMayFollow()) return Ms(1);
   if (latency_.Target() == LatencyControl::kOff) {
     ShowNext();
     return kAtOnce;
@@ -135,6 +145,8 @@ void Display::TimerDisplay(_TQ_TIMER_ type) try {
   if (!step) return;
   if (!status_.IsDisplayActive()) {
     Repaint(GetPerfMs(), false);
+  } else if (DataMayFollow()) {
+    return;
   } else if (type == kTimerWaitable && !status_.IsLive()) {
     TimerStepWaitable();
   } else if (chain_.renderer.HasFrame()) {

@@ -32,6 +32,7 @@ class Display {
 
   // Shows the head of the queue now. Expects the turn.
   ResultCode ShowNext();
+  bool DataMayFollow();  // the next picture should wait a moment for its analysis data
 
  private:
   Ms DisplayLoop();

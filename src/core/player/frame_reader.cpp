@@ -60,20 +60,11 @@ const ParsedFrameInfo* FrameReader::SkipFrame() {
   return nullptr;
 }
 
-ResultCode FrameReader::Next(Picture* picture) {
-  *picture = {};
-  if (const ResultCode result = Decode(&picture->unit); result != TQ_OK) return result;
-  DecodedUnit record;
-  if (std::exchange(private_pending_, false) && chain_.decoder.GetOutput(&record, false, kPinPrivate) == TQ_OK) {
-    picture->private_data = {record.data, record.length};
-  }
-  return TQ_OK;
-}
-
-ResultCode FrameReader::Decode(DecodedUnit* unit) {
+ResultCode FrameReader::Next(DecodedUnit* unit) {
+  *unit = {};
   CDecoder& decoder = chain_.decoder;
   for (uint32_t key_frames = 0; key_frames < kMostFruitlessKeyFrames;) {
-    more_ = more_ && IsPicture(decoder.GetOutput(unit, ended_, kPinVideo));
+    more_ = more_ && IsPicture(decoder.GetOutput(unit, ended_));
     if (more_) return TQ_OK;
     if (ended_) return TQ_ERR_END_OF_DATA;
 
@@ -81,7 +72,7 @@ ResultCode FrameReader::Decode(DecodedUnit* unit) {
     if (!ParseFrame(&frame)) {
       ended_ = more_ = true;  // the last pictures still wait in the decoder
     } else if (const auto* const packet = InfoAs<PrivateFrameInfo>(frame.info)) {
-      private_pending_ |= decoder.DecodePacket(frame.data, frame.length, *packet) == TQ_OK;
+      decoder.DecodePacket(frame.data, frame.length, *packet);
     } else if (const auto* const info = InfoAs<ParsedFrameInfo>(frame.info)) {
       key_frames += info->frame_type == kFrameI;
       const ResultCode result = decoder.DecodeDirect(frame.data, frame.length, *info, unit);

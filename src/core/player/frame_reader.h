@@ -16,28 +16,23 @@ class FrameReader {
   // The record of the next video frame, which is not decoded; null at the end. Valid until the next call.
   const ParsedFrameInfo* SkipFrame();
 
-  struct Picture {
-    DecodedUnit unit;
-    ByteSpan private_data;  // the analysis record that came before it, if any
-  };
   // The next picture in display order, valid until the next call. TQ_ERR_END_OF_DATA at the end, TQ_ERR_NOT_SUPPORTED
-  // without a decoder, TQ_ERR_DECODE when nothing comes of many key frames.
-  ResultCode Next(Picture* picture);
+  // without a decoder, TQ_ERR_DECODE when nothing comes of many key frames. The private data on the way goes to the
+  // renderer.
+  ResultCode Next(DecodedUnit* unit);
 
  private:
   bool ParseFrame(ParsedFrame* frame);
   bool PullFromMp4(ParsedFrame* frame);
   bool FetchMore();
-  ResultCode Decode(DecodedUnit* unit);
 
   ModuleChain& chain_;
   const bool mp4_;
   SourceFetchRequest window_;
-  uint32_t consumed_ = 0;         // of the window
-  bool flushing_ = false;         // the file has ended, the splitter gives up its last frames
-  bool ended_ = false;            // no further frame will come
-  bool more_ = false;             // the decoder may hold a further picture
-  bool private_pending_ = false;  // the private decoder has got packets since the last picture
+  uint32_t consumed_ = 0;  // of the window
+  bool flushing_ = false;  // the file has ended, the splitter gives up its last frames
+  bool ended_ = false;     // no further frame will come
+  bool more_ = false;      // the decoder may hold a further picture
 };
 
 }  // namespace tessel

@@ -81,8 +81,9 @@ ResultCode CPlayer::WaitForPicture() {
   for (;;) {
     const uint64_t seen = chain_.link.display_bell.Look();
     const bool ended = pump_.EndReported();
-    if (chain_.renderer.HasFrame()) return TQ_OK;
-    if (status_.IsStream() && waited.ElapsedMs() >= kStepPoll.count()) return TQ_ERR_NEED_DATA;
+    const bool has_picture = chain_.renderer.HasFrame();
+    if (has_picture && (InCallback::Of(this) || !display_.DataMayFollow())) return TQ_OK;
+    if (!has_picture && status_.IsStream() && waited.ElapsedMs() >= kStepPoll.count()) return TQ_ERR_NEED_DATA;
     if (waited.ElapsedMs() >= kLongestStepMs) return TQ_ERR_ORDER;
     // In one of the player's own callbacks this may be the very thread that would have to bring the picture.
     if (ended || !chain_.renderer.Get(kPinVideo) || InCallback::Of(this)) return TQ_ERR_ORDER;

@@ -29,6 +29,7 @@ void Pump::Restart() {
   phase_ = Phase::kReading;
   sound_held_ = false;
   failed_reads_ = 0;
+  chain_.link.pump_reads = true;
   reverse_from_ms_.reset();
   // A stream keeps its end mark until new input comes, and would end again at once with nothing played.
   if (!status_.IsStream()) end_reported_ = false;
@@ -46,7 +47,11 @@ Ms Pump::PumpLoop() {
   bool has_ended = false;
   if (const Turn::Step step(turn_); step && MayRun()) {
     const bool had_ended = end_reported_;
+    chain_.link.pump_reads = true;
     wait = Step();
+    // Nothing may follow for a while, and the picture that the last data belongs to would be shown without it.
+    if (wait != kAtOnce) chain_.decoder.EndPrivateData();
+    chain_.link.pump_reads = wait == kAtOnce;
     if (HandOnUntimedSound()) wait = std::min(wait, kPoll);
     has_ended = end_reported_ && !had_ended;
   }
@@ -131,6 +136,7 @@ ResultCode Pump::ReadSegment(bool* done) {
 // The splitter gives up the frame that was waiting for the begin of another one.
 void Pump::EndOfData(Phase next) {
   if (chain_.splitter.EndOfData() == TQ_ERR_AUDIO_OUT_FULL) sound_held_ = true;
+  chain_.decoder.EndPrivateData();
   phase_ = next;
 }
 

@@ -21,7 +21,7 @@ float Ratio(uint64_t part, uint64_t whole) {
 uint32_t PartOf(uint64_t whole, float ratio) { return static_cast<uint32_t>(static_cast<double>(whole) * ratio); }
 
 // A picture that outlasts the reader's next call.
-FrameReader::Picture Keep(DecodedUnit unit) {
+DecodedUnit Keep(DecodedUnit unit) {
   if (unit.record.storage.get() != unit.data) {
     const std::shared_ptr<uint8_t[]> copy(new uint8_t[unit.length]);
     std::copy_n(unit.data, unit.length, copy.get());
@@ -29,7 +29,7 @@ FrameReader::Picture Keep(DecodedUnit unit) {
     unit.data = copy.get();
   }
   unit.record.watermark = {};
-  return {unit, {}};
+  return unit;
 }
 
 // Frames or milliseconds from the target to a picture. A ratio of the bytes means the key frame that follows there; a
@@ -94,7 +94,7 @@ ResultCode Seeker::SetPositionDirect(const SeekTarget& target) {
   // Stamps count from the file's first frame, and some files have their parameter sets nowhere else. MP4 has both in
   // its tables.
   const bool start_unseen = !mp4_ && chain_.decoder.InputMediaType(kPinVideo) == 0;
-  if (FrameReader::Picture first; start_unseen && Move(kPosFrame, {}) == TQ_OK) FrameReader(chain_).Next(&first);
+  if (DecodedUnit first; start_unseen && Move(kPosFrame, {}) == TQ_OK) FrameReader(chain_).Next(&first);
 
   if (target.kind == kPosRatio) return MoveByBytes(target.place);
   _TQ_POS_INFO_ place = target.place;
@@ -167,37 +167,37 @@ ResultCode Seeker::DecodeToTarget(const SeekTarget& target, const std::function<
 
 // With `may_go_back`, TQ_ERR_NO_KEY_FRAME when it has begun behind the target; nothing is shown then.
 ResultCode Seeker::Search(const SeekTarget& target, bool may_go_back, const std::function<void()>& show) {
-  const auto present = [&](const FrameReader::Picture& picture) {
+  const auto present = [&](const DecodedUnit& picture) {
     const ResultCode result = Queue(picture);
     if (result == TQ_OK) show();
     return result;
   };
   FrameReader reader(chain_);
-  FrameReader::Picture picture;
-  std::optional<FrameReader::Picture> before;
+  DecodedUnit picture;
+  std::optional<DecodedUnit> before;
   int64_t nearest = KeyFrameBeyond(target);
-  for (uint32_t in_vain = 0;; before = Keep(picture.unit)) {
+  for (uint32_t in_vain = 0;; before = Keep(picture)) {
     if (const ResultCode result = reader.Next(&picture); result != TQ_OK) {
       return before ? present(*before) : result;  // the file ends before the target
     }
-    const int64_t beyond = Beyond(picture.unit.record, target);
-    if (picture.unit.record.key_frame) {  // not every intra picture is in the index
+    const int64_t beyond = Beyond(picture.record, target);
+    if (picture.record.key_frame) {  // not every intra picture is in the index
       in_vain += beyond <= nearest;
       nearest = std::max(nearest, beyond);
     }
     if (beyond >= 0 || in_vain > kMostKeyFramesInVain) break;
   }
-  const bool passed = Beyond(picture.unit.record, target) > 0;
+  const bool passed = Beyond(picture.record, target) > 0;
   if (passed && !before && may_go_back) return TQ_ERR_NO_KEY_FRAME;
-  if (!passed || !before || !StandsFor(before->unit.record, target)) return present(picture);
+  if (!passed || !before || !StandsFor(before->record, target)) return present(picture);
   const ResultCode result = present(*before);
   Queue(picture);
   return result;
 }
 
-ResultCode Seeker::Queue(const FrameReader::Picture& picture) {
-  const DecodedUnit& unit = picture.unit;
-  return chain_.renderer.PutFrame({unit.data, unit.length}, picture.private_data, unit.record);
+ResultCode Seeker::Queue(const DecodedUnit& picture) {
+  chain_.decoder.EndPrivateData();
+  return chain_.renderer.PutFrame({picture.data, picture.length}, picture.record);
 }
 
 }  // namespace tessel

@@ -37,7 +37,7 @@ class Seeker {
   int64_t KeyFrameBeyond(const SeekTarget& target);
   std::optional<uint32_t> EarlierKeyFrame(const SeekTarget& target);
   ResultCode Search(const SeekTarget& target, bool may_go_back, const std::function<void()>& show);
-  ResultCode Queue(const FrameReader::Picture& picture);
+  ResultCode Queue(const DecodedUnit& picture);
 
   ModuleChain& chain_;
   VideoTrackInfo video_;

@@ -20,7 +20,7 @@ void Fisheye::Take(const FrameNode& frame, uint64_t number) {
   if (VideoSurface* const surface = SurfaceOf(frame)) {
     if (sub_mode_ != KAVRA_FEC_CONFIG_SURFACES) return ForgetPicture();
     library_->CallAll(&Entries::set_display_surface, surface, record.width, record.height);
-  } else if (record.storage) {
+  } else if (record.storage.get() == frame.data()) {  // not covered by a copy with text
     library_->CallAll(&Entries::update_frame_data, frame.data(), record.width, record.height);
   } else {
     if (!next_copy_.Assign({frame.data(), frame.size()})) return;

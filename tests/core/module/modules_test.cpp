@@ -85,23 +85,15 @@ struct FakeDecoder : IDecoder {
     return TQ_OK;
   }
   ResultCode DecodePacket(const uint8_t*, uint32_t, const PrivateFrameInfo& info) override {
-    analysis = &kBytes[info.value];
-    return TQ_OK;
+    return Note("packet", info.value);
   }
-  ResultCode GetOutput(DecodedUnit* out, bool) override {
-    *out = {analysis, 1, {}};
-    return analysis ? TQ_OK : TQ_ERR_DECODE;
-  }
-
-  const uint8_t* analysis = nullptr;
 };
 
 struct FakeRenderer : IRenderer {
   ResultCode InputData(const uint8_t*, uint32_t, const UnitInfo&) override { return Note("input"); }
   ResultCode InputPrivateData(const uint8_t*, uint32_t, const DecodedFrameRecord&) override { return Note("private"); }
-  ResultCode PutFrame(const uint8_t*, uint32_t, const uint8_t* analysis, uint32_t,
-                      const DecodedFrameRecord& record) override {
-    return Note("put", record.frame_number, analysis ? *analysis : 0);
+  ResultCode PutFrame(const uint8_t*, uint32_t, const DecodedFrameRecord& record) override {
+    return Note("put", record.frame_number);
   }
   ResultCode SetBufferValue(_TQ_BUFFER_, uint32_t nodes) override { return Note("nodes", nodes); }
   ResultCode GetBufferValue(_TQ_BUFFER_, uint32_t*) override { return TQ_ERR_ORDER; }
@@ -267,8 +259,11 @@ class Seek : public Modules {
   }
 };
 
-TEST_F(Seek, TheTargetBringsItsAnalysisDataAlong) { EXPECT_EQ(To(1), "put 1 2"); }
-TEST_F(Seek, EndsWhenNeitherSourceNorSplitterGetOn) { EXPECT_EQ(To(5), "put 1 0"); }
+TEST_F(Seek, TheAnalysisDataGoesAheadOfTheTarget) {
+  EXPECT_EQ(To(1), "put 1");
+  EXPECT_THAT(std::span(g_notes).last(3), ElementsAre("packet 1", "end of stream", "put 1"));
+}
+TEST_F(Seek, EndsWhenNeitherSourceNorSplitterGetOn) { EXPECT_EQ(To(5), "put 1"); }
 
 }  // namespace
 }  // namespace tessel

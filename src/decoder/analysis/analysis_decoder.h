@@ -1,0 +1,58 @@
+// Puts the private units of one stamp together into an analysis record and hands it to the video renderer, which finds
+// its picture. Seeks take the same way.
+#pragma once
+
+#include <cstdint>
+
+#include "core/media/decoder.h"
+#include "core/media/private_info.h"
+#include "core/media/stage_owner.h"
+
+namespace tessel {
+
+// Belongs to the pump's turn. A unit that is refused changes no section.
+class CZorIntelDec final : public IDecoder {
+ public:
+  explicit CZorIntelDec(IStageOwner& owner) : owner_(owner) {}
+
+  ResultCode Decode(const uint8_t* data, uint32_t length, const UnitInfo& info) override;
+  ResultCode DecodePacket(const uint8_t* data, uint32_t length, const PrivateFrameInfo& info) override;
+  ResultCode EndOfStream() override;  // hands on what has gathered
+  ResultCode Reset() override;
+  ResultCode Release() override { return Reset(); }
+
+ private:
+  // Sections that wait for the end of their frame, or for others with another stamp.
+  struct Gathered {
+    PrivateDelivery delivery;
+    uint32_t sections = 0;
+    uint32_t stamp_ms = 0;
+  };
+
+  ResultCode TakeRecordUnit(ByteSpan unit, const PrivateFrameInfo& info);
+  ResultCode TakeFirstGeneration(ByteSpan unit, uint32_t qualifier);
+  ResultCode TakeSecondGeneration(ByteSpan unit, uint32_t qualifier);
+  ResultCode TakeAdditional(ByteSpan unit, uint32_t qualifier);
+  template <class Section>
+  ResultCode Parse(bool (*parser)(ByteSpan, Section*), ByteSpan unit, Section* section, PrivateSection bit);
+  template <class Section>
+  ResultCode Copy(ByteSpan unit, Section* section, PrivateSection bit);
+
+  ResultCode TakeText(ByteSpan unit, const PrivateFrameInfo& info);
+  ResultCode TakeGrid(ByteSpan unit, uint32_t stamp_ms);
+  ResultCode TakeThermal(ByteSpan unit, uint32_t stamp_ms);
+  ResultCode TakeOverlayPicture(ByteSpan unit, uint32_t stamp_ms);
+
+  void MoveOn(Gathered* gathered, uint32_t stamp_ms);
+  void HandOn(Gathered* gathered);
+  ResultCode DeliverSections(PrivateDelivery delivery, uint32_t sections, uint32_t stamp_ms);
+  ResultCode Deliver(PrivateDelivery delivery, ByteSpan bytes, uint32_t stamp_ms);
+
+  IStageOwner& owner_;
+  bool connected_ = false;
+  Gathered record_{kPrivateRecord};
+  Gathered grid_{kPrivateGrid};
+  PrivateInfo info_ = {};  // its mask is that of the last delivery
+};
+
+}  // namespace tessel

@@ -1,0 +1,18 @@
+// The analysis data of sub-types 3 and 5. Each parser writes over its section and leaves the fields that the unit does
+// not have. False: the unit is malformed, and the section may be half written.
+#pragma once
+
+#include "core/media/private_info.h"
+
+namespace tessel {
+
+bool IVS_ParseTargetList(ByteSpan unit, PrivateInfoRecord::Targets* section);
+
+// A block may have a header, which must then name the kind of its section.
+bool IVS_ParseBlock(ByteSpan unit, PrivateInfoRecord::RuleBlock* section);
+bool IVS_ParseBlock(ByteSpan unit, PrivateInfoRecord::RuleList* section);
+bool IVS_ParseBlock(ByteSpan unit, PrivateInfoRecord::ValueList* section);
+
+bool IVS_ParseAlarmPolygon(ByteSpan unit, PrivateInfoRecord::AlarmPolygon* section);
+
+}  // namespace tessel

@@ -1,0 +1,96 @@
+#include "decoder/analysis/second_generation.h"
+
+#include "decoder/analysis/field_reader.h"
+
+namespace tessel {
+namespace {
+
+using Record = PrivateInfoRecord;
+
+float ReadFraction(FieldReader& fields) { return static_cast<float>(fields.Bits(16) / 65535.0); }
+PrivatePoint ReadPoint(FieldReader& fields) { return {ReadFraction(fields), ReadFraction(fields)}; }
+
+// What follows each entry of a list and is not known here.
+uint32_t ReadExtraBits(FieldReader& fields) { return 4 * (fields.Bits(4) & 7); }
+
+}  // namespace
+
+bool ParseSecondGeneration(ByteSpan unit, Record::Targets* section) {
+  FieldReader fields(unit);
+  const uint32_t extra_bits = ReadExtraBits(fields);
+  fields.Skip(4);
+  section->count = static_cast<uint8_t>(CountUpTo(fields.Bits(8), std::size(section->targets)));
+  for (Record::Target& target : std::span(section->targets, section->count)) {
+    target.flag = fields.Small(1);
+    target.id = fields.Bits(31);
+    target.type = fields.Byte();
+    target.box = {ReadFraction(fields), ReadFraction(fields), ReadFraction(fields), ReadFraction(fields)};
+    fields.Skip(extra_bits);
+  }
+  return fields.EndedInside();
+}
+
+bool ParseSecondGeneration(ByteSpan unit, Record::Arrow* section) {
+  FieldReader fields(unit);
+  section->present = fields.Small(1);
+  section->b = fields.Small(2);
+  fields.Skip(1);
+  section->c = fields.Small(3);
+  section->d = fields.Small(1);
+  section->e = fields.Bits(8);
+  for (float& value : section->values) value = ReadFraction(fields);
+  fields.Skip(8);
+  section->f = fields.Bits(16);
+  section->start = ReadPoint(fields);
+  section->end = ReadPoint(fields);
+  return fields.EndedInside();
+}
+
+bool ParseSecondGeneration(ByteSpan unit, Record::Items* section) {
+  FieldReader fields(unit);
+  section->count = static_cast<uint8_t>(CountUpTo(fields.Bits(4), std::size(section->items)));
+  const uint32_t extra_bits = ReadExtraBits(fields);
+  fields.Skip(24);
+  for (Record::Item& item : std::span(section->items, section->count)) {
+    item.id = fields.Bits(4);
+    item.flag = fields.Bits(1);
+    item.state = fields.Bits(3);
+    item.v = static_cast<int32_t>(fields.Bits(8));
+    item.f = static_cast<int32_t>(fields.Bits(16));
+    item.word5 = fields.Bits(16);
+    item.word6 = fields.Bits(16);
+    item.value7 = ReadFraction(fields);
+    item.word12 = fields.Bits(16);
+    item.value13 = ReadFraction(fields);
+    item.value14 = ReadFraction(fields);
+    for (float& value : item.values8) value = ReadFraction(fields);
+    item.value15 = ReadFraction(fields);
+    item.word16 = fields.Bits(8);
+    for (uint32_t& word : item.words17) word = fields.Bits(16);
+    item.word22 = fields.Bits(8);
+    fields.Skip(extra_bits);
+  }
+  return fields.EndedInside();
+}
+
+bool ParseSecondGeneration(ByteSpan unit, Record::Polygons* section) {
+  FieldReader fields(unit);
+  section->count = CountUpTo(fields.Bits(4), std::size(section->polygons));
+  const uint32_t extra_bits = ReadExtraBits(fields);
+  for (Record::Polygon& entry : std::span(section->polygons, section->count)) {
+    entry.id = fields.Small(4);
+    for (uint8_t& flag : entry.flags) flag = fields.Small(1);
+    entry.value = fields.Bits(16);
+    entry.flag = fields.Bits(1);
+    entry.mode = fields.Bits(2);
+    for (float& value : entry.values) value = ReadFraction(fields);
+    const uint32_t points = fields.Bits(6);
+    PrivatePolygon& polygon = entry.polygon;
+    polygon.count = CountUpTo(points, std::size(polygon.points));
+    for (PrivatePoint& point : std::span(polygon.points, polygon.count)) point = ReadPoint(fields);
+    fields.Skip(32 * (points - polygon.count) + extra_bits);
+  }
+  return fields.EndedInside();
+}
+
+}  // namespace tessel

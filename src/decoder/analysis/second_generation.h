@@ -1,0 +1,14 @@
+// The analysis data of sub-type 4: fields of fixed width. False: the unit is too short, and the section may be half
+// written.
+#pragma once
+
+#include "core/media/private_info.h"
+
+namespace tessel {
+
+bool ParseSecondGeneration(ByteSpan unit, PrivateInfoRecord::Targets* section);
+bool ParseSecondGeneration(ByteSpan unit, PrivateInfoRecord::Arrow* section);
+bool ParseSecondGeneration(ByteSpan unit, PrivateInfoRecord::Items* section);
+bool ParseSecondGeneration(ByteSpan unit, PrivateInfoRecord::Polygons* section);
+
+}  // namespace tessel

@@ -1,0 +1,115 @@
+#include "render/overlays/analysis_state.h"
+
+#include <algorithm>
+#include <new>
+
+#include "render/private_merge.h"
+
+namespace tessel {
+namespace {
+
+using Record = PrivateInfoRecord;
+
+constexpr uint32_t kAlarmHoldMs = 3000;
+constexpr uint32_t kDrawnSections = kSectionTargets | kSectionRuleList | kSectionAlarmPolygon | kSectionArrow |
+                                    kSectionGrid | kSectionPolygons | kSectionItems | kSectionThermal | kSectionBoxes |
+                                    kSectionBoxes2 | kSectionRegion;
+
+// For how many further pictures a section stays when no other comes.
+constexpr uint32_t kTargetsHold = 1;  // and the grid: data at half the picture rate shall not flicker
+constexpr uint32_t kArrowHold = 20;
+uint32_t ThermalHold(float frame_rate) { return frame_rate > 30 ? 61 : 31; }
+
+uint32_t SectionsToDraw(const Record& record) {
+  const uint32_t empty = (record.arrow.present == 0 ? kSectionArrow : 0u) |
+                         (record.alarm_polygon.present != 1 ? kSectionAlarmPolygon : 0u);
+  return record.mask & kDrawnSections & ~empty;
+}
+
+std::span<const uint8_t> RulesOf(const Record::RuleBlock& event) {
+  constexpr uint32_t kCombinedMode = 3, kCombinedMask = 0x4002000, kMostCombined = 4;
+  const Record::Rule& rule = event.rule;
+  if (rule.mode != kCombinedMode && rule.rule_mask != kCombinedMask) return {&rule.closing, 1};
+  return {&rule.extension[1], std::min<size_t>(rule.extension[0], kMostCombined)};
+}
+
+}  // namespace
+
+void AnalysisState::AlarmList::Raise(uint32_t id, uint32_t stamp_ms) {
+  KeepOnly([id](uint32_t other) { return other != id; });
+  alarms_.push_back({id, stamp_ms});
+}
+
+bool AnalysisState::AlarmList::Holds(uint32_t id, uint32_t stamp_ms) const {
+  const auto alarm = std::ranges::find(alarms_, id, &Alarm::id);
+  return alarm != alarms_.end() && stamp_ms - alarm->stamp_ms <= kAlarmHoldMs;
+}
+
+void AnalysisState::TakeIn(const Record* record, const PictureInfo& picture) try {
+  if (!record && !stored_) return;
+  if (!stored_) stored_ = std::make_unique<Record>();
+  stamp_ms_ = picture.stamp_ms;
+  const uint32_t arrived = record ? SectionsToDraw(*record) : 0;
+  stored_->mask &= ~kSectionAlarmPolygon;
+  Expire(kSectionTargets, arrived, kTargetsHold, &targets_age_);
+  Expire(kSectionGrid, arrived, kTargetsHold, &grid_age_);
+  Expire(kSectionArrow, arrived, kArrowHold, &arrow_age_);
+  Expire(kSectionThermal, arrived, ThermalHold(picture.frame_rate), &thermal_age_);
+  if ((stored_->mask & kSectionThermal) == 0) thermal_ = nullptr;
+  if (!record) return;
+
+  MergePrivateInfo(*record, arrived, stored_.get());
+  if ((arrived & kSectionThermal) != 0) thermal_ = std::make_shared<Record::Thermal>(record->thermal);
+  if ((arrived & kSectionPolygons) != 0) FollowLines();
+  const Record::RuleBlock* const event = (record->mask & kSectionRule) != 0 ? &record->rule_block : nullptr;
+  constexpr uint32_t kPolygonEvents = 0x244000;
+  if (event && (arrived & kSectionAlarmPolygon) != 0 && (event->rule.rule_mask & kPolygonEvents) != 0) {
+    polygon_.Raise(0, stamp_ms_);
+  }
+  FollowRules(event);
+  FollowTargets(event);
+} catch (const std::bad_alloc&) {  // the picture is shown all the same
+}
+
+void AnalysisState::OnJump() {
+  if (stored_) targets_age_ = grid_age_ = kTargetsHold;
+}
+
+void AnalysisState::Expire(PrivateSection section, uint32_t arrived, uint32_t further_pictures, uint32_t* age) {
+  if ((arrived & section) != 0) {
+    *age = 0;
+  } else if (++*age > further_pictures) {
+    stored_->mask &= ~section;
+  }
+}
+
+// An alarm ends early when its rule or target leaves the list.
+void AnalysisState::FollowRules(const Record::RuleBlock* event) {
+  if (event) {
+    for (const uint8_t id : RulesOf(*event)) rules_.Raise(id, stamp_ms_);
+  }
+  const auto rules = Used(stored_->rule_list.rules, stored_->rule_list.Count());
+  rules_.KeepOnly([&](uint32_t id) { return std::ranges::count(rules, id, &Record::RuleItem::closing) != 0; });
+}
+
+void AnalysisState::FollowTargets(const Record::RuleBlock* event) {
+  const bool listed = (stored_->mask & kSectionTargets) != 0;
+  const auto targets = Used(stored_->targets.targets, listed ? stored_->targets.count : 0);
+  if (!targets.empty() && targets.back().type == kMarkedBox) return;  // a list of marks says nothing about targets
+  if (event) targets_.Raise(event->id, stamp_ms_);
+  targets_.KeepOnly([&](uint32_t id) { return std::ranges::count(targets, id, &Record::Target::id) != 0; });
+}
+
+// A line is in alarm for as long as its label says.
+void AnalysisState::FollowLines() {
+  constexpr uint32_t kAlarm = 1, kCleared = 2;
+  const auto lines = Used(stored_->polygons.polygons, stored_->polygons.count);
+  for (size_t place = 0; place < lines.size(); ++place) {
+    const Record::Item& label = stored_->items.items[place];
+    if (label.id == lines[place].id && (label.state == kAlarm || label.state == kCleared)) {
+      lines_[place] = label.state == kAlarm;
+    }
+  }
+}
+
+}  // namespace tessel

@@ -1,0 +1,68 @@
+// What is to be drawn over the picture that is shown: its own analysis data, what stands from the pictures before it,
+// and who is in alarm.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "core/media/frame_info.h"
+#include "core/media/private_info.h"
+
+namespace tessel {
+
+// A target of this type is a mark that the device has set: it has no identity and no alarm.
+inline constexpr uint8_t kMarkedBox = 4;
+
+// One for all regions. Belongs to the display's turn.
+class AnalysisState {
+ public:
+  // Once for each picture, whether it is seen or not. `record` is null when it has none.
+  void TakeIn(const PrivateInfoRecord* record, const PictureInfo& picture);
+  void OnJump();  // the next picture does not follow the last one
+
+  bool IsEmpty() const { return !stored_ || stored_->mask == 0; }
+  // Its mask tells the sections that count now. Expects that the state is not empty.
+  const PrivateInfoRecord& Sections() const { return *stored_; }
+  // The thermal section, for other threads to keep; null without one.
+  const std::shared_ptr<const PrivateInfoRecord::Thermal>& GetPrivateSection() const { return thermal_; }
+
+  bool IsTargetInAlarm(uint32_t id) const { return targets_.Holds(id, stamp_ms_); }
+  bool IsRuleInAlarm(uint8_t id) const { return rules_.Holds(id, stamp_ms_); }
+  bool IsPolygonInAlarm() const { return polygon_.Holds(0, stamp_ms_); }
+  bool IsLineInAlarm(size_t place) const { return lines_[place]; }
+
+ private:
+  // Who has been named by an event, and when.
+  class AlarmList {
+   public:
+    void Raise(uint32_t id, uint32_t stamp_ms);
+    bool Holds(uint32_t id, uint32_t stamp_ms) const;
+    template <class IsListed>
+    void KeepOnly(IsListed is_listed) {
+      std::erase_if(alarms_, [&](const Alarm& alarm) { return !is_listed(alarm.id); });
+    }
+
+   private:
+    struct Alarm {
+      uint32_t id;
+      uint32_t stamp_ms;
+    };
+    std::vector<Alarm> alarms_;
+  };
+
+  void Expire(PrivateSection section, uint32_t arrived, uint32_t further_pictures, uint32_t* age);
+  void FollowRules(const PrivateInfoRecord::RuleBlock* event);
+  void FollowTargets(const PrivateInfoRecord::RuleBlock* event);
+  void FollowLines();
+
+  std::unique_ptr<PrivateInfoRecord> stored_;  // made by the first record
+  std::shared_ptr<const PrivateInfoRecord::Thermal> thermal_;
+  uint32_t stamp_ms_ = 0;
+  uint32_t targets_age_ = 0, grid_age_ = 0, arrow_age_ = 0, thermal_age_ = 0;  // pictures since the section came
+  AlarmList targets_, rules_, polygon_;
+  std::array<bool, 8> lines_ = {};
+};
+
+}  // namespace tessel

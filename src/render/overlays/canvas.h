@@ -1,0 +1,78 @@
+// What overlays are drawn on, a window or a snapshot, and where a place of the picture lies on it.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string>
+
+#include "core/media/private_info.h"
+#include "picture/line_clip.h"
+#include "render/region_settings.h"
+
+namespace tessel {
+
+struct Colour {
+  uint8_t red, green, blue;
+};
+inline constexpr Colour kAlarmColour = {255, 0, 0};
+
+// Fractions of the decoded picture.
+struct Place {
+  Place(double across, double down) : x(across), y(down) {}
+  Place(PrivatePoint point) : x(point.x), y(point.y) {}
+
+  // Values come raw from the stream. A shape that has such a place is left out.
+  bool IsAbsurd() const;
+
+  double x, y;
+};
+
+// The one way from places to the pixels of a canvas: turned, cut and stretched as the picture is.
+class View {
+ public:
+  View(uint32_t decoded_width, uint32_t decoded_height, const RegionSettings& settings, int canvas_width,
+       int canvas_height);
+
+  Pixel Map(Place place) const;  // whole numbers
+  Place AtPicturePixel(double x, double y) const { return {x / picture_width, y / picture_height}; }
+  double Zoom() const {
+    return height / static_cast<double>(part_.Height());
+  }  // rows of the canvas for one of the picture
+  bool Holds(Pixel pixel) const { return pixel.x >= 0 && pixel.x < width && pixel.y >= 0 && pixel.y < height; }
+
+  const uint32_t picture_width, picture_height;
+  const int width, height;
+
+ private:
+  const int32_t rotation_;
+  const PicturePart part_;
+};
+
+class Canvas {
+ public:
+  explicit Canvas(const View& of) : view(of) {}
+
+  // In pixels that the view has made of sound places; they may lie outside.
+  virtual void Line(Pixel from, Pixel to, Colour colour, int line_width) = 0;
+  virtual void Dot(Pixel middle, Colour colour) = 0;  // 3 x 3 pixels
+  virtual void Text(Pixel left_top, const std::string& gbk, int size, Colour colour) = 0;
+
+  // Between places. False when the shape was left out.
+  enum Ends { kOpen, kClosed };
+  bool Lines(std::span<const Place> places, Ends ends, Colour colour, int line_width);
+  void Polygon(const PrivatePolygon& polygon, Ends ends, Colour colour);
+  void Rectangle(const PrivateBox& box, Colour colour);
+  void Rectangle(Place corner, Place opposite, Colour colour);
+
+  const View& view;
+
+ protected:
+  ~Canvas() = default;
+};
+
+inline constexpr int kThinLine = 1, kUsualLine = 2;
+
+inline Place CornerOf(const PrivateBox& box) { return {box.x, box.y}; }
+inline Place FarCornerOf(const PrivateBox& box) { return {double{box.x} + box.width, double{box.y} + box.height}; }
+
+}  // namespace tessel

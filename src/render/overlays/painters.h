@@ -1,0 +1,32 @@
+// Each draws one kind of overlay. They throw when memory runs out.
+#pragma once
+
+#include <cstdint>
+
+#include "render/overlays/analysis_state.h"
+#include "render/overlays/canvas.h"
+
+namespace tessel {
+
+// Targets, rules, alarm polygon, arrow, counting lines, plain boxes and region.
+void DrawAnalysis(const AnalysisState& state, Canvas& canvas);
+
+void DrawGrid(const PrivateInfoRecord::Grid& grid, Canvas& canvas);
+
+void DrawItems(const PrivateInfoRecord::Boxes& items, uint32_t parts, Canvas& canvas);  // ItemPart bits
+void DrawNumberedBoxes(const PrivateInfoRecord::Boxes2& boxes, Canvas& canvas);
+
+// What sets thermal rules on the screen apart from those in a snapshot.
+struct ThermalStyle {
+  uint32_t parts;             // ThermalPart bits
+  Colour line_colours[3];     // of line rules: normal, pre-alarm, alarm
+  const char* unit_signs[3];  // GBK: Celsius, Fahrenheit, Kelvin
+  int line_width;
+  int font_size;
+  bool whole_steps;  // the samples of a profile are a whole number of pixels apart
+};
+inline constexpr Colour kThermalPreAlarm = {248, 151, 65}, kThermalAlarm = {251, 31, 56};
+inline constexpr Colour kThermalLineNormal = {87, 221, 206};
+void DrawThermalRules(const PrivateInfoRecord::Thermal& thermal, const ThermalStyle& style, Canvas& canvas);
+
+}  // namespace tessel

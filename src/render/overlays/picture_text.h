@@ -1,0 +1,28 @@
+// The stream's text in the picture that is shown.
+#pragma once
+
+#include <array>
+#include <memory>
+
+#include "core/media/frame_queue.h"
+
+namespace tessel {
+
+// The decoded picture is shared and never written, so the text goes into a copy. Belongs to the display's turn.
+class PictureText {
+ public:
+  // The lines stay with the picture, whatever the stream sends while it stands.
+  void BeginPicture(std::shared_ptr<const PrivateInfoRecord::Text> lines);
+  const PrivateInfoRecord::Text* Lines() const { return lines_.get(); }  // null without any
+
+  bool WouldChange(bool on) const { return lines_ && on != written_; }
+  // A copy of the picture with the text, good until the call after the next. Null when it is off or cannot be written.
+  uint8_t* Write(const FrameNode& frame, bool on);
+
+ private:
+  std::shared_ptr<const PrivateInfoRecord::Text> lines_;
+  bool written_ = false;
+  std::array<NodeBuffer, 2> copies_;  // snapshots read the one while the other is made
+};
+
+}  // namespace tessel

@@ -1,0 +1,90 @@
+#include "render/waiting_data.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace tessel {
+namespace {
+
+// Most records are small. Where only key frames are decoded, those of a whole group come before its picture does.
+constexpr size_t kMostEntries = 512;
+constexpr size_t kMostBytes = 30 * sizeof(PrivateInfoRecord);
+constexpr int64_t kMostEarlierMs = 1000;  // and a frame interval
+
+int32_t EarlierMs(uint32_t stamp_ms, uint32_t than_ms) { return static_cast<int32_t>(than_ms - stamp_ms); }
+
+}  // namespace
+
+void WaitingData::Entry::MergeInto(uint32_t sections, PrivateInfoRecord* target) const {
+  record.MergeInto(sections, target);
+  if (!rules_withdrawn) return;
+  target->rule_list.count_word = 0;
+  target->mask |= kSectionRuleList;
+}
+
+void WaitingData::Add(const PrivateInfoRecord& record, uint32_t stamp_ms) {
+  Keep({stamp_ms, PackedRecord(record), {}});
+}
+
+void WaitingData::AddRaw(ByteSpan bytes, uint32_t stamp_ms) { Keep({stamp_ms, {}, {bytes.begin(), bytes.end()}}); }
+
+void WaitingData::Keep(Entry entry) {
+  entries_.push_back(std::move(entry));
+  size_ += entries_.back().Size();
+  while (entries_.size() > kMostEntries || size_ > kMostBytes) {
+    if (!standing_) standing_ = std::make_unique<PrivateInfoRecord>();
+    entries_.front().MergeInto(kStandingSections, standing_.get());
+    size_ -= entries_.front().Size();
+    entries_.pop_front();
+  }
+}
+
+void WaitingData::WithdrawRules() {
+  for (Entry& entry : entries_) entry.rules_withdrawn = entry.raw.empty();
+}
+
+// The earliest first.
+std::list<WaitingData::Entry> WaitingData::Take(uint32_t stamp_ms, int64_t most_earlier_ms) {
+  std::list<Entry> taken;
+  for (auto next = entries_.begin(); next != entries_.end();) {
+    const auto entry = next++;
+    const int32_t earlier_ms = EarlierMs(entry->stamp_ms, stamp_ms);
+    if (earlier_ms < 0 || earlier_ms > most_earlier_ms) continue;
+    size_ -= entry->Size();
+    taken.splice(taken.end(), entries_, entry);
+  }
+  taken.sort([](const Entry& a, const Entry& b) { return EarlierMs(a.stamp_ms, b.stamp_ms) > 0; });
+  return taken;
+}
+
+// Without memory the picture goes without its data.
+void WaitingData::Give(const Entry& entry, uint32_t sections, FrameNode& picture) {
+  if (!entry.raw.empty() && (sections & kSectionRaw) != 0) picture.SetWatermark(entry.raw);
+  if ((entry.record.mask() & sections) == 0 && !entry.rules_withdrawn) return;
+  if (PrivateInfoRecord* const target = picture.MakePrivateInfo()) entry.MergeInto(sections, target);
+}
+
+void WaitingData::HandTo(FrameNode& picture, std::optional<uint32_t> first_ms) {
+  picture.second.Clear();
+  const uint32_t stamp_ms = picture.record.stamp_ms;
+  const int64_t interval_ms = FrameIntervalMs(picture.record.frame_rate);
+  int64_t most_earlier_ms = interval_ms + kMostEarlierMs;
+  if (first_ms) most_earlier_ms = std::min(most_earlier_ms, EarlierMs(*first_ms, stamp_ms) + interval_ms / 2);
+  for (const Entry& entry : Take(stamp_ms, most_earlier_ms)) Give(entry, kAllSections, picture);
+}
+
+void WaitingData::HandToFound(FrameNode& picture) {
+  picture.second.Clear();
+  if (const auto standing = std::move(standing_); standing && standing->mask != 0 && picture.MakePrivateInfo()) {
+    MergePrivateInfo(*standing, kAllSections, picture.PrivateInfo());
+  }
+  const std::list<Entry> taken = Take(picture.record.stamp_ms, INT32_MAX);
+  uint32_t newest_ms = 0;  // of the records
+  for (const Entry& entry : taken) newest_ms = entry.raw.empty() ? entry.stamp_ms : newest_ms;
+  for (const Entry& entry : taken) {
+    const bool current = entry.stamp_ms == (entry.raw.empty() ? newest_ms : picture.record.stamp_ms);
+    Give(entry, current ? kAllSections : kStandingSections, picture);
+  }
+}
+
+}  // namespace tessel

@@ -1,0 +1,44 @@
+// libpixmend.so draws lines and text into pictures, in colour. Any thread. Its entries answer 1, or 0 for failure.
+#pragma once
+
+#include <cstdint>
+
+struct PixmendPicture {
+  uint8_t* data;  // 4:2:0, planes Y, Cr, Cb, rows packed
+  uint32_t size;
+  uint32_t width;
+  uint32_t height;
+};
+
+struct PixmendColour {
+  float opacity;  // 0 to 1
+  uint8_t red, green, blue, unused;
+};
+
+// Places are pixels of the picture; what lies outside it is cut off.
+struct PixmendLine {
+  int32_t x1, y1, x2, y2;
+  int32_t width;  // 1 to 64
+  PixmendColour colour;
+};
+
+struct PixmendText {
+  const char* text;       // GBK; each '\n' ends a line
+  const char* font_file;  // not used
+  int32_t size;           // of a Chinese character; a letter is half as wide
+  int32_t x, y;           // left and top
+  PixmendColour colour;
+};
+
+#pragma GCC visibility push(default)
+extern "C" {
+
+int Pixmend_DrawLine(const PixmendLine* line, const PixmendPicture* picture);
+int Pixmend_DrawText(const PixmendText* text, const PixmendPicture* picture);
+
+// Whoever loads the library asks for these too. They always fail.
+int Pixmend_DrawRect(const void* rect, const PixmendPicture* picture);
+int Pixmend_DrawRegion(const void* region, const PixmendPicture* picture);
+int Pixmend_DrawRegionEx(const void* region, const PixmendPicture* picture);
+}
+#pragma GCC visibility pop
