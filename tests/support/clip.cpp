@@ -151,6 +151,7 @@ template <class Stream>
 std::vector<Clip::Piece> WriteSystemStream(const Material& material, bool recorder) {
   constexpr uint64_t kStart = 90000;
   const CodedVideo& video = material.video;
+  const auto has_private = [](const Frame& frame) { return !frame.before.empty() || !frame.behind.empty(); };
   Stream stream({.video_type = CodecIdToStreamType(video.codec),
                  .audio_type = CodecIdToStreamType(material.sound),
                  .maker = recorder,
@@ -159,13 +160,16 @@ std::vector<Clip::Piece> WriteSystemStream(const Material& material, bool record
                  .rate = video.rate,
                  .interlaced = video.interlaced,
                  .b_pictures = video.codec == kCodecOwnH264 ? BPictures(video) : 0,
-                 .sound_bit_rate = material.bit_rate});
+                 .sound_bit_rate = material.bit_rate,
+                 .private_data = std::ranges::any_of(video.units, has_private)});
   Growth growth(stream);
   return Interleave(
       material,
       [&](const Frame& frame) {
         const uint64_t stamp = kStart + uint64_t{frame.place} * 90000 / video.rate;
+        for (const PrivateUnit& unit : frame.before) stream.Private(0xBD, unit.Packet(), stamp);
         stream.Video(frame.bytes, frame.type == kFrameI, stamp, frame.type == kFrameB);
+        for (const PrivateUnit& unit : frame.behind) stream.Private(0xBD, unit.Packet(), stamp);
         return growth();
       },
       [&](ByteSpan block, uint32_t sample) {
@@ -209,12 +213,20 @@ std::vector<Clip::Piece> WriteRtp(const Material& material) {
   constexpr size_t kAdtsHeader = 7;  // travels in the session's description
   const CodecId sound = material.sound, video = material.video.codec;
   RtpTrack pictures(video, video == kCodecSvac ? 99 : video == kCodecMpeg2 ? 32 : video == kCodecMjpeg ? 26 : 96);
+  RtpTrack side_data(kCodecPrivate, 112);
   RtpTrack blocks(sound, SoundPayloadType(sound));
   return Interleave(
       material,
       [&](const Frame& frame) {
-        return pictures.Packets(frame.bytes,
-                                static_cast<uint32_t>(5000 + uint64_t{frame.place} * 90000 / material.video.rate));
+        const auto stamp = static_cast<uint32_t>(5000 + uint64_t{frame.place} * 90000 / material.video.rate);
+        Pieces packets;
+        const auto add = [&](const PrivateUnit& unit) {
+          packets.push_back(side_data.PrivatePacket(unit.sub_type, unit.Body(), stamp, true));
+        };
+        std::ranges::for_each(frame.before, add);
+        std::ranges::move(pictures.Packets(frame.bytes, stamp), std::back_inserter(packets));
+        std::ranges::for_each(frame.behind, add);
+        return packets;
       },
       [&](ByteSpan block, uint32_t sample) {
         if (sound == kCodecMpegAudio) sample = static_cast<uint32_t>(uint64_t{sample} * 90000 / material.sample_rate);

@@ -7,6 +7,7 @@
 
 #include "core/media/ids.h"
 #include "support/media_files.h"
+#include "support/private_units.h"
 #include "support/sounds.h"
 
 namespace tessel::test {
@@ -32,9 +33,10 @@ struct ClipContent {
 // Ready units of any codec, and the pictures that they must give.
 struct CodedVideo {
   struct Unit {
-    std::vector<uint8_t> bytes;  // codec 1: one picture with its 20-byte header
-    FrameType type;              // I, P or B
-    uint32_t place;              // in display order
+    std::vector<uint8_t> bytes;       // codec 1: one picture with its 20-byte header
+    FrameType type;                   // I, P or B
+    uint32_t place;                   // in display order
+    PrivateUnits before{}, behind{};  // with its stamp; not in the own format
   };
 
   CodecId codec = kCodecNone;

@@ -21,6 +21,7 @@ class ProgramStream {
     bool interlaced = false;
     uint32_t b_pictures = 0;          // behind each P picture of codec 1
     uint32_t sound_bit_rate = 64000;  // in the descriptor; G.726 is decoded by it
+    bool private_data = false;        // the map of a transport stream names it
   };
   explicit ProgramStream(const Settings& settings) : settings_(settings) {}
 

@@ -40,6 +40,7 @@ void TransportStream::Tables() {
   list(kVideoPid, program);  // which has the clock
   map.U8(settings_.video_type), list(kVideoPid, video);
   if (settings_.audio_type != 0) map.U8(settings_.audio_type), list(kAudioPid, audio);
+  if (settings_.private_data) map.U8(0xBD), list(kPrivatePid, {});
   Section(kMapPid, 2, map.bytes);
 }
 
@@ -56,6 +57,11 @@ void TransportStream::Video(ByteSpan frame, bool key, uint64_t stamp_90k, bool b
   if (key) Tables();
   Pes(kVideoPid, 0xE0, frame, stamp_90k, !b_frame);
   ++frames_;
+}
+
+void TransportStream::Private(uint8_t stream_id, ByteSpan data, uint64_t stamp_90k) {
+  if (out_.bytes.empty()) Tables();
+  Pes(kPrivatePid, stream_id, data, stamp_90k);
 }
 
 }  // namespace tessel::test

@@ -12,11 +12,12 @@ class TransportStream {
 
   void Video(ByteSpan frame, bool key, uint64_t stamp_90k, bool b_frame = false);
   void Audio(ByteSpan frame, uint64_t stamp_90k) { Pes(kAudioPid, 0xC0, frame, stamp_90k); }
+  void Private(uint8_t stream_id, ByteSpan data, uint64_t stamp_90k);
 
   const std::vector<uint8_t>& bytes() const { return out_.bytes; }
 
  private:
-  enum Pid : uint16_t { kAssociationPid = 0, kMapPid = 0x20, kVideoPid, kAudioPid, kPids };
+  enum Pid : uint16_t { kAssociationPid = 0, kMapPid = 0x20, kVideoPid, kAudioPid, kPrivatePid, kPids };
 
   void Section(Pid pid, uint8_t table, ByteSpan body);
   void Tables();

@@ -114,6 +114,11 @@ void Xvfb::HideWindow(uintptr_t window) {
   Finish();
 }
 
+void Xvfb::ShowWindow(uintptr_t window) {
+  xcb_map_window(connection_, Id(window));
+  Finish();
+}
+
 void Xvfb::CloseWindow(uintptr_t window) {
   xcb_destroy_window(connection_, Id(window));
   Finish();

@@ -38,6 +38,7 @@ class Xvfb {
   void ResizeWindow(uintptr_t window, int width, int height);
   void FillWindow(uintptr_t window);  // with black, as an application that draws on it
   void HideWindow(uintptr_t window);
+  void ShowWindow(uintptr_t window);
   void CloseWindow(uintptr_t window);
   Screenshot Look(uintptr_t window);  // the window must be on the screen as a whole
 

@@ -1,0 +1,155 @@
+// Each picture comes to the application with the analysis data that describes it.
+#include <cmath>
+#include <list>
+#include <map>
+
+#include "overlays/scene.h"
+
+namespace tessel::test {
+namespace {
+
+// Where the picture has the square, and where its record says it is; -1 without a target.
+struct Seen {
+  int square, target;
+  uint32_t mask;
+  bool operator==(const Seen&) const = default;
+};
+void PrintTo(const Seen& seen, std::ostream* out) { *out << seen.square << "/" << seen.target << "/" << seen.mask; }
+
+struct Watcher {
+  Watcher(const Clip& clip, bool as_file) {
+    OpenClip(port, clip, as_file);
+    Kavra_SetDisplayInnerCB(port, OnShown, this);
+    Kavra_SetFileEndCallback(port, Calls::Count, &ends);
+    EXPECT_TRUE(Kavra_Play(port, 0));
+  }
+
+  static void OnShown(const _KAVRA_DISPLAY_INNER_INFO_* info) {
+    const uint8_t* const row = info->data + (info->height / 4 + Scene::kSide / 2) * info->width;
+    const auto square = std::find_if(row, row + info->width, [](uint8_t luma) { return luma > 150; }) - row;
+    const auto* const record = reinterpret_cast<const PrivateInfoRecord*>(info->analysis);
+    EXPECT_EQ(info->analysis_size, record ? sizeof *record : 0);
+    const uint32_t mask = record ? record->mask : 0;
+    const long target =
+        (mask & kSectionTargets) != 0 ? std::lround(record->targets.targets[0].box.x * info->width) : -1;
+    static_cast<Watcher*>(info->user)->seen.Add({static_cast<int>(square), static_cast<int>(target), mask});
+  }
+
+  std::string name;
+  Recorder<Seen> seen;
+  Calls ends;
+  const Port port;
+};
+
+// Grids and thermal rules travel by themselves.
+constexpr uint32_t kEachFrame = kSectionTargets | kSectionGrid | kSectionThermal;
+Clip MakeRich(const Scene& scene, Container container) {
+  return scene.Make(container, [&](uint32_t frame) {
+    PrivateUnits units = scene.Tracking(frame);
+    units.push_back(Grid(480, 272, 16, {"#"}));
+    units.push_back({258, 0, {0, 0, 0, 0}});
+    return units;
+  });
+}
+
+// From one frame to another, in either direction.
+std::vector<Seen> OwnRecords(int from, int to) {
+  std::vector<Seen> own;
+  for (int frame = from, step = from < to ? 1 : -1; frame != to + step; frame += step) {
+    own.push_back({Scene::LeftAt(frame), Scene::LeftAt(frame), kEachFrame | (frame % 10 == 0 ? kSectionRuleList : 0u)});
+  }
+  return own;
+}
+
+template <class Each>
+void ForEachStream(std::initializer_list<Container> containers, Each each) {
+  for (const Container container : containers) {
+    for (const int b_pictures : {0, 2}) {
+      for (const bool data_first : {true, false}) {
+        const Scene scene{.b_pictures = b_pictures, .data_first = data_first};
+        each(scene, MakeRich(scene, container),
+             "container " + std::to_string(static_cast<int>(container)) + ", B pictures " + std::to_string(b_pictures) +
+                 (data_first ? ", data first" : ", data behind"));
+      }
+    }
+  }
+}
+
+const auto kFiles = {Container::kProgramStream, Container::kRecorderStream, Container::kTransportStream};
+const auto kStreams = {Container::kProgramStream, Container::kRecorderStream, Container::kTransportStream,
+                       Container::kRtp};
+
+TEST(RightPicture, InFilesForwardsAndBackwards) {
+  std::list<Watcher> watchers;
+  ForEachStream(kFiles, [&](const Scene&, const Clip& clip, const std::string& name) {
+    watchers.emplace_back(clip, true).name = name;
+  });
+  for (Watcher& watcher : watchers) {
+    ASSERT_TRUE(watcher.ends.Reach()) << watcher.name;
+    EXPECT_EQ(watcher.seen.Entries(), OwnRecords(0, 29)) << watcher.name;
+    watcher.seen.Clear();
+    EXPECT_TRUE(Kavra_ReversePlay(watcher.port));
+  }
+  for (Watcher& watcher : watchers) {
+    ASSERT_TRUE(watcher.ends.Reach(2)) << watcher.name;
+    EXPECT_EQ(watcher.seen.Entries(), OwnRecords(28, 0)) << watcher.name;
+  }
+}
+
+TEST(RightPicture, InStreamsForwardsAndBackwards) {
+  std::list<Watcher> watchers;
+  std::vector<Clip> clips;
+  ForEachStream(kStreams, [&](const Scene&, const Clip& clip, const std::string& name) {
+    watchers.emplace_back(clip, false).name = name;
+    clips.push_back(clip);
+  });
+  auto clip = clips.begin();
+  for (Watcher& watcher : watchers) {
+    ASSERT_TRUE(watcher.ends.Reach()) << watcher.name;
+    EXPECT_EQ(watcher.seen.Entries(), OwnRecords(0, 29)) << watcher.name;
+    watcher.seen.Clear();
+    EXPECT_TRUE(Kavra_Pause(watcher.port, 1) && Kavra_ReversePlay(watcher.port));
+    std::map<int, uint16_t> sequences;  // RTP counts on, for each payload type
+    for (const size_t group : {2, 1, 0}) {
+      for (auto [frame, bytes] : clip->live) {
+        if (frame / 10 != group) continue;
+        if (clip->file.empty()) StoreBe16(&bytes[2], sequences[bytes[1] & 0x7F]++);
+        EXPECT_TRUE(Kavra_InputData(watcher.port, bytes.data(), bytes.size()));
+      }
+    }
+    Kavra_InputData(watcher.port, nullptr, KAVRA_END_OF_STREAM);
+    ++clip;
+  }
+  for (Watcher& watcher : watchers) {
+    ASSERT_TRUE(watcher.ends.Reach(2)) << watcher.name;
+    EXPECT_EQ(watcher.seen.Entries(), OwnRecords(28, 0)) << watcher.name;
+  }
+}
+
+// Data behind its picture has not been read when that is found, unless a later picture had to be decoded.
+TEST(RightPicture, AfterSeeks) {
+  ForEachStream(kFiles, [&](const Scene& scene, const Clip& clip, const std::string& name) {
+    SCOPED_TRACE(name);
+    Watcher watcher(clip, true);
+    ASSERT_TRUE(watcher.seen.WaitFor(1) && Kavra_Pause(watcher.port, 1));
+    const auto expect_found = [&](int frame) {
+      const Seen found = watcher.seen.Entries().back();
+      EXPECT_EQ(found.square, Scene::LeftAt(frame));
+      EXPECT_EQ(found.mask, kEachFrame | kSectionRuleList);
+      EXPECT_LE(found.target, found.square);
+      EXPECT_GE(found.target, scene.data_first ? found.square : found.square - 4);
+    };
+    EXPECT_TRUE(Kavra_SetCurrentFrameNum(watcher.port, 14));
+    expect_found(14);
+    EXPECT_TRUE(Kavra_OneByOneBack(watcher.port));
+    expect_found(13);
+    EXPECT_TRUE(Kavra_SetPlayedTimeEx(watcher.port, 24 * kIntervalMs + 10));
+    expect_found(24);
+    watcher.seen.Clear();
+    for (int frame = 25; frame <= 29; ++frame) EXPECT_TRUE(Kavra_OneByOne(watcher.port));
+    EXPECT_EQ(watcher.seen.Entries(), OwnRecords(25, 29));
+  });
+}
+
+}  // namespace
+}  // namespace tessel::test

@@ -1,0 +1,93 @@
+// Writes what cameras send beside their pictures: analysis data, motion, temperatures, texts. Places are fractions of
+// the picture unless it is said otherwise.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+namespace tessel::test {
+
+struct PrivateUnit {
+  uint16_t sub_type = 0;
+  uint16_t qualifier = 0;
+  std::vector<uint8_t> data;
+
+  std::vector<uint8_t> Body() const;    // as RTP carries it, filled up to whole words
+  std::vector<uint8_t> Packet() const;  // for program and transport streams
+};
+using PrivateUnits = std::vector<PrivateUnit>;
+
+struct Spot {
+  double x, y;
+};
+using Outline = std::vector<Spot>;
+struct Area {
+  double x, y, width, height;
+};
+
+// ---- analysis
+
+struct TestTarget {
+  uint32_t id;
+  Area area;
+  uint8_t type = 1;  // 4: a marked box
+};
+struct TestRule {
+  uint8_t id;
+  Outline points;
+  uint8_t mode = 0;  // 2: not closed
+};
+PrivateUnit TargetList(const std::vector<TestTarget>& targets, uint16_t version = 0x0400);  // 0: with trajectories
+PrivateUnit RuleList(const std::vector<TestRule>& rules);
+PrivateUnit Event(uint8_t rule_id, uint32_t target_id, uint32_t mask_bit = 0);
+PrivateUnit AlarmPolygon(const Outline& points);
+
+struct TestLine {
+  uint8_t id;
+  Outline points;
+  uint8_t state;  // 1 alarm, 2 cleared
+  uint16_t f;
+  uint8_t v;
+};
+PrivateUnit SecondTargetList(const std::vector<TestTarget>& targets);
+PrivateUnit Arrow(Spot start, Spot end);
+PrivateUnit LineList(const std::vector<TestLine>& lines);
+PrivateUnit LabelList(const std::vector<TestLine>& lines);
+
+// Each row is a string in which '#' is a cell with motion. Sizes are pixels.
+PrivateUnit Grid(uint16_t width, uint16_t height, uint16_t cell_size, const std::vector<std::string>& rows);
+PrivateUnit Region(const Outline& outline, Spot from, Spot to, Area quiet, Area alarmed);
+PrivateUnit NumberedBoxes(const std::vector<Area>& boxes);
+
+// ---- temperatures
+
+struct TestThermalRule {
+  uint8_t id;
+  uint32_t type;  // 1 area, 2 line, 3 point
+  Outline points;
+  float temperature;
+  int state = -1;  // 0 pre-alarm, 1 alarm
+};
+PrivateUnit Thermal(const std::vector<TestThermalRule>& rules, const std::vector<uint8_t>& samples = {});
+// The hot spot of each lies a quarter from its right and its lower edge. Mode 0: plain boxes.
+PrivateUnit Items(const std::vector<Area>& boxes, uint16_t temperature, uint32_t distance_m, uint32_t mode = 1);
+
+// ---- the rest
+
+struct TestText {
+  uint32_t x, y;  // pixels of a picture of width x height; in the checked form thousandths
+  std::string gbk;
+};
+PrivateUnit CheckedText(uint32_t width, uint32_t height, const std::vector<TestText>& lines);
+PrivateUnit RawText(uint32_t width, uint32_t height, const std::vector<TestText>& lines);
+// Of one colour: 1 bit opaque, 5 red, 5 green, 5 blue. The size is a multiple of 4.
+PrivateUnit OverlayPicture(uint8_t left_percent, uint8_t top_percent, uint32_t size, uint16_t pixel);
+PrivateUnit Additional(uint32_t value);
+
+// One of each kind that is drawn, side by side in a picture of 704 x 576.
+PrivateUnits EveryOverlay();
+// What a busy scene brings with frame `number` of a picture of 1920 x 1080: 30 targets, 8 rules, motion and a text.
+PrivateUnits BusyScene(uint32_t number);
+
+}  // namespace tessel::test
