@@ -33,8 +33,7 @@
  * MEMORY. Keys, paths, headers and stream data are copied before a function returns. The one exception is the buffer of
  * Kavra_SetDecCallBackExMend.
  *
- * NOT BUILT YET are sync groups, motion flow, hardware decoding and the drawing of private data. Their functions are
- * there, and say so beside them.
+ * NOT BUILT YET are sync groups, motion flow and hardware decoding. Their functions are there, and say so beside them.
  */
 #ifndef TESSEL_TESSEL_H
 #define TESSEL_TESSEL_H
@@ -541,7 +540,8 @@ KAVRA_API KAVRA_BOOL Kavra_RigisterDrawFun(int32_t port, KAVRA_DRAW_CB function,
 
 /*
  * Each of these functions receives every picture when it is shown. One form at a time: set the other to NULL first. The
- * last one also receives the analysis data of the picture.
+ * last one also receives the analysis data of the picture, and the player then leaves its drawing to the application
+ * as with Kavra_RegisterIVSDrawFunCB.
  */
 KAVRA_API KAVRA_BOOL Kavra_SetDisplayCallBack(int32_t port, KAVRA_DISPLAY_CB function);
 KAVRA_API KAVRA_BOOL Kavra_SetDisplayCallBackEx(int32_t port, KAVRA_DISPLAY_EX_CB function, void* user);
@@ -647,26 +647,39 @@ KAVRA_API KAVRA_BOOL KAvra_ConvertToBmpFile(const uint8_t* picture, uint32_t pic
 
 /* ---- analysis data, private data, recording --------------------------------------------------------------------- */
 
-/* Bits of private data to draw over the pictures. The drawing is not built yet: the switches have no effect. */
+/*
+ * Bits of private data to draw with the pictures that it belongs to. With Kavra_SetDisplayBuf(port, 1), data that the
+ * stream sends behind its picture may come with a later one.
+ */
 enum {
-  KAVRA_DRAW_ANALYSIS = 1,
-  KAVRA_DRAW_MOTION = 2,
-  KAVRA_DRAW_TEXT = 4,
-  KAVRA_DRAW_PICTURE = 8,
-  KAVRA_DRAW_HOT_SPOTS = 16,
-  KAVRA_DRAW_THERMAL = 32
+  KAVRA_DRAW_ANALYSIS = 1,   /* targets, rules, alarms, counting lines, regions, numbered boxes; on at first */
+  KAVRA_DRAW_MOTION = 2,     /* cells with motion; on at first */
+  KAVRA_DRAW_TEXT = 4,       /* goes into the picture itself, so display callbacks and snapshots have it too */
+  KAVRA_DRAW_PICTURE = 8,    /* a small picture over the video */
+  KAVRA_DRAW_HOT_SPOTS = 16, /* switched by its parts only, which are on at first */
+  KAVRA_DRAW_THERMAL = 32    /* a window shows a rule when this AND its part are on; all are off at first */
 };
-/* Turns the drawing of those types on or off. */
+/* Turns the drawing of those types on or off. `types` above 32 is refused: KAVRA_DRAW_THERMAL needs its own call. */
 KAVRA_API KAVRA_BOOL Kavra_RenderPrivateData(int32_t port, uint32_t types, uint32_t on);
-/* One part of KAVRA_DRAW_HOT_SPOTS (1, 2, 4, 8) or KAVRA_DRAW_THERMAL (1 areas, 2 lines, 4 points). */
+/*
+ * One part a call: of KAVRA_DRAW_HOT_SPOTS 1 boxes, 2 highest temperatures, 4 hot spots, 8 the distance; of
+ * KAVRA_DRAW_THERMAL 1 areas, 2 lines, 4 points.
+ */
 KAVRA_API KAVRA_BOOL Kavra_RenderPrivateDataEx(int32_t port, uint32_t type, uint32_t part, uint32_t on);
 /* Short for Kavra_RenderPrivateData with KAVRA_DRAW_TEXT, with _ANALYSIS and _MOTION off, and with _MOTION. */
 KAVRA_API KAVRA_BOOL Kavra_EnableIVS(int32_t port, uint32_t on);
 KAVRA_API KAVRA_BOOL Kavra_ClearIVS(int32_t port);
 KAVRA_API KAVRA_BOOL Kavra_EnableMD(int32_t port, uint32_t on);
-/* Draws private data into snapshots too. */
+/*
+ * With KAVRA_DRAW_THERMAL, Kavra_GetBMP and Kavra_GetJPEG carry all thermal rules, unless Kavra_RenderPrivateData has
+ * turned that type off. Each call replaces the one before. KAVRA_ERR_NOT_SUPPORTED: libpixmend.so does not lie beside
+ * libtessel.so.
+ */
 KAVRA_API KAVRA_BOOL Kavra_SetOverlayPriInfoFlag(int32_t port, uint32_t types, uint32_t on);
-/* The function draws the analysis data itself, in place of the player. Not together with Kavra_RegisterDrawFun. */
+/*
+ * The function draws the analysis data itself: in region 0 the player then draws no analysis data, motion and thermal
+ * rules, only hot spots and numbered boxes. Not together with Kavra_RegisterDrawFun.
+ */
 KAVRA_API KAVRA_BOOL Kavra_RegisterIVSDrawFunCB(int32_t port, KAVRA_IVS_DRAW_CB function, void* user);
 
 /*
