@@ -20,6 +20,7 @@
 namespace tessel {
 
 struct AvcDecoder;
+struct AvcKernels;
 
 inline constexpr int kAvcMemBlocks = 50;
 
@@ -31,6 +32,7 @@ struct AvcDecParams {
   // False: the first picture that is not whole stops the decoder. True: damaged or missing macroblocks are reported and
   // decoding goes on; a damaged slice header or a lost reference picture still stops it.
   bool tolerate_errors = false;
+  const AvcKernels* kernels = nullptr;   // must outlive the decoder; null: those of AVCDEC_InitDsp
   size_t mem_sizes[kAvcMemBlocks] = {};  // written by GetMemSize; 0: block not needed
   uint8_t* mem_blocks[kAvcMemBlocks] = {};
 };

@@ -18,7 +18,8 @@ class AvcQpTable {
   consteval AvcQpTable(const T (&by_qp)[kAvcQpCount]) {
     for (int i = 0; T & entry : entries_) entry = by_qp[std::clamp(i++ - kMaxOffset, 0, kAvcQpCount - 1)];
   }
-  constexpr const T& operator[](int index) const { return entries_[index + kMaxOffset]; }
+  // Never a function of its own: the copy in a source for AVX2 could become everybody's.
+  [[gnu::always_inline]] constexpr const T& operator[](int index) const { return entries_[index + kMaxOffset]; }
 
  private:
   T entries_[kAvcQpCount + 2 * kMaxOffset] = {};

@@ -8,18 +8,21 @@ namespace {
 
 namespace avc_transforms {
 
-// Eight levels out of the buffer, which is left zero.
-LANES_INLINE I16x8 Take(int16_t* coef) {
-  const auto levels = LoadAs<I16x8>(coef);
-  StoreBytes(coef, U8x16{});
+// Eight levels for each half out of the buffer, which is left zero.
+template <typename V = I16x8>
+LANES_INLINE V Take(int16_t* coef, int apart = 0) {
+  const V levels = LoadHalves<V>(coef, apart);
+  for (int half = 0; half < kHalvesOf<V>; ++half) StoreBytes(coef + half * apart, U8x16{});
   return levels;
 }
 
-// Two 4x4 blocks are transformed at once. Vector j holds column j of both, their coefficients in turn.
-using BlockPair = std::array<I16x8, 4>;
+// Each half of a vector transforms two 4x4 blocks at once. Vector j holds column j of both, their coefficients in turn.
+template <typename V>
+using BlockPair = std::array<V, 4>;
 
-LANES_INLINE BlockPair Pair(const std::array<I16x8, 2>& a, const std::array<I16x8, 2>& b) {
-  return Riffle<2, 1>(BlockPair{a[0], a[1], b[0], b[1]});
+template <typename V = I16x8>
+LANES_INLINE BlockPair<V> Pair(const std::array<V, 2>& a, const std::array<V, 2>& b) {
+  return Riffle<2, 1>(BlockPair<V>{a[0], a[1], b[0], b[1]});
 }
 
 // One direction of the 4x4 and of the 8x8 transform. V is a vector or a number with Add, Sub and >>.

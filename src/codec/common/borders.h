@@ -13,6 +13,11 @@ LANES_INLINE void PadSides(uint8_t* row, int width, ptrdiff_t step, int rows) {
   constexpr int kStore = Border % 16 == 0 ? 16 : Border % 8 == 0 ? 8 : 4;
   const auto fill = [](uint8_t* border, const uint8_t* edge) {
     const U8x16 repeated = Repeated<Unit>(edge);
+    if constexpr (Border == sizeof(WidestBytes)) {
+      const auto whole = InEachHalf<WidestBytes>(repeated);
+      std::memcpy(border, &whole, Border);
+      return;
+    }
     for (int x = 0; x < Border; x += kStore) StoreBytes<kStore>(border + x, repeated);
   };
   for (int y = 0; y < rows; ++y, row += step) {

@@ -9,50 +9,60 @@ namespace {
 namespace edge_filters {
 
 // The thresholds of each line. Lines of strength 0 have an alpha of 0, which no step stays below.
-struct Limits {
-  U8x16 alpha, beta, tc0;
+template <typename V>
+struct LimitsIn {
+  V alpha, beta, tc0;
 };
+using Limits = LimitsIn<U8x16>;
 
 // The samples across an edge, as far as a filter reads them.
 using LumaLines = std::array<U8x16, 8>;    // p3 p2 p1 p0 q0 q1 q2 q3
 using ChromaLines = std::array<U8x16, 4>;  // p1 p0 q0 q1
 
 // 0 where |a - b| is not below the limit.
-LANES_INLINE U8x16 Margin(U8x16 a, U8x16 b, U8x16 limit) {
+template <typename V>
+LANES_INLINE V Margin(V a, V b, V limit) {
   return SubtractClipped(limit, SubtractClipped(a, b) | SubtractClipped(b, a));
 }
 
 // Masks here are all ones for the lines that stay as they are.
-LANES_INLINE U8x16 Unless(U8x16 margin) { return (U8x16)(margin == 0); }
+template <typename V>
+LANES_INLINE V Unless(V margin) {
+  return (V)(margin == 0);
+}
 LANES_INLINE U8x16 Keep(U8x16 mask, U8x16 kept, U8x16 otherwise) { return (mask & kept) | (~mask & otherwise); }
 
 // A step too large for the QP is the picture's own and stays.
-LANES_INLINE U8x16 Unfiltered(U8x16 p1, U8x16 p0, U8x16 q0, U8x16 q1, const Limits& limits) {
+template <typename V>
+LANES_INLINE V Unfiltered(V p1, V p0, V q0, V q1, const LimitsIn<V>& limits) {
   return Unless(Min(Margin(p0, q0, limits.alpha), Min(Margin(p1, p0, limits.beta), Margin(q1, q0, limits.beta))));
 }
 
 // Moves p0 and q0 towards each other by (4 * (q0 - p0) + p1 - q1 + 4) >> 3, but not further than tc. A chain of
 // averages keeps that inside a byte, at the price of a constant on top: ~x is 255 - x.
-LANES_INLINE void MoveTogether(U8x16 p1, U8x16& p0, U8x16& q0, U8x16 q1, U8x16 tc) {
-  const U8x16 bias = SplatBytes(128 + 33);  // from the inner and the outer samples
-  const U8x16 outer = Average(Average(Average(~q1, p1), SplatBytes(3)), (p0 ^ q0) & 1);
-  const U8x16 delta = AddClipped(outer, Average(~p0, q0));
-  const U8x16 up = Min(SubtractClipped(delta, bias), tc), down = Min(SubtractClipped(bias, delta), tc);
+template <typename V>
+LANES_INLINE void MoveTogether(V p1, V& p0, V& q0, V q1, V tc) {
+  const V bias = V{} + (128 + 33);  // from the inner and the outer samples
+  const V outer = Average(Average(Average(~q1, p1), V{} + 3), (p0 ^ q0) & 1);
+  const V delta = AddClipped(outer, Average(~p0, q0));
+  const V up = Min(SubtractClipped(delta, bias), tc), down = Min(SubtractClipped(bias, delta), tc);
   p0 = AddClipped(SubtractClipped(p0, down), up);
   q0 = AddClipped(SubtractClipped(q0, up), down);
 }
 
 // Moves p1 to the middle between p2 and the edge, but not further than tc0.
-LANES_INLINE U8x16 MoveSecond(U8x16 p2, U8x16 p1, U8x16 edge, U8x16 tc0) {
+template <typename V>
+LANES_INLINE V MoveSecond(V p2, V p1, V edge, V tc0) {
   return Min(Max(AverageDown(p2, edge), SubtractClipped(p1, tc0)), AddClipped(p1, tc0));
 }
 
 // Strengths 1 to 3 (8.7.2.3).
-LANES_INLINE void Filter(LumaLines& lines, const Limits& limits) {
+template <typename V>
+LANES_INLINE void Filter(std::array<V, 8>& lines, const LimitsIn<V>& limits) {
   auto& [p3, p2, p1, p0, q0, q1, q2, q3] = lines;
-  const U8x16 stays = Unfiltered(p1, p0, q0, q1, limits);
-  const U8x16 rough_p = Unless(Margin(p2, p0, limits.beta)), rough_q = Unless(Margin(q2, q0, limits.beta));
-  const U8x16 tc0 = limits.tc0 & ~stays, edge = Average(p0, q0);
+  const V stays = Unfiltered(p1, p0, q0, q1, limits);
+  const V rough_p = Unless(Margin(p2, p0, limits.beta)), rough_q = Unless(Margin(q2, q0, limits.beta));
+  const V tc0 = limits.tc0 & ~stays, edge = Average(p0, q0);
   MoveTogether(p1, p0, q0, q1, (limits.tc0 + 2 + rough_p + rough_q) & ~stays);  // a mask counts -1
   p1 = MoveSecond(p2, p1, edge, tc0 & ~rough_p);
   q1 = MoveSecond(q2, q1, edge, tc0 & ~rough_q);

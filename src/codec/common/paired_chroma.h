@@ -10,6 +10,18 @@ namespace {
 
 inline constexpr int kPair = 2;  // bytes from a sample to its right neighbour
 
+#ifdef TESSEL_AVX2_LANES
+// Each of N = 8 or 16 samples with its right neighbour beside it.
+template <int N>
+LANES_INLINE auto WithRightNeighbours(const uint8_t* p) {
+  // The second half is loaded from sample 2 on, so that it ends where the row does.
+  constexpr U8x32 kOrder = {0, 2, 1, 3, 2, 4,  3, 5,  4,  6,  5,  7,  6,  8,  7,  9,
+                            6, 8, 7, 9, 8, 10, 9, 11, 10, 12, 11, 13, 12, 14, 13, 15};
+  if constexpr (N == 16) return Shuffle(LoadHalves<U8x32>(p, kPair), kOrder);
+  if constexpr (N == 8) return ZipLow<1>(LoadBytes<8>(p), LoadBytes<8>(p + kPair));
+}
+#endif
+
 // Interpolates W x H samples of each component at mv.x, mv.y eighths of a sample from src (H.264 8.4.2.2.2).
 template <int W, int H, Store S, typename Mv>
 void ChromaMc(const uint8_t* src, uint8_t* dst, ptrdiff_t src_step, ptrdiff_t dst_step, Mv mv) {
@@ -20,6 +32,15 @@ void ChromaMc(const uint8_t* src, uint8_t* dst, ptrdiff_t src_step, ptrdiff_t ds
     for (int y = 0; y < H; ++y) StoreRow<kBytes, S>(dst + y * dst_step, LoadBytes<kBytes>(src + y * src_step));
     return;
   }
+#ifdef TESSEL_AVX2_LANES
+  const int16_t upper = ByteFactors((8 - dx) * (8 - dy), dx * (8 - dy)), lower = ByteFactors((8 - dx) * dy, dx * dy);
+  auto above = WithRightNeighbours<kBytes>(src);
+  for (int y = 0; y < H; ++y, dst += dst_step) {
+    const auto below = WithRightNeighbours<kBytes>(src += src_step);
+    StoreRow<kBytes, S>(dst, Pack(ShiftRounded<6>(MultiplyAddBytes(above, upper) + MultiplyAddBytes(below, lower))));
+    above = below;
+  }
+#else
   // First along each row, which then serves two rows of the block. The weights of both steps together sum to 64.
   const I16x8 left = Splat(8 - dx), right = Splat(dx), upper = Splat(8 - dy), lower = Splat(dy);
   const auto along_row = [&](int x) {
@@ -34,6 +55,7 @@ void ChromaMc(const uint8_t* src, uint8_t* dst, ptrdiff_t src_step, ptrdiff_t ds
                           return (upper * std::exchange(above[x / 8], below) + lower * below + 32) >> 6;
                         }));
   }
+#endif
 }
 
 // Into two planes whose rows lie back to back.

@@ -67,7 +67,7 @@ class Plan {
     job.watermark.modes.room = {from_modes, Mbs()};
     AvcDecContext& c = job.context;
     c.mb_width = mb_width_;
-    c.kernels = &AVCDEC_InitDsp();
+    c.kernels = params_.kernels != nullptr ? params_.kernels : &AVCDEC_InitDsp();
     c.abort_word = &decoder->abort_word;
     c.edge_row_luma_above = edges + kAvcBorderBytes;
     c.edge_row_chroma_above = edges + line + kAvcBorderBytes;

@@ -1,39 +1,34 @@
 #include "codec/avc/kernels/avc_dsp.h"
 
-#include "codec/avc/kernels/avc_kernels.h"
+#include "codec/avc/kernels/sets/sets.h"
 
 namespace tessel {
 namespace {
 
-void InstallPortable(AvcKernels& kernels) {
-  AvcInstallResidual(kernels.dsp);
-  AvcInstallLumaMc(kernels.dsp);
-  AvcInstallChromaMc(kernels.dsp);
-  AvcInstallWeighting(kernels.dsp);
-  AvcInstallBoundaryStrength(kernels.dsp);
-  AvcInstallDeblocking(kernels.dsp);
-  AvcInstallSplitChroma(kernels.dsp);
-  AvcInstallBorders(kernels.pad);
-  AVCDEC_InitIntraPred(kernels.intra);
-}
-
 // A line here is all that a new set needs to be chosen, tested and timed.
 constexpr AvcKernelSet kSets[] = {
-    {"portable", 0, InstallPortable},
+    {"portable", 0, AvcInstallPortable},
+#ifdef __x86_64__
+    {"MMX", kCpuMmx, AvcInstallMmx},     {"MMXEXT", kCpuSse, AvcInstallMmxExt},
+    {"SSE2", kCpuSse2, AvcInstallSse2},  {"AVX2", kCpuAvx2, AvcInstallAvx2},
+#endif
 };
 
 }  // namespace
 
 std::span<const AvcKernelSet> AvcKernelSets() { return kSets; }
 
+AvcKernels AvcKernelsUpTo(const AvcKernelSet& last) {
+  AvcKernels kernels{};
+  for (const AvcKernelSet& set : kSets) {
+    if (set.Usable()) set.install(kernels);
+    if (set.install == last.install) break;
+  }
+  return kernels;
+}
+
 const AvcKernels& AVCDEC_InitDsp() {
-  static const AvcKernels kernels = [] {
-    AvcKernels chosen{};
-    for (const AvcKernelSet& set : kSets) {
-      if (set.Usable()) set.install(chosen);
-    }
-    return chosen;
-  }();
+  static const AvcKernels kernels = AvcKernelsUpTo(AvcKernelSets().back());
   return kernels;
 }
 

@@ -1,5 +1,7 @@
 // The intra prediction kernels, and the one predictor that only a plane of Cb, Cr pairs needs.
-#include "codec/avc/kernels/avc_kernels.h"
+#define TESSEL_GENERIC_LANES  // they belong to the portable set
+
+#include "codec/avc/kernels/sets/sets.h"
 #include "codec/common/intra_predictors.h"
 
 namespace tessel {

@@ -1,6 +1,8 @@
 // The in-loop deblocking filter of one macroblock (H.264 8.7.2). The 16 lines across an edge are filtered at once, a
 // byte for each; on chroma edges Cb and Cr take turns.
-#include "codec/avc/kernels/avc_kernels.h"
+#pragma once
+
+#include "codec/avc/kernels/avc_dsp.h"
 #include "codec/common/edge_filters.h"
 
 namespace tessel {
@@ -24,25 +26,46 @@ struct Thresholds {
       : alpha(AvcAlphaTable[qp + in.filter_offset_a]),
         beta(AvcBetaTable[qp + in.filter_offset_b]),
         tc0(AvcTc0Table[qp + in.filter_offset_a]) {}
-
-  // Looks up four strengths of 0 to 3 at once.
-  uint32_t Tc0(uint32_t strengths) const {
-    const uint32_t low = strengths & kEachByte, high = strengths >> 1 & kEachByte, both = low & high;
-    return (low ^ both) * tc0[1] + (high ^ both) * tc0[2] + both * tc0[3];
-  }
 };
 
-// A strength is that of four bytes along the edge: the even ones get its value in `even`, the others that in `odd`.
+// A strength is that of four bytes along the edge. In chroma the even ones get the thresholds `even`, the others `odd`.
+#ifdef TESSEL_AVX2_LANES
+LANES_INLINE U8x16 ByLine(uint32_t strengths) {
+  return Shuffle(FromWord(strengths), U8x16{0, 0, 0, 0, 1, 1, 1, 1, 2, 2, 2, 2, 3, 3, 3, 3});
+}
+
+LANES_INLINE Limits MakeLimits(uint32_t strengths, const Thresholds& luma) {
+  const U8x16 strength = ByLine(strengths);
+  return {SplatBytes(luma.alpha) & ~(U8x16)(strength == 0), SplatBytes(luma.beta),
+          Shuffle(LoadBytes<4>(&luma.tc0), strength)};
+}
+
+LANES_INLINE Limits MakeLimits(uint32_t strengths, const Thresholds& even, const Thresholds& odd) {
+  const auto in_turn = [](int a, int b) { return (U8x16)Splat(a | b << 8); };
+  const U8x16 strength = ByLine(strengths), tc0 = ZipLow<4>(LoadBytes<4>(&even.tc0), LoadBytes<4>(&odd.tc0));
+  return {in_turn(even.alpha, odd.alpha) & ~(U8x16)(strength == 0), in_turn(even.beta, odd.beta),
+          Shuffle(tc0, strength + in_turn(0, sizeof(Tc0Row)))};
+}
+#else
 LANES_INLINE U8x16 ByLine(uint32_t even, uint32_t odd) {
   const U8x16 pairs = ZipLow<1>(FromWord(even), FromWord(odd));
   return ZipLow<2>(pairs, pairs);
 }
 
+// Looks up four strengths of 0 to 3 at once.
+LANES_INLINE uint32_t Tc0(const Tc0Row& tc0, uint32_t strengths) {
+  const uint32_t low = strengths & kEachByte, high = strengths >> 1 & kEachByte, both = low & high;
+  return (low ^ both) * tc0[1] + (high ^ both) * tc0[2] + both * tc0[3];
+}
+
 LANES_INLINE Limits MakeLimits(uint32_t strengths, const Thresholds& even, const Thresholds& odd) {
   const uint32_t filtered = (strengths | strengths >> 1 | strengths >> 2) & kEachByte;
   return {ByLine(filtered * even.alpha, filtered * odd.alpha), (U8x16)Splat(even.beta | odd.beta << 8),
-          ByLine(even.Tc0(strengths), odd.Tc0(strengths))};
+          ByLine(Tc0(even.tc0, strengths), Tc0(odd.tc0, strengths))};
 }
+
+LANES_INLINE Limits MakeLimits(uint32_t strengths, const Thresholds& luma) { return MakeLimits(strengths, luma, luma); }
+#endif
 
 // --- Edges: `at` is the first q0, Reach the number of samples on each side that have changed ---
 
@@ -96,11 +119,11 @@ struct VerticalEdge {
   }
 };
 
-template <typename Lines, bool MayBeStrong, typename Edge>
-LANES_INLINE void FilterEdge(Edge edge, uint32_t strengths, const Thresholds& even, const Thresholds& odd) {
+template <typename Lines, bool MayBeStrong, typename Edge, typename... Components>
+LANES_INLINE void FilterEdge(Edge edge, uint32_t strengths, const Components&... thresholds) {
   constexpr bool kLuma = std::is_same_v<Lines, LumaLines>;
-  if ((even.alpha | odd.alpha) == 0) return;  // a low QP
-  const Limits limits = MakeLimits(strengths, even, odd);
+  if ((thresholds.alpha | ...) == 0) return;  // a low QP
+  const auto limits = MakeLimits(strengths, thresholds...);
   Lines lines;
   edge.Load(lines);
   if (MayBeStrong && strengths == kStrong) {
@@ -110,6 +133,36 @@ LANES_INLINE void FilterEdge(Edge edge, uint32_t strengths, const Thresholds& ev
     Filter(lines, limits);
     edge.template Store<kLuma ? 2 : 1>(lines);
   }
+}
+
+// A luma edge and the chroma edge that lies on it.
+template <typename Edge, bool MayBeStrong>
+LANES_INLINE void FilterBothPlanes(Edge luma, Edge chroma, uint32_t strengths, const Thresholds& y,
+                                   const Thresholds& cb, const Thresholds& cr) {
+#ifdef TESSEL_AVX2_LANES
+  if (!MayBeStrong || strengths != kStrong) {
+    if ((y.alpha | cb.alpha | cr.alpha) == 0) return;
+    // The luma filter also does chroma, in the second half. It is shown sides that are flat, for which it adds 2 to tC0
+    // where chroma wants 1, and what it makes of p1 and q1 is dropped.
+    const auto both = [](U8x16 a, U8x16 b) { return FromHalves<U8x32>([=](int half) { return half == 0 ? a : b; }); };
+    const auto of_luma = MakeLimits(strengths, y), of_chroma = MakeLimits(strengths, cb, cr);
+    LumaLines l;
+    ChromaLines c;
+    luma.Load(l);
+    chroma.Load(c);
+    std::array<U8x32, 8> lines = {U8x32{},          both(l[1], c[1]), both(l[2], c[0]), both(l[3], c[1]),
+                                  both(l[4], c[2]), both(l[5], c[3]), both(l[6], c[2])};
+    Filter(lines, {both(of_luma.alpha, of_chroma.alpha), both(of_luma.beta, of_chroma.beta),
+                   both(of_luma.tc0, of_chroma.tc0 - 1)});
+    for (int i = 2; i < 6; ++i) l[i] = HalfOf(lines[i], 0);
+    for (int i = 1; i < 3; ++i) c[i] = HalfOf(lines[i + 2], 1);
+    luma.template Store<2>(l);
+    chroma.template Store<1>(c);
+    return;
+  }
+#endif
+  FilterEdge<LumaLines, MayBeStrong>(luma, strengths, y);
+  FilterEdge<ChromaLines, MayBeStrong>(chroma, strengths, cb, cr);
 }
 
 // The four edges of one direction; `neighbour` lies before the first.
@@ -124,30 +177,25 @@ LANES_INLINE void FilterEdges(const AvcDeblockInput& in, const AvcMbEdgeInfo* ne
     const int other = neighbour->qp;
     const Thresholds y(other, qp, in);
     const Thresholds cb(chroma_qp(other, 0), chroma_qp(qp, 0), in), cr(chroma_qp(other, 1), chroma_qp(qp, 1), in);
-    FilterEdge<LumaLines, true>(Edge::Luma(luma, step, 0), strengths[0], y, y);
-    FilterEdge<ChromaLines, true>(Edge::Chroma(chroma, step, 0), strengths[0], cb, cr);
+    FilterBothPlanes<Edge, true>(Edge::Luma(luma, step, 0), Edge::Chroma(chroma, step, 0), strengths[0], y, cb, cr);
   }
   const Thresholds y(qp, in);
   const auto inner = [&](int number) __attribute__((always_inline)) {
-    FilterEdge<LumaLines, false>(Edge::Luma(luma, step, number), strengths[number], y, y);
+    FilterEdge<LumaLines, false>(Edge::Luma(luma, step, number), strengths[number], y);
   };
   if (strengths[1] != 0) inner(1);
   if (strengths[2] != 0) {
-    inner(2);
     const Thresholds cb(chroma_qp(qp, 0), in), cr(chroma_qp(qp, 1), in);
-    FilterEdge<ChromaLines, false>(Edge::Chroma(chroma, step, 2), strengths[2], cb, cr);
+    FilterBothPlanes<Edge, false>(Edge::Luma(luma, step, 2), Edge::Chroma(chroma, step, 2), strengths[2], y, cb, cr);
   }
   if (strengths[3] != 0) inner(3);
 }
 
-void AvcDeblockMb_C(const AvcDeblockInput& in, const AvcMbBoundaryStrengths& strengths, uint8_t* luma, uint8_t* chroma,
-                    ptrdiff_t step) {
+inline void DeblockMb(const AvcDeblockInput& in, const AvcMbBoundaryStrengths& strengths, uint8_t* luma,
+                      uint8_t* chroma, ptrdiff_t step) {
   FilterEdges<VerticalEdge>(in, in.left, strengths.edges, luma, chroma, step);
   FilterEdges<HorizontalEdge>(in, in.top, strengths.edges + 4, luma, chroma, step);
 }
 
 }  // namespace
-
-void AvcInstallDeblocking(AvcDspTable& table) { table.AvcDeblockMb = AvcDeblockMb_C; }
-
 }  // namespace tessel

@@ -1,5 +1,7 @@
 // Scaling and inverse transforms of the residual, added to the prediction (H.264 8.5.10 to 8.5.14).
-#include "codec/avc/kernels/avc_kernels.h"
+#pragma once
+
+#include "codec/avc/kernels/avc_dsp.h"
 #include "codec/common/avc_transforms.h"
 
 namespace tessel {
@@ -21,7 +23,10 @@ constexpr int kRounding = 32, kFractionBits = 6;
 struct Flat {
   const int16_t* factors;  // a sixteenth of LevelScale << (QP / 6)
 
-  I16x8 Of4x4(I16x8 levels, int) const { return Mul(levels, LoadAs<I16x8>(factors)); }
+  template <typename V>
+  V Of4x4(V levels, int) const {
+    return Mul(levels, LoadHalves<V>(factors, 0));
+  }
   // (c * f + 2) >> 2 in 16 bits, from c = 4 * (c >> 2) + (c & 3).
   I16x8 Of8x8(I16x8 levels, int k) const {
     const auto f = LoadAs<I16x8>(factors + k % 32);
@@ -43,7 +48,10 @@ struct Scaled {
   const int32_t* scale;  // LevelScale
   int qp;
 
-  I16x8 Of4x4(I16x8 levels, int k) const { return Rounded<4>(levels, k); }
+  template <typename V>
+  V Of4x4(V levels, int k) const {
+    return Rounded<4>(levels, k);
+  }
   I16x8 Of8x8(I16x8 levels, int k) const { return Rounded<6>(levels, k); }
   int16_t LumaDc(int f) const { return static_cast<int16_t>((Product(f) + 32) >> 6); }
   int16_t ChromaDc(int f) const { return static_cast<int16_t>(Product(f) >> 5); }
@@ -52,44 +60,54 @@ struct Scaled {
 
   // c * s / 2^Bits, rounded, for s = LevelScale << (QP / 6). The product has no room in 16 bits, but those of the bits
   // above and below the shift have: s = (whole << Bits) + part, and c likewise.
-  template <int Bits>
-  I16x8 Rounded(I16x8 c, int k) const {
+  template <int Bits, typename V>
+  V Rounded(V c, int k) const {
     constexpr int16_t kBelow = (1 << Bits) - 1;
     const auto words = Riffle<2, 3>(std::array{LoadAs<I16x8>(scale + k), LoadAs<I16x8>(scale + k + 4)});
     const I16x8 level_scale = words[0];  // the lower halves: no factor is above 255 * 58
     const int shift = qp / 6 - Bits;
-    if (shift >= 0) return (I16x8)((U16x8)Mul(c, level_scale) << shift);
-    const I16x8 whole = level_scale >> -shift, part = (I16x8)((U16x8)level_scale << qp / 6) & kBelow;
-    return Add(Add(Mul(c, whole), Mul(c >> Bits, part)), ((c & kBelow) * part + Splat(1 << Bits >> 1)) >> Bits);
+    if (shift >= 0) return Mul(c, InEachHalf<V>((U16x8)level_scale << shift));
+    const V whole = InEachHalf<V>(level_scale >> -shift), part = InEachHalf<V>((U16x8)level_scale << qp / 6) & kBelow;
+    return Add(Add(Mul(c, whole), Mul(c >> Bits, part)), ((c & kBelow) * part + int16_t{1 << Bits >> 1}) >> Bits);
   }
 };
 
 // --- Transforms ---
 
-template <typename Dequant>
-LANES_INLINE std::array<I16x8, 2> TakeBlock(int16_t* coef, const Dequant& dequant) {
-  return {dequant.Of4x4(Take(coef), 0), dequant.Of4x4(Take(coef + 8), 8)};
+// A second half takes the block that lies `apart`.
+template <typename V = I16x8, typename Dequant>
+LANES_INLINE std::array<V, 2> TakeBlock(int16_t* coef, const Dequant& dequant, int apart = 0) {
+  return {dequant.Of4x4(Take<V>(coef, apart), 0), dequant.Of4x4(Take<V>(coef + 8, apart), 8)};
 }
 
-// For blocks whose DC has a transform of its own.
-LANES_INLINE BlockPair WithDc(BlockPair pair, int16_t a, int16_t b) {
-  pair[0] = (pair[0] & I16x8{0, 0, -1, -1, -1, -1, -1, -1}) | (I16x8)I32x4{(a & 0xFFFF) | b << 16};
+// For blocks whose DC has a transform of its own; a and b hold one for each half.
+template <typename V>
+LANES_INLINE BlockPair<V> WithDc(BlockPair<V> pair, const int16_t* a, const int16_t* b) {
+  const V dc = FromHalves<V>([=](int half) { return I32x4{(a[half] & 0xFFFF) | b[half] << 16}; });
+  pair[0] = (pair[0] & InEachHalf<V>(I16x8{0, 0, -1, -1, -1, -1, -1, -1})) | dc;
   return pair;
 }
 
 // How the two blocks of a pair share the 8 bytes of a row; the value is the unit of the transposition that gives it.
 enum Layout { kSideBySide = 2, kInTurn = 4 };
 
-template <int Bytes, size_t Rows>
-LANES_INLINE void AddRows(uint8_t* dst, ptrdiff_t step, const std::array<I16x8, Rows>& rows) {
+// A second half goes beside the first where rows have 16 bytes, else below it.
+template <int Bytes, typename V, size_t Rows>
+LANES_INLINE void AddRows(uint8_t* dst, ptrdiff_t step, const std::array<V, Rows>& rows) {
   for (size_t y = 0; y < Rows; ++y, dst += step) {
-    StoreBytes<Bytes>(dst, Pack(LoadSamples<Bytes>(dst) + (rows[y] >> kFractionBits)));
+    const V residual = rows[y] >> kFractionBits;
+    if constexpr (kHalvesOf<V> == 1 || Bytes == 16) {
+      StoreBytes<Bytes>(dst, Pack(LoadSamples<Bytes>(dst) + residual));
+    } else {
+      const V sum = WidenLow(LoadHalves<WidestBytes, Bytes>(dst, int{Rows} * step)) + residual;
+      StoreHalves<Bytes>(dst, int{Rows} * step, Pack(sum, sum));
+    }
   }
 }
 
-template <Layout L, int Bytes = 8>
-LANES_INLINE void AddPair(uint8_t* dst, ptrdiff_t step, BlockPair pair) {
-  pair[0] = Add(pair[0], I16x8{kRounding, kRounding});
+template <Layout L, int Bytes = 8, typename V>
+LANES_INLINE void AddPair(uint8_t* dst, ptrdiff_t step, BlockPair<V> pair) {
+  pair[0] = Add(pair[0], InEachHalf<V>(I16x8{kRounding, kRounding}));
   AddRows<Bytes>(dst, step, Butterfly(Riffle<L, 2>(Butterfly(pair))));
 }
 
@@ -111,8 +129,10 @@ LANES_INLINE void Add4x4(uint8_t* dst, ptrdiff_t step, int16_t* coef, Dequant de
 
 template <typename Dequant>
 LANES_INLINE void AddQuad(uint8_t* dst, ptrdiff_t step, int16_t* coef, Dequant dequant) {
-  for (int row = 0; row < 2; ++row, coef += kBlockRow, dst += 4 * step) {
-    AddPair<kSideBySide>(dst, step, Pair(TakeBlock(coef, dequant), TakeBlock(coef + kBlock, dequant)));
+  using V = WidestWords;
+  for (int row = 0; row < 2; row += kHalvesOf<V>) {
+    const auto block = [&](int i) { return TakeBlock<V>(coef + row * kBlockRow + i * kBlock, dequant, kBlockRow); };
+    AddPair<kSideBySide>(dst + 4 * row * step, step, Pair(block(0), block(1)));
   }
 }
 
@@ -139,8 +159,8 @@ LANES_INLINE void AddIntra16x16(uint8_t* dst, ptrdiff_t step, int16_t* coef, con
       AddDc(dst, step, ZipLow<8>(Splat(dc[0]), Splat(dc[1])), ZipLow<8>(Splat(dc[2]), Splat(dc[3])));
     } else {
       for (int i = 0; i < 4; i += 2) {
-        const BlockPair pair = Pair(TakeBlock(coef + i * kBlock, dequant), TakeBlock(coef + (i + 1) * kBlock, dequant));
-        AddPair<kSideBySide>(dst + 4 * i, step, WithDc(pair, dc[i], dc[i + 1]));
+        const auto pair = Pair(TakeBlock(coef + i * kBlock, dequant), TakeBlock(coef + (i + 1) * kBlock, dequant));
+        AddPair<kSideBySide>(dst + 4 * i, step, WithDc(pair, &dc[i], &dc[i + 1]));
       }
     }
     dst += 4 * step;
@@ -170,59 +190,48 @@ LANES_INLINE void AddChroma(uint8_t* dst, ptrdiff_t step, int16_t* coef, Dequant
     }
     return;
   }
-  for (int i = 0; i < 4; ++i, coef += kBlock) {
-    const BlockPair pair = Pair(TakeBlock(coef, cb), TakeBlock(coef + kBlockRow, cr));
-    AddPair<kInTurn>(dst + i / 2 * 4 * step + i % 2 * 8, step, WithDc(pair, dc_cb[i], dc_cr[i]));
+  using V = WidestWords;
+  for (int i = 0; i < 4; i += kHalvesOf<V>, coef += kHalvesOf<V> * kBlock) {
+    const auto pair = Pair(TakeBlock<V>(coef, cb, kBlock), TakeBlock<V>(coef + kBlockRow, cr, kBlock));
+    AddPair<kInTurn, kWidestLanes>(dst + i / 2 * 4 * step + i % 2 * 8, step, WithDc(pair, &dc_cb[i], &dc_cr[i]));
   }
 }
 
-void AvcIdct4x4Add_C(uint8_t* dst, ptrdiff_t step, int16_t* coef, const int16_t* flat) {
+// --- With the arguments of their slots ---
+
+inline void Idct4x4Add(uint8_t* dst, ptrdiff_t step, int16_t* coef, const int16_t* flat) {
   Add4x4(dst, step, coef, Flat{flat});
 }
-void AvcIdct4x4AddScaled_C(uint8_t* dst, ptrdiff_t step, int16_t* coef, const int32_t* scale, int qp) {
+inline void Idct4x4AddScaled(uint8_t* dst, ptrdiff_t step, int16_t* coef, const int32_t* scale, int qp) {
   Add4x4(dst, step, coef, Scaled{scale, qp});
 }
-void AvcIdct4x4AddQuad_C(uint8_t* dst, ptrdiff_t step, int16_t* coef, const int16_t* flat) {
+inline void Idct4x4AddQuad(uint8_t* dst, ptrdiff_t step, int16_t* coef, const int16_t* flat) {
   AddQuad(dst, step, coef, Flat{flat});
 }
-void AvcIdct4x4AddQuadScaled_C(uint8_t* dst, ptrdiff_t step, int16_t* coef, const int32_t* scale, int qp) {
+inline void Idct4x4AddQuadScaled(uint8_t* dst, ptrdiff_t step, int16_t* coef, const int32_t* scale, int qp) {
   AddQuad(dst, step, coef, Scaled{scale, qp});
 }
-void AvcIdct8x8Add_C(uint8_t* dst, ptrdiff_t step, int16_t* coef, const int16_t* flat) {
+inline void Idct8x8Add(uint8_t* dst, ptrdiff_t step, int16_t* coef, const int16_t* flat) {
   CoarseFlat::Fits(flat) ? Add8x8(dst, step, coef, CoarseFlat{flat}) : Add8x8(dst, step, coef, Flat{flat});
 }
-void AvcIdct8x8AddScaled_C(uint8_t* dst, ptrdiff_t step, int16_t* coef, const int32_t* scale, int qp) {
+inline void Idct8x8AddScaled(uint8_t* dst, ptrdiff_t step, int16_t* coef, const int32_t* scale, int qp) {
   Add8x8(dst, step, coef, Scaled{scale, qp});
 }
-void AvcIntra16x16ResidualAdd_C(uint8_t* dst, ptrdiff_t step, int16_t* coef, const int16_t* dc, uint32_t cbp,
-                                const int16_t* flat) {
+inline void Intra16x16ResidualAdd(uint8_t* dst, ptrdiff_t step, int16_t* coef, const int16_t* dc, uint32_t cbp,
+                                  const int16_t* flat) {
   AddIntra16x16(dst, step, coef, dc, cbp, Flat{flat});
 }
-void AvcIntra16x16ResidualAddScaled_C(uint8_t* dst, ptrdiff_t step, int16_t* coef, const int16_t* dc, uint32_t cbp,
-                                      const int32_t* scale, int qp) {
+inline void Intra16x16ResidualAddScaled(uint8_t* dst, ptrdiff_t step, int16_t* coef, const int16_t* dc, uint32_t cbp,
+                                        const int32_t* scale, int qp) {
   AddIntra16x16(dst, step, coef, dc, cbp, Scaled{scale, qp});
 }
-void AvcChromaResidualAdd_C(uint8_t* dst, ptrdiff_t step, int16_t* coef, const int16_t* const flat[2]) {
+inline void ChromaResidualAdd(uint8_t* dst, ptrdiff_t step, int16_t* coef, const int16_t* const flat[2]) {
   AddChroma(dst, step, coef, Flat{flat[0]}, Flat{flat[1]});
 }
-void AvcChromaResidualAddScaled_C(uint8_t* dst, ptrdiff_t step, int16_t* coef, const int32_t* const scale[2],
-                                  const int qp[2]) {
+inline void ChromaResidualAddScaled(uint8_t* dst, ptrdiff_t step, int16_t* coef, const int32_t* const scale[2],
+                                    const int qp[2]) {
   AddChroma(dst, step, coef, Scaled{scale[0], qp[0]}, Scaled{scale[1], qp[1]});
 }
 
 }  // namespace
-
-void AvcInstallResidual(AvcDspTable& table) {
-  table.AvcIdct4x4Add = AvcIdct4x4Add_C;
-  table.AvcIdct4x4AddScaled = AvcIdct4x4AddScaled_C;
-  table.AvcIdct4x4AddQuad = AvcIdct4x4AddQuad_C;
-  table.AvcIdct4x4AddQuadScaled = AvcIdct4x4AddQuadScaled_C;
-  table.AvcIdct8x8Add = AvcIdct8x8Add_C;
-  table.AvcIdct8x8AddScaled = AvcIdct8x8AddScaled_C;
-  table.AvcIntra16x16ResidualAdd = AvcIntra16x16ResidualAdd_C;
-  table.AvcIntra16x16ResidualAddScaled = AvcIntra16x16ResidualAddScaled_C;
-  table.AvcChromaResidualAdd = AvcChromaResidualAdd_C;
-  table.AvcChromaResidualAddScaled = AvcChromaResidualAddScaled_C;
-}
-
 }  // namespace tessel

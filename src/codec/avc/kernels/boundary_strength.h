@@ -1,6 +1,8 @@
 // How strongly each edge of a macroblock is deblocked (H.264 8.7.2.1). The four pairs of blocks along an edge are
 // compared at once and without branches: no processor foresees where in a busy scene motion differs.
-#include "codec/avc/kernels/avc_kernels.h"
+#pragma once
+
+#include "codec/avc/kernels/avc_dsp.h"
 #include "codec/common/lanes.h"
 
 namespace tessel {
@@ -106,7 +108,7 @@ void InterStrengths(const AvcDeblockInput& in, AvcMbBoundaryStrengths& strengths
 }
 
 // Most of what a fixed camera sees: three undivided macroblocks without coefficients that move as one.
-bool MovesWithNeighbours(const AvcDeblockInput& in) {
+inline bool MovesWithNeighbours(const AvcDeblockInput& in) {
   if (in.list_count != 1 || in.left == nullptr || in.top == nullptr) return false;
   const AvcMbEdgeInfo& mb = *in.mb;
   const auto difference = [&mb](const AvcMbEdgeInfo& other) -> uint32_t {
@@ -117,7 +119,7 @@ bool MovesWithNeighbours(const AvcDeblockInput& in) {
   return (mb.partitions | mb.coded | difference(*in.left) | difference(*in.top)) == 0;
 }
 
-void AvcInterBoundaryStrength(const AvcDeblockInput& in, AvcMbBoundaryStrengths& strengths) {
+inline void InterBoundaryStrength(const AvcDeblockInput& in, AvcMbBoundaryStrengths& strengths) {
   if (MovesWithNeighbours(in)) {
     strengths = {};
     return;
@@ -129,7 +131,7 @@ void AvcInterBoundaryStrength(const AvcDeblockInput& in, AvcMbBoundaryStrengths&
   return small ? InterStrengths<2, 1>(in, strengths) : InterStrengths<2, 2>(in, strengths);
 }
 
-void AvcIntraBoundaryStrength(const AvcDeblockInput& in, AvcMbBoundaryStrengths& strengths) {
+inline void IntraBoundaryStrength(const AvcDeblockInput& in, AvcMbBoundaryStrengths& strengths) {
   const uint32_t left = in.left != nullptr ? IntraMbEdge<kVertical>(in) : 0;
   const uint32_t top = in.top != nullptr ? IntraMbEdge<kHorizontal>(in) : 0;
   const uint32_t odd = in.mb->transform8x8 ? 0 : kIntraEdge;
@@ -137,10 +139,4 @@ void AvcIntraBoundaryStrength(const AvcDeblockInput& in, AvcMbBoundaryStrengths&
 }
 
 }  // namespace
-
-void AvcInstallBoundaryStrength(AvcDspTable& table) {
-  table.AvcIntraBoundaryStrength = AvcIntraBoundaryStrength;
-  table.AvcInterBoundaryStrength = AvcInterBoundaryStrength;
-}
-
 }  // namespace tessel

@@ -1,0 +1,58 @@
+// Weighted sample prediction (H.264 8.4.2.3.2).
+#pragma once
+
+#include "codec/avc/kernels/avc_dsp.h"
+#include "codec/common/lanes.h"
+
+namespace tessel {
+namespace {
+
+using namespace lanes;
+
+// The value is the number of components that take turns in a row.
+enum Plane { kLuma = 1, kChroma = 2 };
+
+template <Plane P>
+LANES_INLINE WidestWords ByColumn(const int32_t by_component[2]) {
+  return InEachHalf<WidestWords>(SplatPair(by_component[0], by_component[P - 1]));
+}
+
+// Writes H rows of weighted(samples), where samples(src) gives a vector out of a prediction. Each half of a vector
+// works on a row of its own.
+template <int Bytes, int H, typename Weighted>
+LANES_INLINE void WeightRows(uint8_t* dst, ptrdiff_t step, Weighted weighted) {
+  constexpr int kRows = kHalvesOf<WidestBytes>;
+  for (int y = 0; y < H; y += kRows, dst += kRows * step) {
+    const auto rows = [y](const uint8_t* src) {
+      return LoadHalves<WidestBytes, Bytes>(src + y * kAvcPredictionStep, kAvcPredictionStep);
+    };
+    const WidestWords left = weighted([&](const uint8_t* src) { return WidenLow(rows(src)); });
+    const WidestWords right = Bytes == 16 ? weighted([&](const uint8_t* src) { return WidenHigh(rows(src)); }) : left;
+    StoreHalves<Bytes>(dst, step, Pack(left, right));
+  }
+}
+
+// W x H samples of each component. A product of a sample and a weight just fits 16 bits, with rounding and offset.
+template <Plane P, int W, int H>
+void Weight(uint8_t* dst, ptrdiff_t step, const uint8_t* src, const AvcWeight& by) {
+  const int shift = by.log2_denom;
+  const WidestWords weight = ByColumn<P>(by.weight), offset = ByColumn<P>(by.offset);
+  const WidestWords round = InEachHalf<WidestWords>(Splat(1 << shift >> 1));
+  WeightRows<P * W, H>(dst, step,
+                       [&](auto samples) { return Add(Add(Mul(samples(src), weight), round) >> shift, offset); });
+}
+
+// Two products don't fit, so the first step of the shift is taken while they are added. The rounding term is
+// subtracted, where there is room for it, and made up for in the offset.
+template <Plane P, int W, int H>
+void BiWeight(uint8_t* dst, ptrdiff_t step, const uint8_t* src0, const uint8_t* src1, const AvcBiWeight& by) {
+  const int shift = by.log2_denom;
+  const WidestWords weight0 = ByColumn<P>(by.weight[0]), weight1 = ByColumn<P>(by.weight[1]);
+  const WidestWords offset = ByColumn<P>(by.offset) + 1, round = InEachHalf<WidestWords>(Splat(1 << shift));
+  WeightRows<P * W, H>(dst, step, [&](auto samples) {
+    return Add(HalfSum(Sub(Mul(samples(src0), weight0), round), Mul(samples(src1), weight1)) >> shift, offset);
+  });
+}
+
+}  // namespace
+}  // namespace tessel
