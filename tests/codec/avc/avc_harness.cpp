@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "codec/avc/core/avc_slice_header.h"
+#include "codec/avc/kernels/avc_dsp.h"
 #include "support/media_files.h"
 
 namespace tessel::test::avc {
@@ -82,7 +83,8 @@ Memory::~Memory() {
 }
 
 Decoder::Decoder(int width, int height, int ref_count, const Options& options)
-    : options_(options), memory_({width, height, ref_count, options.threads, options.tolerate_errors}) {
+    : options_(options),
+      memory_({width, height, ref_count, options.threads, options.tolerate_errors, options.kernels}) {
   if (AVCDEC_Create(&memory_.params, &decoder_) != CODEC_OK) throw std::runtime_error("AVCDEC_Create failed");
   AVCDEC_SetOutputCallback(decoder_, Deliver, this);
   AVCDEC_SetBSliceDeblocking(decoder_, options.bslice_deblocking);
@@ -206,6 +208,11 @@ std::string CompareWithFfmpeg(const Units& units, const std::vector<int>& thread
   for (const int threads : thread_counts) {
     const std::string differences = Differences(Decode(units, {.threads = threads}), reference, StreamInfo(units));
     if (!differences.empty()) return std::to_string(threads) + " threads: " + differences;
+  }
+  for (const AvcKernelSet& set : AvcKernelSets()) {
+    const AvcKernels kernels = AvcKernelsUpTo(set);
+    const std::string differences = Differences(Decode(units, {.kernels = &kernels}), reference, StreamInfo(units));
+    if (!differences.empty()) return "kernels up to " + std::string(set.name) + ": " + differences;
   }
   return "";
 }

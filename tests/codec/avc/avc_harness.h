@@ -32,6 +32,7 @@ struct Options {
   bool bslice_deblocking = true;
   bool watermark = true;
   bool interleaved = false;
+  const AvcKernels* kernels = nullptr;
 };
 
 // The caller's memory for a decoder: blocks of exactly their sizes, full of rubbish.
@@ -85,7 +86,8 @@ AvcSpsInfo StreamInfo(const Units& units);
 // With one decoder, until it stops.
 std::vector<Picture> Decode(const Units& units, const Options& options = {});
 
-// Empty when the decoder gives what ffmpeg gives, with each of these numbers of threads; else what differs.
+// Empty when the decoder gives what ffmpeg gives, with each of these numbers of threads and with the kernels up to
+// each set; else what differs.
 std::string CompareWithFfmpeg(const Units& units, const std::vector<int>& thread_counts = {1, 2, 4, 8});
 
 }  // namespace tessel::test::avc

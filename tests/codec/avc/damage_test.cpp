@@ -7,6 +7,7 @@
 #include <algorithm>
 
 #include "codec/avc/avc_harness.h"
+#include "codec/avc/kernels/avc_dsp.h"
 #include "codec/avc/writer/dice.h"
 #include "codec/avc/writer/random_stream.h"
 
@@ -22,7 +23,8 @@ class Recovery {
       : info_(StreamInfo(units)), good_(units.begin(), units.begin() + kUnitsAfter), expected_(Decode(good_)) {}
 
   void Try(const Units& damaged) {
-    const Options options = {.threads = 1 + tries_ % 4, .tolerate_errors = tries_ % 3 != 0};
+    const AvcKernels kernels = AvcKernelsUpTo(AvcKernelSets()[tries_ % AvcKernelSets().size()]);
+    const Options options = {.threads = 1 + tries_ % 4, .tolerate_errors = tries_ % 3 != 0, .kernels = &kernels};
     ++tries_;
     std::optional<Decoder> decoder;
     const auto start = [&] {

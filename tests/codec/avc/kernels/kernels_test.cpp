@@ -2,8 +2,10 @@
 #include <gtest/gtest.h>
 
 #include <bit>
+#include <sstream>
 
 #include "codec/avc/kernels/slots.h"
+#include "support/media_files.h"
 
 namespace tessel::test {
 namespace {
@@ -15,13 +17,14 @@ struct Case {
 
 void PrintTo(const Case& c, std::ostream* out) { *out << c.set.name << "_" << c.slot.name; }
 
-// Those slots of every set that this machine can run which `wanted` picks.
+// Of every set that this machine can run, those of its slots which `wanted` picks.
 template <typename Wanted>
 std::vector<Case> Cases(Wanted wanted) {
   std::vector<Case> cases;
   for (const AvcKernelSet& set : AvcKernelSets()) {
+    if (!set.Usable()) continue;
     for (const Slot& slot : AllSlots()) {
-      if (set.Usable() && wanted(slot)) cases.push_back({set, slot});
+      if (slot.kernel_in(InstalledKernels(set)) != 0 && wanted(slot)) cases.push_back({set, slot});
     }
   }
   return cases;
@@ -81,9 +84,54 @@ INSTANTIATE_TEST_SUITE_P(Avc, ResidualKernel, testing::ValuesIn(Cases(TakesLevel
 
 TEST(AvcKernelTables, AreFilledAndDrivenInEverySlot) {
   using Pointers = std::array<uintptr_t, sizeof(AvcKernels) / sizeof(uintptr_t)>;
-  EXPECT_THAT(std::bit_cast<Pointers>(AVCDEC_InitDsp()), testing::Each(testing::Ne(0)));
+  EXPECT_THAT(std::bit_cast<Pointers>(InstalledKernels(AvcKernelSets()[0])), testing::Each(testing::Ne(0)));
   EXPECT_EQ(AllSlots().size(), Pointers().size());
 }
+
+#ifdef __x86_64__
+// The first line that matches a slot's name holds.
+struct Family {
+  const char* slots;
+  const char* without_avx2;
+  const char* with_avx2;
+};
+constexpr Family kFamilies[] = {
+    {"AvcChromaMc2x2.*|AvcIntraBoundaryStrength|AvcIntra.*Pred.*", "portable", "portable"},
+    {"AvcLumaMc4x4.*|Avc(Bi)?Weight(Luma4x4|Chroma2x2)", "MMX", "MMX"},
+    {"AvcIdct4x4Add(Scaled|QuadScaled)?", "MMXEXT", "MMXEXT"},
+    {"AvcIntra16x16Residual.*|AvcInterBoundaryStrength|AvcSplitChromaPlanes", "SSE2", "SSE2"},
+    {"Avc(LumaMc|ChromaMc|Weight|BiWeight|Idct|ChromaResidual|DeblockMb).*", "SSE2", "AVX2"},
+    {"AvcPad.*", "portable", "AVX2"},
+};
+
+const AvcKernelSet& Set(std::string_view name) {
+  return *std::ranges::find(AvcKernelSets(), name, &AvcKernelSet::name);
+}
+
+TEST(AvcKernelTables, GetEachFamilyFromItsSet) {
+  for (const Slot& slot : AllSlots()) {
+    const auto matches = [&](const Family& f) { return testing::Value(slot.name, testing::MatchesRegex(f.slots)); };
+    const Family* const family = std::ranges::find_if(kFamilies, matches);
+    ASSERT_NE(family, std::end(kFamilies)) << slot.name;
+    const auto of = [&](const char* set) { return slot.kernel_in(InstalledKernels(Set(set))); };
+    EXPECT_EQ(slot.kernel_in(AvcKernelsUpTo(Set("SSE2"))), of(family->without_avx2)) << slot.name;
+    EXPECT_EQ(slot.kernel_in(AVCDEC_InitDsp()), of(Set("AVX2").Usable() ? family->with_avx2 : family->without_avx2))
+        << slot.name;
+  }
+}
+
+// The linker could give any other function to callers that have not asked the processor.
+TEST(AvcKernelSets, Avx2CodeIsReachedOnlyThroughItsInstallFunction) {
+  std::istringstream symbols(Output("nm --print-file-name --demangle --defined-only " + Quoted(TESSEL_AVC_LIBRARY)));
+  std::vector<std::string> functions;
+  for (std::string line; std::getline(symbols, line);) {
+    if (line.find(":avx2.cpp.o:") == std::string::npos) continue;
+    if (testing::Value(line, testing::ContainsRegex(":[0-9a-f]+ [TWi] "))) functions.push_back(line);
+    EXPECT_THAT(line, testing::Not(testing::HasSubstr("_GLOBAL__sub_I"))) << "it would run at every start";
+  }
+  EXPECT_THAT(functions, testing::ElementsAre(testing::EndsWith(" T tessel::AvcInstallAvx2(tessel::AvcKernels&)")));
+}
+#endif
 
 // normAdjust4x4 and normAdjust8x8 of clause 8.5.9 at the corners of their patterns.
 TEST(AvcFlatDequant, HoldsNormAdjustByColumn) {

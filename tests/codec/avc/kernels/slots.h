@@ -60,8 +60,20 @@ class Dice {
   std::mt19937 random_{1};
 };
 
+// The address in one slot of the tables, 0 for none.
+using KernelIn = std::function<uintptr_t(const AvcKernels&)>;
+
+template <typename Fn>
+KernelIn In(Fn AvcDspTable::*slot) {
+  return [=](const AvcKernels& k) { return reinterpret_cast<uintptr_t>(k.dsp.*slot); };
+}
+inline KernelIn In(AvcPadFn AvcPadTable::*slot) {
+  return [=](const AvcKernels& k) { return reinterpret_cast<uintptr_t>(k.pad.*slot); };
+}
+
 struct Slot {
   std::string name;
+  KernelIn kernel_in;
   std::function<KernelCall(Dice&)> make_call;
 };
 
@@ -103,7 +115,7 @@ struct Scaling {
 template <int Size, int Blocks, typename Fn>
 Slot LumaResidualSlot(const char* name, Fn AvcDspTable::*slot) {
   constexpr bool kMatrix = std::is_same_v<Fn, AvcResidualScaledFn>;
-  return {name, [=](Dice& dice) {
+  return {name, In(slot), [=](Dice& dice) {
             const Scaling s(dice, Size, kMatrix);
             KernelCall call;
             call.memory.dst = dice.Block(kStep, Blocks == 4 ? 8 : Size, Blocks == 4 ? 8 : Size);
@@ -198,13 +210,14 @@ void AddIntraSlots(std::vector<Slot>& slots, const std::string& group, const std
       };
       return call;
     };
-    slots.push_back({group + names[mode], make_call});
+    const auto kernel_in = [=](const AvcKernels& k) { return reinterpret_cast<uintptr_t>((k.intra.*table)[mode]); };
+    slots.push_back({group + names[mode], kernel_in, make_call});
   }
 }
 
 inline Slot McSlot(const char* name, AvcMcFn AvcDspTable::*slot, Plane plane, int samples, int height) {
   const bool average = std::string_view(name).ends_with("Avg");
-  return {name, [=, width = plane * samples](Dice& dice) {
+  return {name, In(slot), [=, width = plane * samples](Dice& dice) {
             const AvcMv mv{static_cast<int16_t>(dice.Between(-16, 15)), static_cast<int16_t>(dice.Between(-16, 15))};
             const bool luma = plane == kLuma, across = mv.x & 3, down = mv.y & 3;
             const int left = luma ? 2 * across : 0, right = luma ? 3 * across : 2;
@@ -234,7 +247,7 @@ inline Slot McSlot(const char* name, AvcMcFn AvcDspTable::*slot, Plane plane, in
 template <typename Fn>
 Slot WeightSlot(const char* name, Fn AvcDspTable::*slot, Plane plane, int samples, int height) {
   constexpr bool kTwoLists = std::is_same_v<Fn, AvcBiWeightFn>;
-  return {name, [=, width = plane * samples](Dice& dice) {
+  return {name, In(slot), [=, width = plane * samples](Dice& dice) {
             const int log2_denom = dice.Between(0, 7);
             // Any weights, or ones that leave most results inside the range of samples.
             const int most = dice.OneIn(2) ? 128 : 1 << log2_denom;
@@ -344,7 +357,7 @@ struct Neighbourhood {
 };
 
 inline Slot StrengthSlot(const char* name, AvcBoundaryStrengthFn AvcDspTable::*slot, bool intra) {
-  return {name, [=](Dice& dice) {
+  return {name, In(slot), [=](Dice& dice) {
             const Neighbourhood around(dice, intra);
             KernelCall call;
             call.kernel = [=](const AvcKernels& k, KernelMemory& m) {
@@ -393,7 +406,7 @@ inline KernelCall DeblockCall(Dice& dice) {
 // Each byte of `rows` rows becomes the one that source(x, y, width, step) finds, counted from the first row.
 template <typename Source>
 Slot PadSlot(const char* name, AvcPadFn AvcPadTable::*slot, int rows, Source source) {
-  return {name, [=](Dice& dice) {
+  return {name, In(slot), [=](Dice& dice) {
             const int width = 16 * dice.Between(1, 4) + 2 * kAvcBorderBytes;
             const ptrdiff_t step = dice.Between(1, 2) * width;  // of a frame or a field
             KernelCall call;
@@ -439,6 +452,7 @@ inline KernelCall SplitChromaCall(Dice& dice) {
 
 inline std::vector<Slot> AllSlots() {
 #define DSP(name) #name, &AvcDspTable::name
+#define ONLY(name) #name, In(&AvcDspTable::name)
 #define PAD(name) #name, &AvcPadTable::name
 #define BLOCK_SIZE(plane, w, h)                                   \
   McSlot(DSP(Avc##plane##Mc##w##x##h##Put), k##plane, w, h),      \
@@ -452,10 +466,10 @@ inline std::vector<Slot> AllSlots() {
       LumaResidualSlot<4, 4>(DSP(AvcIdct4x4AddQuadScaled)),
       LumaResidualSlot<8, 1>(DSP(AvcIdct8x8Add)),
       LumaResidualSlot<8, 1>(DSP(AvcIdct8x8AddScaled)),
-      {"AvcIntra16x16ResidualAdd", [](Dice& dice) { return Intra16x16ResidualCall(dice, false); }},
-      {"AvcIntra16x16ResidualAddScaled", [](Dice& dice) { return Intra16x16ResidualCall(dice, true); }},
-      {"AvcChromaResidualAdd", [](Dice& dice) { return ChromaResidualCall(dice, false); }},
-      {"AvcChromaResidualAddScaled", [](Dice& dice) { return ChromaResidualCall(dice, true); }},
+      {ONLY(AvcIntra16x16ResidualAdd), [](Dice& dice) { return Intra16x16ResidualCall(dice, false); }},
+      {ONLY(AvcIntra16x16ResidualAddScaled), [](Dice& dice) { return Intra16x16ResidualCall(dice, true); }},
+      {ONLY(AvcChromaResidualAdd), [](Dice& dice) { return ChromaResidualCall(dice, false); }},
+      {ONLY(AvcChromaResidualAddScaled), [](Dice& dice) { return ChromaResidualCall(dice, true); }},
       BLOCK_SIZE(Luma, 16, 16),
       BLOCK_SIZE(Luma, 16, 8),
       BLOCK_SIZE(Luma, 8, 16),
@@ -468,8 +482,8 @@ inline std::vector<Slot> AllSlots() {
       BLOCK_SIZE(Chroma, 2, 2),
       StrengthSlot(DSP(AvcIntraBoundaryStrength), true),
       StrengthSlot(DSP(AvcInterBoundaryStrength), false),
-      {"AvcDeblockMb", DeblockCall},
-      {"AvcSplitChromaPlanes", SplitChromaCall},
+      {ONLY(AvcDeblockMb), DeblockCall},
+      {ONLY(AvcSplitChromaPlanes), SplitChromaCall},
       PadSidesSlot(PAD(AvcPadChromaSides), kChroma),
       PadSidesSlot(PAD(AvcPadLumaSides), kLuma),
       PadRowsSlot(PAD(AvcPadChromaBottom), 10, -1),
@@ -479,6 +493,7 @@ inline std::vector<Slot> AllSlots() {
   };
 #undef BLOCK_SIZE
 #undef PAD
+#undef ONLY
 #undef DSP
   constexpr std::array kBlockModes = {"Vertical",         "Horizontal",        "Dc",
                                       "DiagonalDownLeft", "DiagonalDownRight", "VerticalRight",
@@ -491,10 +506,9 @@ inline std::vector<Slot> AllSlots() {
   return slots;
 }
 
-// The portable kernels with one set over them.
+// One set alone: the slots that it does not fill are null.
 inline AvcKernels InstalledKernels(const AvcKernelSet& set) {
   AvcKernels kernels{};
-  AvcKernelSets()[0].install(kernels);
   set.install(kernels);
   return kernels;
 }
