@@ -32,13 +32,14 @@ ResultCode CVideoDisplay::DisplayFrame(uint32_t region) {
     return TQ_OK;
   }
 
+  // First: whoever has been told of the picture may ask for a recording from it on.
+  if (frame->record.key_frame) group_stamp_ms_ = frame->record.stamp_ms;
   Report(*frame, region);
   ShowViews(*frame);
   for (uint32_t each = 0; each < kMaxRegions; ++each) Show(*frame, each, regions_.Get(each));
 
   const PictureInfo shown = frame->record;
   pacing_.OnShown({shown.frame_number, shown.stamp_ms});
-  if (frame->record.key_frame) group_stamp_ms_ = shown.stamp_ms;
   Pop();
   ReportSize(shown.width, shown.height);
   return TQ_OK;
