@@ -31,7 +31,11 @@
  * CALLBACKS of the port, and opening closes what is open. So close first, then set callbacks, then open.
  *
  * MEMORY. Keys, paths, headers and stream data are copied before a function returns. The one exception is the buffer of
- * Kavra_SetDecCallBackExMend.
+ * Kavra_SetDecCallBackExMend. What a player takes follows the picture size that its stream announces: about 30 MB for
+ * 1080p, more than 1.5 GB for 8K.
+ *
+ * STANDARD OUTPUT. The library prints a short line there for some kinds of damaged or unsupported video. It never waits
+ * for that and raises no signal: what cannot be written at once is dropped.
  *
  * NOT BUILT YET are sync groups, motion flow and hardware decoding. Their functions are there, and say so beside them.
  */
@@ -268,7 +272,26 @@ KAVRA_API uint32_t Kavra_GetSdkVersion(void);
  * An index of key frames, and with it exact seeks, exists only when Kavra_SetFileRefCallBack was called before this
  * function (or stored index data is set with Kavra_SetRefValue behind it). Without an index the player guesses places
  * by the size of the file, an MP4 file cannot seek at all, and stepping back and playing backwards fail.
- * KAVRA_ERR_END_OF_DATA: the file cannot be read. KAVRA_ERR_NOT_SUPPORTED: it is none of these formats.
+ * KAVRA_ERR_END_OF_DATA: the file cannot be read. KAVRA_ERR_NOT_SUPPORTED: it is none of these formats; AVI is
+ * recognised, but not played. A file whose video cannot be decoded opens and plays all the same: it shows itself by a
+ * file-end callback before any picture.
+ *
+ * WHAT THE FORMATS CARRY, as files and live:
+ *   - MP4: H.264, MPEG-4 Part 2, AAC and G.711, each track by its first sample description. Fragments are not read and
+ *     edit lists not applied; a file made with intra refresh cannot seek.
+ *   - Program and transport streams: every codec. A PES packet must begin with a frame. A program stream needs a stream
+ *     map, which ffmpeg does not write. A transport stream's map must fit into one packet, and its file be under 4 GB.
+ *   - The own format: no H.265, SVAC, AAC, G.726, PCM or private data.
+ *
+ * WHAT IS DECODED. Pictures have at least 96 x 64 pixels; those of 608 and 128 lines come out with 600 and 120.
+ *   - H.264: 8 bits, 4:2:0, no slice groups, slices in their order. An interlaced sequence must consist of fields (no
+ *     MBAFF or PAFF), both of a picture in one unit of the container.
+ *   - H.265: 4:2:0 with 8 to 10 bits. A stream with extra slice header bits gives no picture.
+ *   - MPEG-2: 4:2:0, not MPEG-1. Fields with time stamps of their own each take a frame number.
+ *   - MPEG-4 Part 2: no data partitioning, global motion or short headers. Interlaced B pictures are not always exact.
+ *   - JPEG: 8 bits with Huffman codes, not 4:1:1.
+ *   - SVAC: no B pictures. Authentication data is not verified.
+ *   - AAC has one or two channels. PCM is little-endian, in RTP too.
  */
 KAVRA_API KAVRA_BOOL Kavra_OpenFile(int32_t port, const char* path);
 /* Closes a file. A stream is closed too, but with the answer 0 and KAVRA_ERR_ORDER: use the function that fits. */
@@ -277,7 +300,8 @@ KAVRA_API KAVRA_BOOL Kavra_CloseFile(int32_t port);
 /*
  * How a live stream is paced: 0 (at first) keeps up with the camera and drops pictures that come late; 1 shows every
  * picture at its time and lets the source buffer fill up, as for a recording that is sent over a network. Set it before
- * the stream is opened; closing sets it back to 0.
+ * the stream is opened; closing sets it back to 0. In mode 1 a seek empties the player for input from the new place,
+ * and reverse play expects the groups of pictures last to first.
  */
 KAVRA_API KAVRA_BOOL Kavra_SetStreamOpenMode(int32_t port, uint32_t mode);
 /* The mode, or -1. */
@@ -293,7 +317,7 @@ KAVRA_API KAVRA_BOOL Kavra_OpenStream(int32_t port, const uint8_t* header, uint3
  * packets must have the payload type of their codec: H.264, H.265 and MPEG-4 96, SVAC 99, MPEG-2 32, JPEG 26; AAC 104,
  * G.711 0 and 8, G.722.1 98, G.726 102 and 103, MPEG audio 14, PCM 11. Others are dropped. Parameter sets must come
  * in the packets, not only in the text. Of sound the text can name only G.711 and MPEG audio: for any other, use
- * Kavra_OpenStream with a media header.
+ * Kavra_OpenStream with a media header. JPEG packets with a restart header (types 64 to 127) are not understood.
  */
 KAVRA_API KAVRA_BOOL Kavra_OpenStreamAdvanced(int32_t port, int32_t kind, const _KAVRA_SESSION_INFO_* session,
                                               uint32_t buffer_size);
@@ -342,7 +366,10 @@ KAVRA_API KAVRA_BOOL Kavra_SetSourceBufCallBack(int32_t port, uint32_t threshold
                                                 void* user, uint32_t reserved);
 KAVRA_API KAVRA_BOOL Kavra_ResetSourceBufFlag(int32_t port);
 
-/* The key for encrypted payloads, before or after opening: type 1 with 128 bits is AES. Type 0 or a close clears it. */
+/*
+ * The key for encrypted payloads of program streams, transport streams and RTP, before or after opening: type 1 with
+ * 128 bits is AES. Type 0 or a close clears it.
+ */
 KAVRA_API KAVRA_BOOL Kavra_SetSecretKey(int32_t port, uint32_t type, const void* key, uint32_t bits);
 /*
  * Reports encryption: kind 0 each change, kind 1 only the change from clear to encrypted. Set it before
@@ -351,8 +378,8 @@ KAVRA_API KAVRA_BOOL Kavra_SetSecretKey(int32_t port, uint32_t type, const void*
 KAVRA_API KAVRA_BOOL Kavra_SetEncryptTypeCallBack(int32_t port, uint32_t kind, KAVRA_ENCRYPT_TYPE_CB function,
                                                   void* user);
 /*
- * For devices that protect watermarks (12 bytes) and texts (16 bytes) with other keys than the usual ones, which NULL
- * stands for. Counts for all ports and never fails.
+ * For devices that protect watermarks (12 bytes) and texts (16 bytes) with keys of their own. NULL stands for the
+ * key that is built into Tessel. Counts for all ports and never fails.
  */
 KAVRA_API KAVRA_BOOL Kavra_SetPrivateDataKeys(const uint8_t* watermark_key, const uint8_t* text_key);
 
@@ -364,7 +391,10 @@ KAVRA_API KAVRA_BOOL Kavra_SetPrivateDataKeys(const uint8_t* watermark_key, cons
  * the port's sound is on and the stream has none (any more), it plays, but the answer is 0.
  */
 KAVRA_API KAVRA_BOOL Kavra_Play(int32_t port, uintptr_t window);
-/* Ends playing, rewinds and turns the sound off. Waits for the player's threads, and so for a running callback. */
+/*
+ * Ends playing, rewinds and turns the sound off. Waits for the player's threads, and so for a running callback and for
+ * an X server that does not answer: DON'T CALL IT, or close a port, WHILE YOU HOLD A GRAB OF THE SERVER.
+ */
 KAVRA_API KAVRA_BOOL Kavra_Stop(int32_t port);
 /* 1 pauses, 0 goes on. */
 KAVRA_API KAVRA_BOOL Kavra_Pause(int32_t port, uint32_t pause);
@@ -393,7 +423,7 @@ KAVRA_API KAVRA_BOOL Kavra_SetSycGroup(int32_t port, uint32_t group);
 KAVRA_API KAVRA_BOOL Kavra_SetSyncRef(int32_t port, uint32_t reserved1, uint32_t reserved2);
 /* The same for the group `reference` modulo 4; enable 0 leaves. */
 KAVRA_API KAVRA_BOOL Kavra_SyncToRef(int32_t port, int32_t reference, uint32_t enable);
-/* 1: pictures wait for the sound that belongs to them; 0: they don't. */
+/* 1 (at first) times the sound by the pictures' clock, 0 plays it as it is decoded. No picture ever waits for sound. */
 KAVRA_API KAVRA_BOOL Kavra_SyncToAudio(int32_t port, uint32_t on);
 /* Always fails with KAVRA_ERR_NOT_SUPPORTED. */
 KAVRA_API KAVRA_BOOL Kavra_SetSycStartTime(int32_t port, const _KAVRA_SYSTEM_TIME_* time);
@@ -417,8 +447,9 @@ KAVRA_API KAVRA_BOOL Kavra_AdjustWaveAudio(int32_t port, int32_t level);
 /* ---- positions and time ----------------------------------------------------------------------------------------- */
 
 /*
- * Seeks, for files that are playing or paused. Each shows the picture at the place before it returns. Times are
- * milliseconds since the first picture, frame numbers count from 0. See Kavra_OpenFile about the index.
+ * Seeks, for files that are playing or paused (streams: see Kavra_SetStreamOpenMode). Each shows the picture at the
+ * place before it returns. Times are milliseconds since the first picture, frame numbers count from 0. See
+ * Kavra_OpenFile about the index.
  */
 KAVRA_API KAVRA_BOOL Kavra_SetPlayPos(int32_t port, float position); /* 0 to 1 */
 KAVRA_API KAVRA_BOOL Kavra_SetPlayedTimeEx(int32_t port, uint32_t time_ms);
@@ -499,13 +530,17 @@ KAVRA_API KAVRA_BOOL Kavra_SetVideoWindow(int32_t port, uint32_t region, uintptr
  */
 KAVRA_API KAVRA_BOOL Kavra_SetDisplayRegion(int32_t port, uint32_t region, const _TQ_RECT_* rect, uintptr_t window,
                                             uint32_t enable);
-/* Bits: 1 full or 2 half resolution, 4 wider range of brightness, 8 no tearing. While playing in a window. */
+/*
+ * Bits: 1 full or 2 half resolution, 4 wider range of brightness; 8 (no tearing) is accepted without effect. While
+ * playing in a window.
+ */
 KAVRA_API KAVRA_BOOL Kavra_SetDisplayType(int32_t port, int32_t type);
 /* The bits; 0 on failure. */
 KAVRA_API int32_t Kavra_GetDisplayType(int32_t port);
 /* Before playing: 1 (at first) shows pictures from a thread, 0 from a timer. */
 KAVRA_API KAVRA_BOOL Kavra_SetDisplayMode(int32_t port, uint32_t mode);
-/* Chooses an output: 1 to 3 for pictures, 4 to 7 for sound. Before the first picture or block. */
+/* Chooses an output before the first picture or block: 1 or 2 for pictures (3 is accepted, and has none), 4 to 7 sound.
+ */
 KAVRA_API KAVRA_BOOL Kavra_SetDisplayEngine(int32_t port, uint32_t engine);
 /* The timer of display mode 0: 1 or 2. With nothing open. `reserved` is 0. */
 KAVRA_API KAVRA_BOOL Kavra_SetTimerType(int32_t port, uint32_t type, uint32_t reserved);
@@ -603,7 +638,10 @@ KAVRA_API uint32_t Kavra_GetAudioTrackCnt(int32_t port);
  */
 KAVRA_API uint32_t Kavra_SetVideoTrack(int32_t port, int32_t track);
 KAVRA_API uint32_t Kavra_SetAudioTrack(int32_t port, int32_t track);
-/* 1: exact pictures. At first 0, which saves work: H.264 B pictures that no other refers to are not deblocked. */
+/*
+ * 1: exact pictures. At first 0, which saves work: B pictures of H.264 that no other refers to, and those of the
+ * cameras' own codec, are not deblocked.
+ */
 KAVRA_API KAVRA_BOOL Kavra_SetPicQuality(int32_t port, uint32_t quality);
 KAVRA_API KAVRA_BOOL Kavra_GetPictureQuality(int32_t port, uint32_t* quality);
 /* 1: less flicker at key frames. Only the cameras' own codec has that filter. */
