@@ -73,7 +73,8 @@ ResultCode CameraSplitter::TakeVideo(const Payload& payload) {
   }
 
   FrameProbeInfo probe;
-  if (const ResultCode result = GetFrameInfo(payload.codec, frame.bytes(), &probe); result != TQ_OK) return result;
+  const ResultCode probed = stream_probe_.Probe(payload.codec, frame.bytes(), &probe);
+  if (probed != TQ_OK) return probed;
   if (probe.frame_type == 0) return TQ_ERR_NOT_SUPPORTED;  // parameter sets without a picture
 
   const bool layered = payload.program && payload.program->stream_flags & kFlagLayered;

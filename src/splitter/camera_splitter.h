@@ -62,6 +62,7 @@ class CameraSplitter : public ByteSplitter {
   PictureMerger merger_;
   PictureInfo last_p_picture_;
   LeadingPackets leading_;
+  StreamProbe stream_probe_;
   FrameProbeInfo key_probe_;  // of the last key frame that told its size
   std::optional<uint32_t> running_time_ms_;
   EncryptionType reported_[2] = {};  // by pin

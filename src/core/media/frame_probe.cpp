@@ -1,10 +1,10 @@
 #include "core/media/frame_probe.h"
 
 #include "codec/common/mpeg4_object_layer.h"
+#include "codec/common/svac_sequence.h"
 #include "core/bytes/annex_b.h"
 #include "core/media/h264_headers.h"
 #include "core/media/h265_headers.h"
-#include "core/media/svac_headers.h"
 
 namespace tessel {
 namespace {
@@ -121,19 +121,19 @@ ResultCode ProbeH265(ByteSpan frame, FrameProbeInfo* info) {
 }
 
 ResultCode ProbeSvac(ByteSpan frame, FrameProbeInfo* info) {
-  constexpr uint32_t kSlice = 1, kKeySlice = 2, kLastSlice = 4, kSequence = 7;
-  constexpr size_t kShortestSlice = 12;  // from its header byte on
   if (frame.size() < 5 || !BeginsWithLongStartCode(frame)) return TQ_ERR_PARAM;
-  // Such a set may hold what looks like a start code, so it isn't cut there.
-  if ((frame[4] >> 2 & 0x0F) == kSequence) ReadSvacSequence(frame.subspan(5), info);
-  for (size_t at = FindNal(frame); at != kNoStartCode && at < frame.size(); at = FindNal(frame, at)) {
-    const uint32_t type = frame[at] >> 2 & 0x0F;
-    if (type == 0 || type > kLastSlice) continue;
-    if (type > kKeySlice) return Typed(kFrameI, info);
-    if (frame.size() - at < kShortestSlice) return TQ_ERR_NOT_SUPPORTED;
-    return Typed(type == kSlice ? ReadSvacSliceType(frame.subspan(at + 1)) : kFrameI, info);
+  if (const std::optional<SvacSps> sps = FindSvacSps(frame)) {
+    info->width = static_cast<uint32_t>(sps->width());
+    info->height = static_cast<uint32_t>(sps->height());
+    info->interlaced = !sps->frame_mbs_only_flag;
+    info->frame_rate = sps->num_units_in_tick == 0 ? 0 : static_cast<float>(sps->time_scale / sps->num_units_in_tick);
   }
-  return TQ_ERR_NOT_SUPPORTED;
+  const size_t slice = FindSvacSlice(frame);
+  if (slice == kNoStartCode) return TQ_ERR_NOT_SUPPORTED;
+  if (SvacNalHeader{frame[slice]}.type() != kSvacSlice) return Typed(kFrameI, info);
+  const std::optional<SvacSliceType> type = ReadSvacSliceType(UnitAt(frame, slice), info->interlaced);
+  if (!type) return TQ_ERR_NOT_SUPPORTED;
+  return Typed(type == SvacSliceType::kI ? kFrameI : type == SvacSliceType::kP ? kFrameP : kFrameB, info);
 }
 
 }  // namespace
@@ -158,6 +158,19 @@ ResultCode GetFrameInfo(CodecId codec, ByteSpan frame, FrameProbeInfo* info) {
     default:
       return TQ_ERR_NOT_SUPPORTED;
   }
+}
+
+ResultCode StreamProbe::Probe(CodecId codec, ByteSpan frame, FrameProbeInfo* info) {
+  if (codec != kCodecSvac) return GetFrameInfo(codec, frame, info);
+  info->width = 0;
+  info->interlaced = svac_interlaced_.value_or(false);
+  const ResultCode result = GetFrameInfo(codec, frame, info);
+  if (info->width != 0) svac_interlaced_ = info->interlaced;
+  // A stream that is joined between two key frames must not seem to begin with one.
+  if (result == TQ_OK && !svac_interlaced_ && SvacNalHeader{frame[FindSvacSlice(frame)]}.type() == kSvacSlice) {
+    info->frame_type = kFrameP;
+  }
+  return result;
 }
 
 }  // namespace tessel

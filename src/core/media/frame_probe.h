@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "core/bytes/byte_reader.h"
 #include "core/media/ids.h"
@@ -27,5 +28,15 @@ struct FrameProbeInfo {
 // as it was. TQ_ERR_PARAM: not a frame of this codec, or a damaged parameter set. TQ_ERR_NOT_SUPPORTED: unknown codec,
 // or no picture found; what parameter sets told before is in `info` all the same.
 ResultCode GetFrameInfo(CodecId codec, ByteSpan frame, FrameProbeInfo* info);
+
+// GetFrameInfo for the frames of one stream. An SVAC slice header can be read only by what the last sequence header
+// said of interlacing, which GetFrameInfo takes from `info`.
+class StreamProbe {
+ public:
+  ResultCode Probe(CodecId codec, ByteSpan frame, FrameProbeInfo* info);
+
+ private:
+  std::optional<bool> svac_interlaced_;  // once a sequence header has told
+};
 
 }  // namespace tessel

@@ -202,7 +202,7 @@ void Mpeg2Source::EndPicture() {
 // Nothing for bytes that are no picture.
 std::optional<IndexedPicture::Access> Mpeg2Source::ClassifyFrame() {
   FrameProbeInfo probe{.reference_frames = reference_frames_};
-  if (GetFrameInfo(video_.codec, beginning_, &probe) != TQ_OK || probe.frame_type == 0) return std::nullopt;
+  if (stream_probe_.Probe(video_.codec, beginning_, &probe) != TQ_OK || probe.frame_type == 0) return std::nullopt;
   reference_frames_ = probe.reference_frames;
   const bool second_field =
       probe.field + previous_.field == 3 && probe.temporal_reference == previous_.temporal_reference;

@@ -74,6 +74,7 @@ class Mpeg2Source : public IIndexSource {
   Stream video_;
   Stream audio_;
   bool audio_seen_ = false;
+  StreamProbe stream_probe_;
   uint32_t reference_frames_ = UINT32_MAX;  // until a parameter set tells
   FrameProbeInfo previous_;                 // the picture before, unless it was a second field
 

@@ -129,7 +129,9 @@ TEST(FrameProbeRules, FramesByHand) {
       {"H.265 second slice", kCodecH265, {0, 0, 0, 1, 0x02, 1, 0x60}, TQ_ERR_NOT_SUPPORTED, 0},
       {"H.265 type 0", kCodecH265, {0, 0, 0, 1, 0x00, 1, 0b1101'0000}, TQ_OK, kFrameP},
       {"SVAC key", kCodecSvac, {0, 0, 0, 1, 3 << 2, 0}, TQ_OK, kFrameI},
-      {"SVAC P", kCodecSvac, {0, 0, 0, 1, 1 << 2, 0x80, 0x60, 0, 0, 0, 0, 0, 0, 0, 0, 0}, TQ_OK, kFrameP},
+      {"SVAC P", kCodecSvac, {0, 0, 0, 1, 1 << 2, 0x80, 0x60}, TQ_OK, kFrameP},
+      {"SVAC P with authentication", kCodecSvac, {0, 0, 0, 1, 1 << 2 | 1, 32, 0x80, 0x60}, TQ_OK, kFrameP},
+      {"SVAC cut before its type", kCodecSvac, {0, 0, 0, 1, 1 << 2, 0x80, 0x40}, TQ_ERR_NOT_SUPPORTED, 0},
       {"unknown codec", static_cast<CodecId>(7), {1, 2, 3, 4, 5}, TQ_ERR_NOT_SUPPORTED, 0},
       {"nothing", kCodecH264, {}, TQ_ERR_PARAM, 0},
   };
@@ -160,6 +162,15 @@ TEST(FrameProbeRules, HeadersByHandAndDamaged) {
   EXPECT_EQ(576u, info.height);
   EXPECT_TRUE(info.interlaced);
   EXPECT_EQ(25, info.frame_rate);
+
+  const Bytes p_field = {0, 0, 0, 1, 1 << 2, 0x80, 0b0101'1100}, i_field = {0, 0, 0, 1, 1 << 2, 0x80, 0b0101'0111};
+  StreamProbe stream;  // without its field flags the P slice reads as an I slice
+  for (const auto& [frame, type] :
+       {std::pair{p_field, kFrameP}, {svac, kFrameI}, {p_field, kFrameP}, {i_field, kFrameI}}) {
+    info = {};
+    EXPECT_EQ(TQ_OK, stream.Probe(kCodecSvac, frame, &info));
+    EXPECT_EQ(type, info.frame_type);
+  }
 
   const auto probe = [&info](ByteSpan damaged) { GetFrameInfo(kCodecSvac, damaged, &info); };
   EXPECT_EQ("", test::TryDamaged(svac, probe, {.seconds = 0.2}));
