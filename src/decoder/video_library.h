@@ -195,5 +195,6 @@ std::unique_ptr<VideoLibrary> MakeHevcLibrary();
 std::unique_ptr<VideoLibrary> MakeMpeg2Library();
 std::unique_ptr<VideoLibrary> MakeMpeg4Library();
 std::unique_ptr<VideoLibrary> MakeMjpegLibrary();
+std::unique_ptr<VideoLibrary> MakeSvacLibrary();
 
 }  // namespace tessel

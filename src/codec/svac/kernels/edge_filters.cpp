@@ -1,0 +1,165 @@
+// The loop filter across one edge. It is built like that of H.264, with other weights and with three strengths.
+#include <algorithm>
+#include <cstdlib>
+
+#include "codec/common/lanes.h"
+#include "codec/svac/kernels/svac_kernels.h"
+
+namespace tessel {
+namespace {
+
+using namespace lanes;
+
+constexpr int kStrong = 3;
+
+constexpr uint8_t deblockTc0Table[56] = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1, 1, 1,
+                                         1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 2, 2, 2, 2, 2, 2, 2, 2,
+                                         3, 3, 3, 3, 3, 3, 3, 4, 4, 4, 5, 5, 5, 6, 6, 6, 7, 7};
+
+struct Limits {
+  int alpha, beta, tc0;
+};
+
+// --- Portable: one line, from its first sample behind the edge ---
+
+template <bool Luma>
+void PlainLine(uint8_t* pix, ptrdiff_t step, bool strong, const Limits& limits) {
+  int sides[2][4];  // p and q, from the edge outwards
+  for (int i = 0; i < 4; ++i) sides[0][i] = pix[(-1 - i) * step], sides[1][i] = pix[i * step];
+  const auto within = [&](const int* side, int i) { return std::abs(side[i] - side[0]) < limits.beta; };
+  const int gap = sides[1][0] - sides[0][0];
+  if (std::abs(gap) >= limits.alpha || !within(sides[0], 1) || !within(sides[1], 1)) return;
+  const int tc = limits.tc0 + (Luma ? within(sides[0], 2) + within(sides[1], 2) : 1);
+  const int delta = std::clamp((4 * gap + sides[0][1] - sides[1][1] + 4) >> 3, -tc, tc);
+  for (int side = 0; side < 2; ++side) {
+    const int *const p = sides[side], *const q = sides[1 - side];
+    const auto set = [&](int i, int value) {
+      pix[(side == 0 ? -1 - i : i) * step] = static_cast<uint8_t>(std::clamp(value, 0, 255));
+    };
+    if (!strong) {
+      set(0, side == 0 ? p[0] + delta : p[0] - delta);
+      if (!Luma || !within(p, 2)) continue;
+      set(1, p[1] + std::clamp((p[3] + p[2] + p[0] + q[0] - 4 * p[1] + 2) >> 2, -limits.tc0, limits.tc0));
+    } else if (within(p, 2) && std::abs(gap) < (limits.alpha >> 2) + 2) {
+      set(0, (p[2] + p[1] + 3 * p[0] + 2 * q[0] + q[1] + 4) >> 3);
+      if (!Luma) continue;
+      set(1, (p[2] + p[1] + p[0] + q[0] + 2) >> 2);
+      set(2, (2 * (p[3] + p[2] + p[1]) + p[0] + q[0] + 4) >> 3);
+    } else {
+      set(0, (2 * p[1] + p[0] + q[1] + 2) >> 2);
+    }
+  }
+}
+
+template <bool Luma, bool Vertical>
+void PlainHalf(uint8_t* pix, ptrdiff_t stride, bool strong, const Limits& limits) {
+  constexpr int kUnit = Luma ? 1 : 2;
+  for (int i = 0; i < 8; ++i) {
+    PlainLine<Luma>(Vertical ? pix + i / kUnit * stride + i % kUnit : pix + i, Vertical ? kUnit : stride, strong,
+                    limits);
+  }
+}
+
+// --- Eight lines at once; a comparison gives -1 in the lanes where it holds ---
+
+using Lines = std::array<I16x8, 8>;  // p3 p2 p1 p0 q0 q1 q2 q3
+
+LANES_INLINE I16x8 Distance(I16x8 a, I16x8 b) { return Max(a - b, b - a); }
+LANES_INLINE I16x8 Bounded(I16x8 v, I16x8 bound) { return Min(Max(v, -bound), bound); }
+
+// Its results are clipped when they are packed. False when no line has changed.
+template <bool Luma>
+LANES_INLINE bool FilterLines(Lines& lines, bool strong, const Limits& limits) {
+  const auto [p3, p2, p1, p0, q0, q1, q2, q3] = lines;
+  const I16x8 beta = Splat(limits.beta), gap = Distance(p0, q0);
+  const I16x8 filtered = (gap < Splat(limits.alpha)) & (Max(Distance(p1, p0), Distance(q1, q0)) < beta);
+  if (!Any(filtered)) return false;
+  const I16x8 flat_p = filtered & (Distance(p2, p0) < beta), flat_q = filtered & (Distance(q2, q0) < beta);
+  if (strong) {
+    const I16x8 small = gap < Splat((limits.alpha >> 2) + 2);
+    const auto side = [&](I16x8 flat, I16x8& s0, I16x8& s1, I16x8& s2, I16x8 s3, I16x8 other0, I16x8 other1) {
+      const I16x8 inner = s2 + s1 + s0 + other0 + 2, weak = filtered ? (2 * s1 + s0 + other1 + 2) >> 2 : s0;
+      s0 = flat ? (inner + 2 * s0 + other0 + other1 + 2) >> 3 : weak;
+      if (!Luma) return;
+      s2 = flat ? (inner + 2 * s3 + s2 + s1 + 2) >> 3 : s2;
+      s1 = flat ? inner >> 2 : s1;
+    };
+    side(flat_p & small, lines[3], lines[2], lines[1], p3, q0, q1);
+    side(flat_q & small, lines[4], lines[5], lines[6], q3, p0, p1);
+    return true;
+  }
+  const I16x8 tc0 = Splat(limits.tc0), tc = Luma ? tc0 - flat_p - flat_q : tc0 + 1;
+  const I16x8 delta = filtered & Bounded((4 * (q0 - p0) + p1 - q1 + 4) >> 3, tc);
+  lines[3] += delta;
+  lines[4] -= delta;
+  if (!Luma) return true;
+  lines[2] += flat_p & Bounded(((p3 + p2 + p0 + q0 + 2) >> 2) - p1, tc0);
+  lines[5] += flat_q & Bounded(((q3 + q2 + q0 + p0 + 2) >> 2) - q1, tc0);
+  return true;
+}
+
+template <bool Luma>
+LANES_INLINE void HorizontalHalf(uint8_t* pix, ptrdiff_t stride, bool strong, const Limits& limits) {
+  Lines lines;
+  for (int i = 0; i < 8; ++i) lines[i] = LoadSamples<8>(pix + (i - 4) * stride);
+  if (!FilterLines<Luma>(lines, strong, limits)) return;
+  for (int i = -3; i < 3; ++i) {
+    const int from_edge = i < 0 ? -1 - i : i;
+    if (from_edge == 0 || (Luma && (from_edge == 1 || strong))) StoreBytes<8>(pix + i * stride, Pack(lines[i + 4]));
+  }
+}
+
+// Eight rows of eight samples, or four rows of eight pairs, are turned so that each column is half a vector.
+template <bool Luma>
+LANES_INLINE void VerticalHalf(uint8_t* pix, ptrdiff_t stride, bool strong, const Limits& limits) {
+  constexpr int kUnit = Luma ? 1 : 2;
+  pix -= 4 * kUnit;
+  std::array<U8x16, 4> deck;
+  for (int y = 0; y < 4; ++y) {
+    const uint8_t* const row = pix + y * stride;
+    deck[y] = Luma ? ZipLow<1>(LoadBytes<8>(row), LoadBytes<8>(row + 4 * stride)) : LoadBytes(row);
+  }
+  deck = Riffle<kUnit, 2>(deck);
+  Lines lines;
+  for (int i = 0; i < 4; ++i) lines[2 * i] = WidenLow(deck[i]), lines[2 * i + 1] = WidenHigh(deck[i]);
+  if (!FilterLines<Luma>(lines, strong, limits)) return;
+  for (int i = 0; i < 4; ++i) deck[i] = Pack(lines[2 * i], lines[2 * i + 1]);
+  deck = Riffle<kUnit, 3>(deck);
+  for (int i = 0; i < 4; ++i) {
+    StoreBytes<8 * kUnit>(pix + 2 / kUnit * i * stride, deck[i]);
+    if (Luma) StoreBytes<8>(pix + (2 * i + 1) * stride, ShiftDown<8>(deck[i]));
+  }
+}
+
+// --- The entries ---
+
+template <int Lanes, bool Luma, bool Vertical>
+void FilterEdge(uint8_t* pix, ptrdiff_t stride, int alpha, int beta, int index_a, int bs0, int bs1, int bit_depth) {
+  constexpr auto kHalf = Lanes == kPlainLoops ? PlainHalf<Luma, Vertical>
+                         : Vertical           ? VerticalHalf<Luma>
+                                              : HorizontalHalf<Luma>;
+  const bool strong = bs0 == kStrong;
+#pragma GCC unroll 1
+  for (int half = 0; half < 2; ++half, pix += !Vertical ? 8 : Luma ? 8 * stride : 4 * stride) {
+    const int strength = half == 0 || strong ? bs0 : bs1;
+    if (strength == 0) continue;
+    const int tc0 = deblockTc0Table[std::clamp(index_a + strength - 1, 0, 55)] << (bit_depth - 8);
+    kHalf(pix, stride, strong, {alpha, beta, tc0});
+  }
+}
+
+template <int Lanes>
+void Install(SvacKernelTable& table) {
+  table.deblockLumaV = FilterEdge<Lanes, true, true>;
+  table.deblockLumaH = FilterEdge<Lanes, true, false>;
+  table.deblockChromaV = FilterEdge<Lanes, false, true>;
+  table.deblockChromaH = FilterEdge<Lanes, false, false>;
+}
+
+}  // namespace
+
+void SvacInstallEdgeFilters(SvacKernelTable& table, bool sse2) {
+  sse2 ? Install<kWholeRegister>(table) : Install<kPlainLoops>(table);
+}
+
+}  // namespace tessel

@@ -1,0 +1,165 @@
+// Luma at quarter samples and chroma at eighths. Nothing is rounded between the two directions, so their order is free.
+#include <algorithm>
+#include <utility>
+
+#include "codec/common/paired_chroma.h"
+#include "codec/svac/kernels/svac_kernels.h"
+
+namespace tessel {
+namespace {
+
+using namespace lanes;
+
+// By fraction: the weights of the samples -2 to 3, and the bits that their sum has.
+constexpr int kTaps[4][6] = {
+    {0, 0, 1, 0, 0, 0}, {-1, -2, 96, 42, -7, 0}, {0, -1, 5, 5, -1, 0}, {0, -7, 42, 96, -2, -1}};
+constexpr int kGainBits[4] = {0, 7, 3, 7};
+constexpr int kHalf = 2;
+
+// Where both fractions are odd, a sample is the mean of the centre position and the nearest whole sample.
+constexpr bool IsDiagonal(int dx, int dy) { return dx % 2 != 0 && dy % 2 != 0; }
+
+// --- Portable ---
+
+void StoreSample(Store store, uint8_t& dst, int value) {
+  value = std::clamp(value, 0, 255);
+  dst = static_cast<uint8_t>(store == Store::Avg ? (dst + value + 1) >> 1 : value);
+}
+
+void PlainLuma(uint8_t* dst, const uint8_t* src, ptrdiff_t stride, int size, int dx, int dy, Store store) {
+  const bool diagonal = IsDiagonal(dx, dy);
+  const int fx = diagonal ? kHalf : dx, fy = diagonal ? kHalf : dy, shift = kGainBits[fx] + kGainBits[fy] + diagonal;
+  int along_rows[16 + 5][16] = {};
+  for (int y = 0; y < size + 5; ++y) {
+    for (int i = 0; i < 6; ++i) {
+      if (kTaps[fx][i] == 0) continue;
+      for (int x = 0; x < size; ++x) along_rows[y][x] += kTaps[fx][i] * src[(y - 2) * stride + x + i - 2];
+    }
+  }
+  for (int y = 0; y < size; ++y) {
+    for (int x = 0; x < size; ++x) {
+      int sum = diagonal ? 64 * src[(y + dy / 2) * stride + x + dx / 2] : 0;
+      for (int i = 0; i < 6; ++i) sum += kTaps[fy][i] * along_rows[y + i][x];
+      StoreSample(store, dst[y * stride + x], (sum + (1 << shift >> 1)) >> shift);
+    }
+  }
+}
+
+template <int N, Store S>
+void PlainChroma(const uint8_t* src, uint8_t* dst, ptrdiff_t stride, SvacVector mv) {
+  const int dx = mv.x & 7, dy = mv.y & 7;
+  for (int y = 0; y < N; ++y, src += stride, dst += stride) {
+    for (int x = 0; x < kPair * N; ++x) {
+      const auto along_row = [&](const uint8_t* row) { return (8 - dx) * row[x] + dx * row[x + kPair]; };
+      StoreSample(S, dst[x], ((8 - dy) * along_row(src) + dy * along_row(src + stride) + 32) >> 6);
+    }
+  }
+}
+
+// --- Eight samples at once; at(i) gives those at offset i along the filter ---
+
+template <typename At>
+LANES_INLINE I16x8 Half(At at) {
+  return 5 * (at(0) + at(1)) - at(-1) - at(2);
+}
+
+// The parts of a quarter filter, which for three quarters is mirrored: 96 * near + 42 * far - rest.
+template <int Fraction, typename At>
+LANES_INLINE std::array<I16x8, 3> QuarterParts(At at) {
+  const auto tap = [&at](int i) { return at(Fraction == 1 ? i : 1 - i); };
+  return {tap(0), tap(1), tap(-2) + 2 * tap(-1) + 7 * tap(2)};
+}
+
+// (sum + 64) >> 7 for sums of -10,240 to 55,000, which have wrapped: lifted, they fit 16 bits without a sign.
+LANES_INLINE I16x8 RoundWide(I16x8 sum) { return (I16x8)(((U16x8)sum + (80 * 128 + 64)) >> 7) - 80; }
+
+template <int Fraction, typename At>
+LANES_INLINE I16x8 FilterSamples(At at) {
+  if constexpr (Fraction == kHalf) return (Half(at) + 4) >> 3;
+  const auto [near, far, rest] = QuarterParts<Fraction>(at);
+  return RoundWide(Add(96 * near, 42 * far - rest));
+}
+
+// The second filter, over sums of the half filter.
+template <int Fraction, typename At>
+LANES_INLINE I16x8 FilterHalves(At at) {
+  if constexpr (Fraction == kHalf) return (Half(at) + 32) >> 6;
+  const auto [near, far, rest] = QuarterParts<Fraction>(at);
+  const I16x8 weights = SplatPair(96, 42), small = 512 - rest;
+  return PackSigned((MultiplyAdd(ZipLow<2>(near, far), weights) + ((I32x4)ZipLow<2>(small, small) >> 16)) >> 10,
+                    (MultiplyAdd(ZipHigh<2>(near, far), weights) + ((I32x4)ZipHigh<2>(small, small) >> 16)) >> 10);
+}
+
+// The half filter always runs first: its sums fit 16 bits.
+template <int Dx, int Dy, Store S>
+void Luma8x8(uint8_t* dst, const uint8_t* src, ptrdiff_t stride) {
+  const auto samples = [=](int x, int y) { return LoadSamples<8>(src + y * stride + x); };
+  const auto store = [=](int y, I16x8 row) { StoreRow<8, S>(dst + y * stride, Pack(row)); };
+  if constexpr (Dy == 0) {
+    for (int y = 0; y < 8; ++y) store(y, FilterSamples<Dx>([&](int i) { return samples(i, y); }));
+  } else if constexpr (Dy == kHalf && Dx % 2 != 0) {
+    int16_t halves[8][16];  // columns -2 to 10
+    for (int y = 0; y < 8; ++y) {
+      for (const int x : {-2, 3}) StoreBytes(&halves[y][x + 2], (U8x16)Half([&](int i) { return samples(x, y + i); }));
+    }
+    for (int y = 0; y < 8; ++y) store(y, FilterHalves<Dx>([&](int i) { return LoadAs<I16x8>(&halves[y][i + 2]); }));
+  } else {
+    constexpr bool kDiagonal = IsDiagonal(Dx, Dy);
+    constexpr int kFirst = Dy == 1 && !kDiagonal ? -2 : -1, kLast = Dy == 3 && !kDiagonal ? 10 : 9;
+    I16x8 rows[kLast - kFirst + 1];
+    for (int y = kFirst; y <= kLast; ++y)
+      rows[y - kFirst] = Dx == 0 ? samples(0, y) : Half([&](int i) { return samples(i, y); });
+    for (int y = 0; y < 8; ++y) {
+      const auto at = [&](int i) { return rows[y + i - kFirst]; };
+      if constexpr (kDiagonal) {
+        store(y, RoundWide(Add(Half(at), samples(Dx / 2, y + Dy / 2) << 6)));
+      } else {
+        store(y, Dx == 0 ? FilterSamples<Dy>(at) : FilterHalves<Dy>(at));
+      }
+    }
+  }
+}
+
+// --- The entries ---
+
+template <int Lanes, int N, Store S, int Entry>
+void LumaMc(uint8_t* dst, const uint8_t* src, ptrdiff_t stride) {
+  if constexpr (Lanes == kPlainLoops) {
+    PlainLuma(dst, src, stride, N, Entry % 4, Entry / 4, S);
+  } else if constexpr (Entry == 0) {
+    for (int y = 0; y < N; ++y) StoreRow<N, S>(dst + y * stride, LoadBytes<N>(src + y * stride));
+  } else {
+    for (int y = 0; y < N; y += 8) {
+      for (int x = 0; x < N; x += 8)
+        Luma8x8<Entry % 4, Entry / 4, S>(dst + y * stride + x, src + y * stride + x, stride);
+    }
+  }
+}
+
+template <int Lanes, int N, Store S>
+void ChromaEntry(const uint8_t* src, uint8_t* dst, ptrdiff_t stride, SvacVector mv) {
+  if constexpr (Lanes == kPlainLoops) return PlainChroma<N, S>(src, dst, stride, mv);
+  mv.x &= 7, mv.y &= 7;
+  ChromaMc<N, N, S>(src, dst, stride, stride, mv);
+}
+
+template <int Lanes, int... Entry>
+void Install(SvacKernelTable& table, std::integer_sequence<int, Entry...>) {
+  table.lumaPut8 = {LumaMc<Lanes, 8, Store::Put, Entry>...};
+  table.lumaAvg8 = {LumaMc<Lanes, 8, Store::Avg, Entry>...};
+  table.lumaPut16 = {LumaMc<Lanes, 16, Store::Put, Entry>...};
+  table.lumaAvg16 = {LumaMc<Lanes, 16, Store::Avg, Entry>...};
+  table.chromaPut4 = ChromaEntry<Lanes, 4, Store::Put>;
+  table.chromaAvg4 = ChromaEntry<Lanes, 4, Store::Avg>;
+  table.chromaPut8 = ChromaEntry<Lanes, 8, Store::Put>;
+  table.chromaAvg8 = ChromaEntry<Lanes, 8, Store::Avg>;
+}
+
+}  // namespace
+
+void SvacInstallInterpolation(SvacKernelTable& table, bool sse2) {
+  constexpr std::make_integer_sequence<int, 16> kEntries;
+  sse2 ? Install<kWholeRegister>(table, kEntries) : Install<kPlainLoops>(table, kEntries);
+}
+
+}  // namespace tessel

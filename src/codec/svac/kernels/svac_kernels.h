@@ -1,0 +1,82 @@
+// The contract of the pixel kernels. They keep no state, check nothing and write their block only; the portable set and
+// the SSE2 set give the same bytes for every input. Chroma is a plane of Cb, Cr pairs.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+
+namespace tessel {
+
+// In quarter luma samples, which are eighths of a chroma sample.
+struct SvacVector {
+  int16_t x = 0, y = 0;
+
+  bool zero() const { return (x | y) == 0; }
+  // It wraps.
+  void Add(uint32_t dx, uint32_t dy) { x = static_cast<int16_t>(x + dx), y = static_cast<int16_t>(y + dy); }
+};
+
+// Streams code the first five and the first four; the others stand in for DC where neighbours are missing.
+enum SvacLumaMode {
+  kSvacLumaVertical,
+  kSvacLumaHorizontal,
+  kSvacLumaDc,
+  kSvacLumaDownLeft,
+  kSvacLumaDownRight,
+  kSvacLumaDcLeft,
+  kSvacLumaDcTop,
+  kSvacLumaGrey,
+};
+enum SvacChromaMode {
+  kSvacChromaDc,
+  kSvacChromaHorizontal,
+  kSvacChromaVertical,
+  kSvacChromaPlane,
+  kSvacChromaDcLeft,
+  kSvacChromaDcTop,
+  kSvacChromaGrey,
+};
+
+// `src` is the whole sample at or before the block. They read from 2 rows and columns before it to 3 behind it.
+using SvacLumaMc = void (*)(uint8_t* dst, const uint8_t* src, ptrdiff_t stride);
+// Only the fraction of `mv` counts. They read one more row and one more pair.
+using SvacChromaMc = void (*)(const uint8_t* src, uint8_t* dst, ptrdiff_t stride, SvacVector mv);
+// Both edges begin with the corner. Luma: then 2N samples along the block and beyond, and the last once more. Chroma:
+// then nine pairs.
+using SvacIntraPredictor = void (*)(uint8_t* dst, const uint8_t* top, const uint8_t* left, ptrdiff_t stride);
+// The 16 lines across an edge; `pix` is the first sample behind it. bs0 and bs1 are the strengths of its halves, and a
+// bs0 of 3 takes the strong filter for both. They read four samples on each side.
+using SvacEdgeFilter = void (*)(uint8_t* pix, ptrdiff_t stride, int alpha, int beta, int index_a, int bs0, int bs1,
+                                int bit_depth);
+
+struct SvacKernelTable {
+  std::array<SvacLumaMc, 16> lumaPut8, lumaAvg8, lumaPut16, lumaAvg16;  // by x + 4 * y of the fraction
+  SvacChromaMc chromaPut8, chromaAvg8, chromaPut4, chromaAvg4;
+
+  std::array<SvacIntraPredictor, 8> intraPred4x4, intraPred8x8;  // by SvacLumaMode
+  std::array<SvacIntraPredictor, 7> intraPredChroma;             // by SvacChromaMode
+
+  // Coefficients lie in rows, and their sums wrap. All 64 are zero afterwards.
+  void (*idct8x8Add)(uint8_t* dst, int32_t* coef, ptrdiff_t stride);
+  void (*idct4x4Add)(uint8_t* dst, int32_t* coef, ptrdiff_t stride);
+  void (*idct8x8ToResidual)(int16_t* out, int32_t* coef, ptrdiff_t stride);
+  // 64 values of Cb, then 64 of Cr; all are zero afterwards.
+  void (*chromaResidualAdd)(int16_t* residual, uint8_t* dst, ptrdiff_t stride);
+
+  SvacEdgeFilter deblockLumaV, deblockLumaH, deblockChromaV, deblockChromaH;
+};
+
+// CpuFeature bits.
+uint32_t SVACDEC_GetCpuFeatures();
+SvacKernelTable SvacKernelsFor(uint32_t cpu_features);
+// Those for this processor; the first call chooses them.
+const SvacKernelTable& SVACDEC_InitCpuKernels();
+
+// The families, each for SvacKernelsFor.
+void SvacInstallInterpolation(SvacKernelTable& table, bool sse2);
+void SvacInstallIntraPrediction(SvacKernelTable& table, bool sse2);
+void SvacInstallTransforms(SvacKernelTable& table, bool sse2);
+void SvacInstallEdgeFilters(SvacKernelTable& table, bool sse2);
+
+}  // namespace tessel

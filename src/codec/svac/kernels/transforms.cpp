@@ -1,0 +1,141 @@
+// The inverse transforms of 8x8 and 4x4 coefficients, rows first. Their sums are exact, and have no sign so that those
+// of a damaged stream may wrap.
+#include <algorithm>
+
+#include "codec/common/lanes.h"
+#include "codec/svac/kernels/svac_kernels.h"
+
+namespace tessel {
+namespace {
+
+using namespace lanes;
+
+// --- One direction, for one line (uint32_t) or four (U32x4) ---
+
+LANES_INLINE uint32_t ShiftSigned(uint32_t v, int bits) { return static_cast<int32_t>(v) >> bits; }
+LANES_INLINE U32x4 ShiftSigned(U32x4 v, int bits) { return (U32x4)((I32x4)v >> bits); }
+
+template <typename V>
+LANES_INLINE std::array<V, 4> Transform(const std::array<V, 4>& c) {
+  const V e0 = 4 * (c[0] + c[2]), e1 = 4 * (c[0] - c[2]), o0 = 5 * c[1] + 2 * c[3], o1 = 2 * c[1] - 5 * c[3];
+  return {e0 + o0, e1 + o1, e1 - o1, e0 - o0};
+}
+
+template <typename V>
+LANES_INLINE std::array<V, 8> Transform(const std::array<V, 8>& c) {
+  const V e0 = 8 * (c[0] + c[4]), e1 = 8 * (c[0] - c[4]), e2 = 10 * c[2] + 4 * c[6], e3 = 4 * c[2] - 10 * c[6];
+  const V p = 3 * c[1] + 2 * (c[3] + c[5]), q = 2 * (c[1] + c[7]) - 3 * c[3];
+  const V r = 2 * (c[1] - c[7]) - 3 * c[5], s = 2 * (c[3] - c[5]) + 3 * c[7];
+  const V even[4] = {e0 + e2, e1 + e3, e1 - e3, e0 - e2}, odd[4] = {4 * p + s, q + 4 * r, 4 * q - r, p - 4 * s};
+  std::array<V, 8> out;
+  for (int i = 0; i < 4; ++i) out[i] = ShiftSigned(even[i] + odd[i], 3), out[7 - i] = ShiftSigned(even[i] - odd[i], 3);
+  return out;
+}
+
+// From the second direction to a residual, in two steps so that the rounding cannot wrap.
+template <int N, typename V>
+LANES_INLINE V Round(V v) {
+  return ShiftSigned(ShiftSigned(v, N == 8 ? 7 : 9) + 1, 1);
+}
+
+constexpr int kLargestResidual = 256;
+
+// --- Portable ---
+
+template <int N>
+void PlainResidual(int16_t* out, int32_t* coef, ptrdiff_t stride) {
+  std::array<uint32_t, N> rows[N], line;
+  for (int y = 0; y < N; ++y) {
+    std::copy_n(coef + N * y, N, line.begin());
+    rows[y] = Transform(line);
+  }
+  for (int x = 0; x < N; ++x) {
+    for (int y = 0; y < N; ++y) line[y] = rows[y][x];
+    line = Transform(line);
+    for (int y = 0; y < N; ++y) {
+      const auto residual = static_cast<int32_t>(Round<N>(line[y]));
+      out[y * stride + x] = static_cast<int16_t>(std::clamp(residual, -kLargestResidual, kLargestResidual));
+    }
+  }
+  std::fill_n(coef, 64, 0);
+}
+
+void AddSample(uint8_t& sample, int residual) { sample = static_cast<uint8_t>(std::clamp(sample + residual, 0, 255)); }
+
+template <int N>
+void PlainAdd(uint8_t* dst, int32_t* coef, ptrdiff_t stride) {
+  int16_t residual[N * N];
+  PlainResidual<N>(residual, coef, N);
+  for (int i = 0; i < N * N; ++i) AddSample(dst[i / N * stride + i % N], residual[i]);
+}
+
+void PlainChromaAdd(int16_t* residual, uint8_t* dst, ptrdiff_t stride) {
+  for (int i = 0; i < 128; ++i) AddSample(dst[i % 64 / 8 * stride + 2 * (i % 8) + i / 64], residual[i]);
+  std::fill_n(residual, 128, 0);
+}
+
+// --- Four lines at once ---
+
+// Unrolled: as a loop it becomes a string instruction, which takes longer to start than these stores to finish.
+LANES_INLINE void Clear256Bytes(void* buffer) {
+#pragma GCC unroll 16
+  for (int i = 0; i < 16; ++i) StoreBytes(static_cast<uint8_t*>(buffer) + 16 * i, U8x16{});
+}
+
+// Hands each row of residuals to row(y, values); they stop at the ends of 16 bits.
+template <int N, typename Row>
+LANES_INLINE void Residuals(int32_t* coef, Row row) {
+  constexpr int kQuads = N / 4;
+  std::array<U32x4, N> columns[kQuads];  // four of them in each, a vector for each row
+  for (int y = 0; y < N; y += 4) {
+    std::array<U32x4, N> lines;
+    for (int x = 0; x < N; x += 4) {
+      const auto at = [&](int i) { return LoadAs<U32x4>(coef + N * (y + i) + x); };
+      const auto turned = Riffle<4, 2>(std::array{at(0), at(1), at(2), at(3)});
+      for (int i = 0; i < 4; ++i) lines[x + i] = turned[i];
+    }
+    lines = Transform(lines);
+    for (int x = 0; x < N; x += 4) {
+      const auto turned = Riffle<4, 2>(std::array{lines[x], lines[x + 1], lines[x + 2], lines[x + 3]});
+      for (int i = 0; i < 4; ++i) columns[x / 4][y + i] = turned[i];
+    }
+  }
+  for (auto& quad : columns) quad = Transform(quad);
+  for (int y = 0; y < N; ++y)
+    row(y, PackSigned((I32x4)Round<N>(columns[0][y]), (I32x4)Round<N>(columns[kQuads - 1][y])));
+  Clear256Bytes(coef);
+}
+
+template <int N>
+void VectorAdd(uint8_t* dst, int32_t* coef, ptrdiff_t stride) {
+  Residuals<N>(coef, [=](int y, I16x8 values) {
+    StoreBytes<N>(dst + y * stride, Pack(AddSaturated(LoadSamples<N>(dst + y * stride), values)));
+  });
+}
+
+void VectorResidual(int16_t* out, int32_t* coef, ptrdiff_t stride) {
+  Residuals<8>(coef, [=](int y, I16x8 values) {
+    StoreBytes(out + y * stride, (U8x16)Min(Max(values, Splat(-kLargestResidual)), Splat(kLargestResidual)));
+  });
+}
+
+void VectorChromaAdd(int16_t* residual, uint8_t* dst, ptrdiff_t stride) {
+  for (int y = 0; y < 8; ++y, dst += stride) {
+    const auto cb = LoadAs<I16x8>(residual + 8 * y), cr = LoadAs<I16x8>(residual + 64 + 8 * y);
+    const U8x16 row = LoadBytes(dst);
+    StoreBytes(dst,
+               Pack(AddSaturated(WidenLow(row), ZipLow<2>(cb, cr)), AddSaturated(WidenHigh(row), ZipHigh<2>(cb, cr))));
+  }
+  Clear256Bytes(residual);
+}
+
+}  // namespace
+
+void SvacInstallTransforms(SvacKernelTable& table, bool sse2) {
+  table.idct8x8Add = sse2 ? VectorAdd<8> : PlainAdd<8>;
+  table.idct4x4Add = sse2 ? VectorAdd<4> : PlainAdd<4>;
+  table.idct8x8ToResidual = sse2 ? VectorResidual : PlainResidual<8>;
+  table.chromaResidualAdd = sse2 ? VectorChromaAdd : PlainChromaAdd;
+}
+
+}  // namespace tessel

@@ -1,0 +1,28 @@
+// The prediction modes of an intra macroblock.
+#pragma once
+
+#include "codec/svac/svac_decoder.h"
+
+namespace tessel {
+
+// In luma samples from the corner of the macroblock.
+struct SvacBlockPlace {
+  int x, y;
+};
+
+// Blocks of 8x8 or 4x4 in decoding order: by quarters, and inside a quarter in the same way.
+constexpr SvacBlockPlace SvacPlaceOfBlock(int size, int block) {
+  return {size * ((block & 1) | (block >> 1 & 2)), size * ((block >> 1 & 1) | (block >> 2 & 2))};
+}
+
+struct SvacIntraModes {
+  int8_t luma[4][4];  // by row and column of 4x4 blocks
+  int8_t chroma = 0;
+};
+
+// Also leaves them for the neighbours. A macroblock predicted from the base layer codes none, and has the likely ones.
+bool SvacReadIntraModes(SvacDecoder& d, SvacMbType type, bool from_base, SvacIntraModes& modes);
+// Turns them into the kernels' entries: DC does without a missing neighbour. False for a mode that needs one.
+bool SVACDEC_MapIntraModes(const SvacDecoder& d, SvacIntraModes& modes);
+
+}  // namespace tessel

@@ -1,0 +1,84 @@
+// Motion vectors: predicted from three neighbouring cells, completed with the coded difference, and written to the
+// cells of their partition.
+#pragma once
+
+#include "codec/svac/mb/svac_arith_syntax.h"
+#include "codec/svac/mb/svac_neighbours.h"
+
+namespace tessel {
+
+// The first four read a difference. kLeft, kTop and kTopRight take that neighbour's vector if it has the same
+// reference.
+enum class SvacMvRule { kMedian, kLeft, kTop, kTopRight, kSkip, kDirect };
+
+struct SvacPartition {
+  int cell;   // its first
+  int third;  // the cell above and to the right of it, or above and to the left where that comes later
+  SvacMvRule rule;
+  SvacShape shape;
+
+  // A bit for each of its 8x8 blocks.
+  constexpr uint32_t Blocks() const {
+    constexpr uint32_t kByShape[] = {15, 3, 5, 1};
+    return kByShape[static_cast<int>(shape)] << (cell < 7 ? cell - 5 : cell - 7);
+  }
+};
+
+// Of three vectors, each scaled from the distance of its reference to that of `own`, the one opposite the side of their
+// triangle that has the middle length. `parity` is what lies between fields of different parity, in quarter rows.
+SvacVector SVACDEC_MedianMv(const SvacRefList& list, int parity, const SvacMotionCell& own, const SvacMotionCell& a,
+                            const SvacMotionCell& b, const SvacMotionCell& c);
+
+// The cell of a partition with its predicted vector, for any rule but the first step of kSkip. Only list 0 minds
+// parity.
+[[gnu::always_inline]] inline SvacMotionCell SvacPredictMv(const SvacDecoder& d, int list, SvacPartition part,
+                                                           int ref_idx) {
+  const SvacMotionGrid& grid = d.motionGrid[list];
+  const SvacMotionCell &a = grid[part.cell - 1], &b = grid[part.cell - 4];
+  const SvacMotionCell& c = grid[grid[part.third].refIdx != SvacMotionCell::kUnavailable ? part.third : part.cell - 5];
+  SvacMotionCell cell = {
+      {}, static_cast<int16_t>(d.refList[list].refListDistance[ref_idx]), static_cast<int8_t>(ref_idx)};
+  const int parity = list == 1 || !d.slice.fieldPicFlag ? 0 : d.slice.bottomFieldFlag ? -2 : 2;
+  if (parity == 0 && a.mv.zero() && b.mv.zero() && c.mv.zero()) return cell;  // most of what a fixed camera sees
+
+  const SvacMotionCell& favoured = part.rule == SvacMvRule::kLeft ? a : part.rule == SvacMvRule::kTop ? b : c;
+  if ((a.refIdx >= 0) + (b.refIdx >= 0) + (c.refIdx >= 0) == 1) {
+    cell.mv = a.refIdx >= 0 ? a.mv : b.refIdx >= 0 ? b.mv : c.mv;
+  } else if (part.rule >= SvacMvRule::kLeft && part.rule <= SvacMvRule::kTopRight && favoured.refIdx == ref_idx) {
+    cell.mv = favoured.mv;
+  } else {
+    cell.mv = SVACDEC_MedianMv(d.refList[list], parity, cell, a, b, c);
+  }
+  return cell;
+}
+
+[[gnu::always_inline]] inline void SvacSetPartition(SvacMotionGrid& grid, SvacPartition part, SvacMotionCell cell) {
+  grid[part.cell] = cell;
+  SVACDEC_FillPartitionCells(&grid[part.cell], part.shape);
+}
+
+[[gnu::always_inline]] inline void SVACDEC_DecodeMvL0(SvacDecoder& d, SvacPartition part, int ref_idx) {
+  SvacMotionGrid& grid = d.motionGrid[0];
+  SvacMotionCell cell = SvacPredictMv(d, 0, part, ref_idx);
+  // Unlike in H.264, a skipped macroblock stands still only when both are missing.
+  if (part.rule == SvacMvRule::kSkip && grid[part.cell - 1].refIdx == SvacMotionCell::kUnavailable &&
+      grid[part.cell - 4].refIdx == SvacMotionCell::kUnavailable) {
+    cell.mv = {};
+  }
+  if (part.rule < SvacMvRule::kSkip) {
+    const int x = d.arithmetic() ? SVACDEC_AeMvd(d, 0, part.Blocks()) : d.bits.Se();
+    cell.mv.Add(x, d.arithmetic() ? SVACDEC_AeMvd(d, 1, part.Blocks()) : d.bits.Se());
+  }
+  SvacSetPartition(grid, part, cell);
+}
+
+// --- For B slices, which the slice header refuses so far. The caller fills list 1 and the neighbours in its grid. ---
+
+void SVACDEC_DecodeMvL1(SvacDecoder& d, SvacPartition part, int ref_idx);
+// List 1 of a partition as the mirror image of its list 0.
+void SVACDEC_DeriveSymmetricMv(SvacDecoder& d, SvacPartition part, int ref_idx_l0, int ref_idx_l1);
+// Both lists from the co-located macroblock, or from the neighbours where that has no motion.
+void SVACDEC_DirectMb(SvacDecoder& d);
+void SVACDEC_DirectBlock8x8(SvacDecoder& d, int block);
+
+}  // namespace tessel

@@ -1,0 +1,51 @@
+#include "codec/svac/mb/svac_upsample.h"
+
+#include "codec/common/lanes.h"
+
+namespace tessel {
+namespace {
+
+using namespace lanes;
+
+// Halfway between a and b.
+I16x8 Between(I16x8 before, I16x8 a, I16x8 b, I16x8 after) { return (9 * (a + b) - before - after + 8) >> 4; }
+
+// Eight bytes of samples or pairs become sixteen. `row` begins one unit before them.
+template <int Unit>
+U8x16 EnlargeRow(U8x16 row) {
+  const U8x16 own = ShiftDown<Unit>(row);
+  const I16x8 between =
+      Between(WidenLow(row), WidenLow(own), WidenLow(ShiftDown<2 * Unit>(row)), WidenLow(ShiftDown<3 * Unit>(row)));
+  return ZipLow<Unit>(own, Pack(between));
+}
+
+// The rows between those of the base layer are made first, and clipped, and then enlarged like the others.
+template <int Unit>
+void Enlarge(const uint8_t* src, ptrdiff_t src_stride, uint8_t* dst, ptrdiff_t stride) {
+  const auto row = [&](int y) { return LoadBytes(src + y * src_stride - Unit); };
+  for (int y = 0; y < 8 / Unit; ++y, dst += 2 * stride) {
+    const auto between = [&](auto widen) {
+      return Between(widen(row(y - 1)), widen(row(y)), widen(row(y + 1)), widen(row(y + 2)));
+    };
+    StoreBytes(dst, EnlargeRow<Unit>(row(y)));
+    StoreBytes(dst + stride, EnlargeRow<Unit>(Pack(between(WidenLow), between(WidenHigh))));
+  }
+}
+
+SvacSamples BaseOrigin(const SvacDecoder& d) {
+  return d.Layout(kSvacBaseLayer).Origin(d.pictures[kSvacCurrent].layers[kSvacBaseLayer]);
+}
+
+}  // namespace
+
+void SVACDEC_UpsampleBaseLuma(SvacDecoder& d) {
+  const ptrdiff_t stride = d.Layout(kSvacBaseLayer).picStride();
+  Enlarge<1>(BaseOrigin(d).luma + 8 * d.mbY * stride + 8 * d.mbX, stride, d.mbLumaDst, d.slice.picStride());
+}
+
+void SVACDEC_UpsampleBaseChroma(SvacDecoder& d) {
+  const ptrdiff_t stride = d.Layout(kSvacBaseLayer).picStride();
+  Enlarge<2>(BaseOrigin(d).chroma + 4 * d.mbY * stride + 8 * d.mbX, stride, d.mbChromaDst, d.slice.picStride());
+}
+
+}  // namespace tessel

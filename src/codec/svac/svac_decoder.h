@@ -1,0 +1,169 @@
+// Everything that one decoder knows, from what lasts longest to what lasts a macroblock.
+#pragma once
+
+#include <cstdint>
+
+#include "codec/svac/kernels/svac_kernels.h"
+#include "codec/svac/mb/svac_arith_engine.h"
+#include "codec/svac/svac_bits.h"
+#include "codec/svac/svac_params.h"
+#include "codec/svac/svac_pictures.h"
+#include "codec/svac/svac_slice_header.h"
+
+namespace tessel {
+
+// A macroblock's 8x8 blocks are numbered 0 1 above 2 3.
+enum SvacMbType : uint8_t {
+  kSvacIntra4x4,
+  kSvacIntra8x8,
+  kSvacP16x16,
+  kSvacP16x8,
+  kSvacP8x16,
+  kSvacP8x8,
+  kSvacPSkip,
+  kSvacBSkip,  // this and the types up to 29 belong to B slices
+};
+
+// Bits of the macroblocks that lie in the picture, the slice and the region of the current one, and came before it.
+enum SvacNeighbour : uint32_t { kSvacLeft = 1, kSvacTop = 2, kSvacTopRight = 4, kSvacTopLeft = 8 };
+
+// The motion of an 8x8 block in one list.
+struct alignas(8) SvacMotionCell {
+  static constexpr int8_t kUnavailable = -1, kIntra = -2, kUnused = -3;  // instead of a reference
+
+  SvacVector mv;
+  int16_t refDistance = 1;
+  int8_t refIdx = kUnavailable;
+  bool codedFlag = false;  // its luma has coefficients
+};
+
+// The cells of a list around the current macroblock, whose blocks are 5, 6, 9 and 10:
+//
+//   0 |  1  2 | 3
+//   4 |  5  6 |
+//   8 |  9 10 |
+using SvacMotionGrid = SvacMotionCell[12];
+inline constexpr int kSvacBlockCell[4] = {5, 6, 9, 10};
+
+// What a macroblock's neighbour predicts its intra modes from. Inter macroblocks offer DC.
+struct SvacEdgeModes {
+  int8_t for4x4[4] = {2, 2, 2, 2};  // the 4x4 blocks along the common edge
+  int8_t for8x8[2] = {2, 2};        // the first 4x4 block of each 8x8 block along it
+};
+
+// What later macroblocks choose their arithmetic contexts by; zero for all that a macroblock does not code.
+struct SvacMbArithInfo {
+  uint8_t mvd[4][2] = {};  // magnitudes up to 255, by block and component
+  uint8_t refIdx[4] = {};
+  uint8_t chromaPredMode = 0;
+  uint8_t cbp = 0;
+};
+
+// What the last macroblock decoded in a column has left for those below it. Nothing is reset between slices: only
+// available neighbours are read.
+struct SvacColumn {
+  uint8_t topLumaLine[16];  // its last rows before the loop filter
+  uint8_t topChromaLine[16];
+  SvacMotionCell topMotionRow[2];  // list 0
+  SvacMbArithInfo arithInfo;
+  SvacEdgeModes intraModeRow;
+  uint8_t topMbQp;
+};
+
+struct SvacRefList {
+  SvacSamples origins[4];
+  int refListDistance[4] = {};   // in picture numbers
+  int refListDistScale[4] = {};  // 512 / distance
+};
+
+// By weight index. A weight of 32 changes nothing.
+struct SvacWeights {
+  uint32_t weight[4] = {};
+  int32_t offset[4] = {};
+};
+
+struct SvacThresholds {
+  int alpha = 0, beta = 0, indexA = 0;
+};
+
+// Of one call of SVACDEC_Decode.
+struct SvacAccessUnit {
+  bool spsActive = false;     // a set was stored, or named by a slice
+  bool sliceBegun = false;    // one got past its header
+  bool lastSliceIsB = false;  // such a picture is no reference
+  int decodedMbCount = 0;
+  int nextMbAddr[2] = {};  // by layer: behind its last slice, counted through both fields
+  int roiRegionIndex = 0;
+  int64_t work = 0;  // slices and their macroblocks
+};
+
+enum SvacPictureRole { kSvacCurrent, kSvacNewest, kSvacOlder };
+
+struct SvacDecoder {
+  // --- From creation on ---
+  const SvacKernelTable* kernels = nullptr;
+  int outputWidth = 0, outputHeight = 0;
+  int codedWidth = 0, codedHeight = 0;  // of the largest layer
+  bool spatialLayersFlag = false;
+  SvacColumn* columns = nullptr;
+  SvacMotionCell* mbMotion = nullptr;  // four cells of list 0 for each inter macroblock: for the direct mode
+  uint8_t* mbTypeMap = nullptr;        // the same
+
+  // --- The stream ---
+  SvacSetTable<SvacSps, &SvacSps::seq_parameter_set_id> spsTable;
+  SvacSetTable<SvacPps, &SvacPps::pic_parameter_set_id> ppsTable;
+  SvacRegionMap roiMap;
+  SvacPicture pictures[3];  // by SvacPictureRole
+  bool idrSeen = false;
+  bool colocatedField = false;  // the picture behind mbMotion was coded as fields
+
+  // No syntax that is read here switches weighting on or loads weights.
+  bool sliceWeightingFlag = false, mbWeightingFlag = false;
+  SvacWeights lumaWeights, chromaWeights;
+
+  SvacAccessUnit unit;
+  SvacBitReader bits;  // the payload of the current NAL unit
+
+  // --- The last slice that got past its header ---
+  SvacSlice slice;
+  SvacSamples target;  // the origin of its frame or field
+  SvacRefList refList[2];
+  SvacThresholds sliceLuma, sliceChroma;  // with a fixed QP
+  void (*interRecon)(SvacDecoder&, int mb_type) = nullptr;
+  void (*deblockMb)(SvacDecoder&, int mb_type) = nullptr;
+  SvacArithEngine arith;
+  int lastQpDelta = 0;
+
+  // --- The macroblock ---
+  int mbX = 0, mbY = 0, mbAddr = 0;
+  uint32_t neighbourAvail = 0;
+  ptrdiff_t mbLumaOffset = 0, mbChromaOffset = 0;  // from an origin
+  uint8_t* mbLumaDst = nullptr;
+  uint8_t* mbChromaDst = nullptr;
+  uint32_t mbCbp = 0;            // bits 0 to 3 luma, 4 Cb, 5 Cr
+  int mbQp = 0;                  // stays until a macroblock changes it
+  SvacMotionGrid motionGrid[2];  // list 1 is unused in I and P slices
+  SvacMbArithInfo mbArithInfo;
+
+  // What the macroblock before it has left, its samples as they were before the loop filter.
+  SvacEdgeModes leftModes;
+  bool leftColumnKept = false;
+  uint8_t leftLumaColumn[16] = {};
+  uint8_t leftChromaColumn[16] = {};
+  uint8_t topLeftLuma = 0;
+  uint8_t topLeftChroma[2] = {};
+
+  // All zero between two uses.
+  alignas(16) int32_t coefBuf[64] = {};
+  alignas(16) int16_t chromaResidualBuf[128] = {};
+
+  // The frame or field of the current slice, in either layer.
+  SvacLayout Layout(SvacLayer layer) const {
+    const int halved = spatialLayersFlag && layer == kSvacBaseLayer;
+    return {codedWidth >> halved, codedHeight >> halved, slice.fieldPicFlag, slice.bottomFieldFlag};
+  }
+  bool Has(uint32_t neighbours) const { return (neighbourAvail & neighbours) == neighbours; }
+  bool arithmetic() const { return slice.pps.entropy_coding_mode_flag; }
+};
+
+}  // namespace tessel

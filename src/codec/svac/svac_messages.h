@@ -1,0 +1,23 @@
+// The decoder tells the reason of a failure on standard output.
+#pragma once
+
+#include <cstdio>
+
+#include "core/os/print.h"
+
+namespace tessel {
+
+// Always false, for the caller to return.
+template <typename... Numbers>
+[[gnu::cold]] bool SvacFail(const char* format, Numbers... numbers) {
+  if constexpr (sizeof...(numbers) == 0) {
+    PrintText(format);
+  } else {
+    char text[128];
+    std::snprintf(text, sizeof text, format, static_cast<int>(numbers)...);
+    PrintText(text);
+  }
+  return false;
+}
+
+}  // namespace tessel

@@ -1,0 +1,161 @@
+#include "codec/svac/svac_slice.h"
+
+#include "codec/svac/mb/svac_arith_syntax.h"
+#include "codec/svac/mb/svac_deblock.h"
+#include "codec/svac/mb/svac_inter_pred.h"
+#include "codec/svac/mb/svac_macroblock.h"
+#include "codec/svac/mb/svac_neighbours.h"
+
+namespace tessel {
+namespace {
+
+// --- Before the first macroblock ---
+
+void SVACDEC_ChooseSliceRoutines(SvacDecoder& d) {
+  const SvacSlice& slice = d.slice;
+  d.interRecon = slice.pps.weighted_pred_flag ? SVACDEC_ReconstructInterWeightedP : SVACDEC_ReconstructInter;
+  d.deblockMb = slice.fixedQpFlag ? SVACDEC_DeblockMbFixedQp : SVACDEC_DeblockMb;
+}
+
+// List 0 holds the two frames or four fields before this one, the nearest first. Done for every slice: the first one of
+// a picture may be lost, or of another type.
+void SVACDEC_SetupReferences(SvacDecoder& d) {
+  const SvacSlice& slice = d.slice;
+  for (SvacPicture& picture : d.pictures) picture.refFieldMask = 0;
+  SvacRefList& list = d.refList[0];
+  for (int i = 0; i < (slice.fieldPicFlag ? 4 : 2); ++i) {
+    const int fields_back = i + 2 - slice.bottomFieldFlag;  // from the bottom field of this frame
+    SvacPicture& picture = d.pictures[slice.fieldPicFlag ? fields_back / 2 : kSvacNewest + i];
+    const bool bottom = slice.fieldPicFlag && fields_back % 2 == 0;
+    const SvacLayout layout = {slice.picWidth, slice.picHeight, slice.fieldPicFlag, bottom};
+    list.origins[i] = layout.Origin(picture.layers[slice.layer]);
+    const int distance = (slice.picNum + slice.bottomFieldFlag - picture.picNum - bottom) & kSvacPicNumMask;
+    list.refListDistance[i] = distance;
+    list.refListDistScale[i] = distance == 0 ? 0 : 512 / distance;
+    if (slice.sliceType == SvacSliceType::kP || &picture == &d.pictures[kSvacCurrent]) {
+      picture.refFieldMask |= !slice.fieldPicFlag ? kSvacBothFields : bottom ? kSvacBottomField : kSvacTopField;
+    }
+  }
+}
+
+void SVACDEC_StartArithDecoder(SvacDecoder& d) {
+  d.bits.Align();
+  d.lastQpDelta = 0;
+  d.arith.Start(d.bits.Rest());
+}
+
+void SVACDEC_BeginSlice(SvacDecoder& d) {
+  const SvacSlice& slice = d.slice;
+  SvacPicture& picture = d.pictures[kSvacCurrent];
+  picture.picNum = slice.picNum;
+  d.target = slice.Origin(picture.layers[slice.layer]);
+  d.unit.sliceBegun = true;
+  // An I picture codes its background even where P pictures skip it: its second field has one slice more.
+  if (slice.sliceType == SvacSliceType::kI && slice.fieldPicFlag && !slice.bottomFieldFlag) d.unit.roiRegionIndex = -1;
+  SVACDEC_ChooseSliceRoutines(d);
+  SVACDEC_SetupReferences(d);
+  SvacPadReferences(d);
+  SvacSetSliceThresholds(d);
+  d.mbQp = slice.sliceQp;
+  SvacMoveToMb(d, slice.firstMb);
+  if (d.arithmetic()) SVACDEC_StartArithDecoder(d);
+}
+
+// --- Behind the last one ---
+
+// When the slice that has just ended was that of the last region, and no slice will code the background.
+bool BackgroundIsDue(SvacDecoder& d) {
+  const SvacSlice& slice = d.slice;
+  const bool skipped =
+      slice.layer == kSvacBaseLayer ? slice.pps.background_skip_flag : slice.pps.enh_background_skip_flag;
+  return skipped && ++d.unit.roiRegionIndex == slice.numRoi && slice.sliceRegion > 0;
+}
+
+SvacSliceResult FillBackground(SvacDecoder& d) {
+  const SvacSlice& slice = d.slice;
+  for (d.mbY = 0; d.mbY < slice.rowsOfMbs(); ++d.mbY) {
+    for (d.mbX = 0; d.mbX < slice.widthInMbs(); ++d.mbX) {
+      if (slice.RegionAt(d.roiMap, d.mbX, d.mbY) != 0) continue;
+      SVACDEC_FillBackgroundMb(d);
+      ++d.unit.decodedMbCount;
+      ++d.unit.work;
+    }
+  }
+  d.unit.roiRegionIndex = 0;
+  d.unit.nextMbAddr[slice.layer] = (slice.mbCount() << slice.bottomFieldFlag) + 1;
+  return SvacSliceResult::kComplete;
+}
+
+SvacSliceResult EndSlice(SvacDecoder& d) {
+  const SvacSlice& slice = d.slice;
+  const int count = d.unit.decodedMbCount;
+  const bool complete =
+      slice.sps.roi_flag ? count == slice.mbCount() || count == slice.frameMbCount() : d.mbAddr == slice.mbCount();
+  // A region may hold the last macroblock of the top field without being its last slice.
+  if (complete || slice.bottomFieldFlag || slice.numRoi == 0) {
+    d.unit.nextMbAddr[slice.layer] = d.mbAddr + (slice.bottomFieldFlag ? slice.mbCount() : 0);
+  }
+  return complete ? SvacSliceResult::kComplete : SvacSliceResult::kDecoded;
+}
+
+// --- The macroblocks ---
+
+// The count of decoded macroblocks at which the current region, and with it the slice, is over; -1: none.
+int EndOfRegion(const SvacDecoder& d) {
+  const int index = d.unit.roiRegionIndex;
+  if (d.slice.numRoi == 0 || index < 0 || index > d.slice.numRoi) return -1;
+  return d.slice.roiMbCumCount[index] << 2 * d.slice.layer;
+}
+
+// `skip_run` is how many macroblocks are still skipped before a coded one; negative when the next run is to be read.
+bool DecodeMbOfPSlice(SvacDecoder& d, int64_t& skip_run) {
+  constexpr uint32_t kInterTypes = 4;
+  if (!d.arithmetic() && skip_run < 0) skip_run = d.bits.Ue();
+  if (d.arithmetic() ? SVACDEC_AeMbSkip(d) : skip_run-- > 0) return SVACDEC_DecodeInterMb(d, kSvacPSkip);
+  const uint32_t mb_type = SvacReadMbType(d);
+  if (mb_type < kInterTypes) return SVACDEC_DecodeInterMb(d, static_cast<SvacMbType>(kSvacP16x16 + mb_type));
+  // In the bottom field of an I picture an intra macroblock tells its type a second time.
+  return SVACDEC_DecodeIntraMb(d, d.slice.sliceType == SvacSliceType::kI ? SvacReadMbType(d) : mb_type - kInterTypes);
+}
+
+template <bool Predicted>
+SvacSliceResult DecodeMbs(SvacDecoder& d) {
+  const SvacSlice& slice = d.slice;
+  const int end_of_region = EndOfRegion(d), mb_count = slice.mbCount();
+  int64_t skip_run = -1;
+  while (d.mbAddr < mb_count) {
+    bool end_of_slice = false;
+    if (slice.RegionAt(d.roiMap, d.mbX, d.mbY) == slice.sliceRegion) {
+      if (!(Predicted ? DecodeMbOfPSlice(d, skip_run) : SVACDEC_DecodeIntraMb(d, SvacReadMbType(d)))) {
+        return SvacSliceResult::kFailed;
+      }
+      ++d.unit.decodedMbCount;
+      ++d.unit.work;
+      end_of_slice = d.arithmetic() && SVACDEC_AeEndOfSlice(d);
+    } else {
+      SvacKeepTopLeft(d);
+    }
+    SVACDEC_AdvanceMb(d);
+    if (end_of_slice || (skip_run <= 0 && (d.bits.BitsLeft() <= 0 || d.unit.decodedMbCount == end_of_region))) {
+      return Predicted && BackgroundIsDue(d) ? FillBackground(d) : EndSlice(d);
+    }
+  }
+  return SvacSliceResult::kComplete;
+}
+constexpr auto SVACDEC_DecodeISliceMbs = DecodeMbs<false>;
+constexpr auto SVACDEC_DecodePSliceMbs = DecodeMbs<true>;
+
+}  // namespace
+
+SvacSliceResult SVACDEC_DecodeSlice(SvacDecoder& d, SvacNalHeader nal) {
+  // A few bytes can skip a whole picture, again and again. Two layers with a slice for each macroblock stay below this.
+  if (++d.unit.work > 4 * int64_t{d.codedWidth / 16} * (d.codedHeight / 16)) return SvacSliceResult::kFailed;
+  SvacSlice slice;
+  if (!SVACDEC_ReadSliceHeader(d, nal, slice)) return SvacSliceResult::kFailed;
+  d.slice = slice;
+  SVACDEC_BeginSlice(d);
+  const bool predicted = slice.sliceType == SvacSliceType::kP || slice.bottomFieldFlag;
+  return predicted ? SVACDEC_DecodePSliceMbs(d) : SVACDEC_DecodeISliceMbs(d);
+}
+
+}  // namespace tessel

@@ -1,0 +1,61 @@
+// The slice header, with the parameter sets and the regions of interest that it names.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "codec/svac/svac_params.h"
+#include "codec/svac/svac_pictures.h"
+
+namespace tessel {
+
+inline constexpr int kSvacMaxQp = 55;
+
+// For each macroblock of the base layer's frame its region, counted from 1; 0 is the background.
+struct SvacRegionMap {
+  uint8_t* numbers = nullptr;
+  SvacRegionList drawn;  // it is drawn again only for other regions
+};
+
+struct SvacSlice : SvacLayout {
+  SvacSps sps;  // copies: a later unit may replace the sets
+  SvacPps pps;
+  SvacLayer layer = kSvacBaseLayer;
+  SvacSliceType sliceType = SvacSliceType::kI;
+  int picNum = 0;  // of the frame
+  int firstMb = 0;
+  bool refIdxAbsentFlag = true;
+  int refIdxBits = 1;
+  bool fixedQpFlag = false;
+  int sliceQp = 0;
+  int filterOffsetA = 0, filterOffsetB = 0;
+
+  int numRoi = 0;
+  int sliceRegion = 0;  // the slice holds the macroblocks of this one and passes over the others
+  // Base-layer macroblocks of the frame or field in the regions up to each one; behind the last, all of them.
+  std::array<int, kSvacMaxRegions + 1> roiMbCumCount = {};
+
+  int frameMbCount() const { return widthInMbs() * (picHeight >> 4); }
+  bool hasChroma() const { return sps.chroma_format_idc != 0; }
+  int qpOffsetLuma() const { return 7 * static_cast<int>(sps.bit_depth_luma_minus8); }
+  int qpOffsetChroma() const { return 7 * static_cast<int>(sps.bit_depth_chroma_minus8); }
+
+  int ChromaQp(int qp) const {
+    constexpr int kFirstLowered = 33;
+    static constexpr uint8_t chromaQpTable[] = {33, 33, 34, 35, 35, 36, 36, 37, 37, 38, 38, 39,
+                                                39, 39, 40, 40, 40, 41, 41, 41, 42, 42, 42};
+    const int index = qp - qpOffsetLuma();
+    return std::max((index < kFirstLowered ? index : chromaQpTable[index - kFirstLowered]) + qpOffsetChroma(), 0);
+  }
+
+  // Of the macroblock in column x and row y of this layer's frame or field. A field has every other row of the frame.
+  int RegionAt(const SvacRegionMap& map, int x, int y) const {
+    if (numRoi == 0) return 0;
+    return map.numbers[(y << fieldPicFlag >> layer) * sps.pic_width_in_mbs + (x >> layer)];
+  }
+};
+
+// From the decoder's reader. The decoder's own slice stays as it is.
+bool SVACDEC_ReadSliceHeader(SvacDecoder& d, SvacNalHeader nal, SvacSlice& slice);
+
+}  // namespace tessel

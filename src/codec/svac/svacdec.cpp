@@ -1,0 +1,158 @@
+#include "codec/svac/svacdec.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "codec/svac/svac_decoder.h"
+#include "codec/svac/svac_memory.h"
+#include "codec/svac/svac_nal.h"
+#include "core/bytes/annex_b.h"
+#include "core/os/print.h"
+
+namespace tessel {
+namespace {
+
+CodecResult NullArgument() {
+  PrintText("\nERROR! there is a null input param!\n");
+  return CODEC_ERR_NULL;
+}
+
+CodecResult NullMemory() {
+  PrintText("\nERROR! there is an error input memory!\n");
+  return CODEC_ERR_MEMORY;
+}
+
+// The luma plane and the chroma plane with their borders, each in the room that the layer decoded last needs, then
+// this.
+struct SvacSavedFrame {
+  uint8_t colocatedField;
+  uint8_t unused[3];
+  uint32_t refIdxBits;
+  int32_t orderWords[8];  // 0: only B pictures would need them
+  int32_t picNum;
+  uint32_t reserved;
+  uint32_t refFieldMask;
+  uint32_t paddedFieldMask;
+};
+static_assert(sizeof(SvacSavedFrame) == 56);
+
+}  // namespace
+
+CodecResult SVACDEC_GetMemSize(VideoDecParam* param) {
+  if (!param) return NullArgument();
+  const uint32_t size = SvacMemorySize(*param);
+  if (size == 0) {
+    PrintText("error: init buffer failed.\n");
+    return CODEC_ERR_MEMORY;
+  }
+  param->memory_size = size;
+  return CODEC_OK;
+}
+
+CodecResult SVACDEC_Create(const VideoDecParam* param, SvacDecoder** handle) {
+  if (!param || !handle) return NullArgument();
+  *handle = nullptr;
+  if (!param->memory) return CODEC_ERR_NULL;
+  *handle = SvacCreateInBlock(*param);
+  if (*handle) return CODEC_OK;
+  PrintText("ERROR: could not init decoder buffers!\n");
+  return CODEC_ERR_MEMORY;
+}
+
+CodecResult SVACDEC_Decode(SvacDecoder* handle, VideoDecIo* io, SvacExtInfo* ext) {
+  if (!handle || !io || !ext) return NullArgument();
+  if (!io->input) return NullMemory();
+  for (const uint8_t* plane : {io->planes[0].y, io->planes[0].cb, io->planes[0].cr}) {
+    if (!plane || reinterpret_cast<uintptr_t>(plane) % 16 != 0) return CODEC_ERR_MEMORY;
+  }
+  return SVACDEC_DecodeNalUnits(*handle, {io->input, io->input_length}, *io, *ext);
+}
+
+CodecResult SVACDEC_GetPicture(const SvacDecoder* handle, uint8_t* y, uint8_t* cb, uint8_t* cr, uint32_t interleaved) {
+  if (!handle) return NullArgument();
+  if (!y || !cb || !cr) return NullMemory();
+  if (!handle->spatialLayersFlag) return kSvacNotAvailable;
+  VideoDecIo io{.planes = {{y, cb, cr}}, .output_format = interleaved};
+  SvacOutputPicture(*handle, handle->pictures[kSvacNewest], kSvacBaseLayer, io);
+  return CODEC_OK;
+}
+
+CodecResult SVACDEC_GetFrameBufSize(const SvacDecoder* handle, uint32_t* size) {
+  if (!handle || !size) return NullArgument();
+  *size = static_cast<uint32_t>(handle->slice.LumaBytes() * 3 / 2 + sizeof(SvacSavedFrame));
+  return CODEC_OK;
+}
+
+CodecResult SVACDEC_SaveRefFrame(const SvacDecoder* handle, uint8_t* buffer) {
+  if (!handle) return NullArgument();
+  if (!buffer) return NullMemory();
+  const SvacPicture& picture = handle->pictures[kSvacNewest];
+  const SvacPlanes& planes = picture.layers[kSvacBaseLayer];
+  const size_t room = handle->slice.LumaBytes(), size = handle->Layout(kSvacBaseLayer).LumaBytes();
+  std::fill(std::copy_n(planes.luma, size, buffer), buffer + room, 0);
+  std::fill(std::copy_n(planes.chroma, size / 2, buffer + room), buffer + room * 3 / 2, 0);
+  SvacSavedFrame saved{};
+  saved.colocatedField = handle->colocatedField;
+  saved.refIdxBits = handle->slice.refIdxBits;
+  saved.picNum = picture.picNum;
+  saved.refFieldMask = picture.refFieldMask;
+  saved.paddedFieldMask = planes.paddedFieldMask;
+  std::memcpy(buffer + room * 3 / 2, &saved, sizeof saved);
+  return CODEC_OK;
+}
+
+CodecResult SVACDEC_RestoreRefFrame(SvacDecoder* handle, const uint8_t* buffer) {
+  if (!handle) return NullArgument();
+  if (!buffer) return NullMemory();
+  SvacPicture& picture = handle->pictures[kSvacNewest];
+  SvacPlanes& planes = picture.layers[kSvacBaseLayer];
+  const size_t room = handle->slice.LumaBytes(), size = handle->Layout(kSvacBaseLayer).LumaBytes();
+  std::copy_n(buffer, size, planes.luma);
+  std::copy_n(buffer + room, size / 2, planes.chroma);
+  SvacSavedFrame saved;
+  std::memcpy(&saved, buffer + room * 3 / 2, sizeof saved);
+  handle->colocatedField = saved.colocatedField != 0;
+  handle->slice.refIdxBits = static_cast<int>(saved.refIdxBits);
+  picture.picNum = saved.picNum & kSvacPicNumMask;
+  picture.refFieldMask = saved.refFieldMask;
+  planes.paddedFieldMask = saved.paddedFieldMask;
+  return CODEC_OK;
+}
+
+CodecResult SVACDEC_SetFlag(SvacDecoder* handle, uint32_t) { return handle ? CODEC_OK : NullArgument(); }
+
+CodecResult SVACDEC_GetSeqInfo(const uint8_t* data, size_t length, SvacSeqInfo* info) {
+  if (!data) return NullMemory();
+  if (!info || !info->details) return NullArgument();
+  SvacBitReader bits({data, length});
+  const SvacSps sps = ReadSvacSps(bits);
+  if (bits.BitsLeft() < 0 || std::max(sps.width(), sps.height()) > INT32_MAX) return CODEC_ERR_BITSTREAM;
+  info->width = static_cast<uint32_t>(sps.width());
+  info->height = static_cast<uint32_t>(sps.height());
+  info->details->frameOnly = sps.frame_mbs_only_flag;
+  info->details->layerFlag = sps.spatial_layers_flag;
+  if (sps.hrd_parameters_present_flag) return kSvacNotAvailable;
+  const int64_t tick = static_cast<int32_t>(sps.num_units_in_tick);  // in 64 bits no quotient traps
+  info->details->frameRate = tick == 0 ? 0 : static_cast<int32_t>(static_cast<int32_t>(sps.time_scale) / tick);
+  return CODEC_OK;
+}
+
+CodecResult SVACDEC_GetFrameType(const uint8_t* data, size_t length, uint32_t* type) {
+  constexpr size_t kShortestSlice = 12;  // from its header byte on
+  if (!data || !type) return NullMemory();
+  const ByteSpan bytes(data, length);
+  const size_t at = FindSvacSlice(bytes);
+  if (at == kNoStartCode) return CODEC_ERR_BITSTREAM;
+  const SvacNalHeader header{data[at]};
+  if (!header.enhancement() && length - at < kShortestSlice) return CODEC_OK;
+  *type = kSvacFrameIntra;
+  if (header.type() != kSvacSlice) return CODEC_OK;
+  const SvacSliceType slice_type = ReadSvacSliceType(bytes.subspan(at), false).value_or(SvacSliceType::kB);
+  if (slice_type == SvacSliceType::kP) *type = kSvacFramePredicted;
+  if (slice_type == SvacSliceType::kB) *type = kSvacFrameBidirectional;
+  return CODEC_OK;
+}
+
+uint32_t SVACDEC_GetVersion() { return 0x012D1F18; }
+
+}  // namespace tessel
