@@ -2,7 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "codec/mpeg2/mpeg2dec.h"
-#include "decoder/renderer_stand_in.h"
+#include "decoder/front_end_test.h"
 #include "support/mpeg2_video.h"
 
 namespace tessel::test {
@@ -27,32 +27,7 @@ Bytes TakeHeaders(CodedVideo::Unit* key) {
   return taken;
 }
 
-class Mpeg2FrontEnd : public testing::Test {
- protected:
-  void Pump(const CodedVideo& video, size_t first = 0, size_t end = SIZE_MAX) {
-    for (size_t i = first; i < std::min(end, video.units.size()); ++i) {
-      ParsedFrameInfo info;
-      info.width = video.width, info.height = video.height, info.interlaced = video.interlaced;
-      info.frame_type = video.units[i].type;
-      info.frame_number = number_++;
-      info.stamp_ms = start_ms_ + 40 * video.units[i].place;
-      Bytes unit(kVideoFrameHeaderSize);
-      unit.insert(unit.end(), video.units[i].bytes.begin(), video.units[i].bytes.end());
-      owner_.Pump(decoder_, unit, info);
-    }
-    start_ms_ += 1000;
-  }
-  Pictures Shown() {
-    owner_.Drain(decoder_);
-    Pictures pictures;
-    for (ShownFrame& frame : std::exchange(owner_.shown, {})) pictures.push_back(std::move(frame.picture));
-    return pictures;
-  }
-
-  RendererStandIn owner_;
-  CZOVDecoder decoder_{owner_, kPinVideo, kCodecMpeg2};
-  uint32_t number_ = 0, start_ms_ = 0;
-};
+using Mpeg2FrontEnd = FrontEndTest<kCodecMpeg2>;
 
 TEST_F(Mpeg2FrontEnd, FollowsChangesOfSize) {
   Pictures expected;

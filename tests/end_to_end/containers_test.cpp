@@ -8,6 +8,7 @@
 #include "support/jpeg_writer.h"
 #include "support/mpeg2_video.h"
 #include "support/own_h264.h"
+#include "support/svac/session.h"
 
 namespace tessel::test {
 namespace {
@@ -76,6 +77,13 @@ CodedVideo ChangingJpeg() {
                      {97, 65, 0x121111, true}});
 }
 
+template <bool Fields, bool Layers>
+CodedVideo Svac() {
+  const SvacFormat format{
+      .width_in_mbs = 6, .height_in_mbs = 6, .fields = Fields, .layers = Layers, .arithmetic = Layers};
+  return MakeSvacVideo({.format = format, .pictures = 40, .key_distance = 16, .mbs_in_slice = 50});
+}
+
 const Case kCases[] = {
     {"Mp4WithH264", Container::kMp4, {kPlain}},
     {"Mp4WithBPictures", Container::kMp4, {kWithB}},
@@ -133,6 +141,14 @@ const Case kCases[] = {
     {"OwnFormatWithJpeg", Container::kOwn, {}, Jpeg},
     {"OwnFormatWithOddJpeg", Container::kOwn, {}, OddJpeg},
     {"RtpWithChangingJpeg", Container::kRtp, {}, JpegOfRtp},
+    {"ProgramStreamWithSvac", Container::kProgramStream, {}, Svac<false, false>},
+    {"ProgramStreamWithSvacFields", Container::kProgramStream, {}, Svac<true, false>},
+    {"ProgramStreamWithSvacLayers", Container::kProgramStream, {}, Svac<false, true>},
+    {"RecorderStreamWithSvacFieldsAndLayers", Container::kRecorderStream, {}, Svac<true, true>},
+    {"TransportStreamWithSvacFields", Container::kTransportStream, {}, Svac<true, false>},
+    {"RtpWithSvac", Container::kRtp, {}, Svac<false, false>},
+    {"RtpWithSvacFields", Container::kRtp, {}, Svac<true, false>},
+    {"RtpWithSvacLayers", Container::kRtp, {}, Svac<false, true>},
 };
 TestVideo Short(TestVideo video) { return video.frames = 30, video; }  // as the recordings of G.726 are
 ClipContent WithG726(uint32_t bit_rate) { return {Short(kPlain), kCodecG726, bit_rate}; }

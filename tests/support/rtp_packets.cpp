@@ -41,7 +41,7 @@ void RtpTrack::AddJpeg(ByteSpan picture) {
 std::vector<std::vector<uint8_t>> RtpTrack::Packets(ByteSpan frame, uint32_t stamp) {
   stamp_ = stamp;
   const bool hevc = codec_ == kCodecH265;
-  if (hevc || codec_ == kCodecH264) {
+  if (hevc || codec_ == kCodecH264 || codec_ == kCodecSvac) {
     for (size_t at = FindNal(frame); at != kNoStartCode;) {
       const size_t next = FindNal(frame, at);
       size_t end = next == kNoStartCode ? frame.size() : next - 3;

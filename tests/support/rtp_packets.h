@@ -13,9 +13,9 @@ class RtpTrack {
   RtpTrack(CodecId codec, uint8_t payload_type, size_t largest_payload = 1400)
       : codec_(codec), payload_type_(payload_type), largest_(largest_payload) {}
 
-  // One frame. H.264 and H.265 come with start codes; small units travel alone, large ones in fragments (RFC 6184 and
-  // 7798). AAC and MPEG audio get their headers (RFC 3640, 2250), everything else travels as it is.
-  // JPEG, which loses its own header, must be baseline with the typical codes and the factors 2x1 or 2x2, 1x1, 1x1.
+  // One frame. H.264, H.265 and SVAC come with start codes; small units travel alone, large ones in fragments (RFC 6184
+  // and 7798). AAC and MPEG audio get their headers (RFC 3640, 2250), everything else travels as it is. JPEG, which
+  // loses its own header, must be baseline with the typical codes and the factors 2x1 or 2x2, 1x1, 1x1.
   std::vector<std::vector<uint8_t>> Packets(ByteSpan frame, uint32_t stamp);
 
   // Private data in a header extension: payload type 112, the extension's profile word is the kind of data.

@@ -1,0 +1,35 @@
+// Decodes SVAC with our library, the only one that can.
+#pragma once
+
+#include <vector>
+
+#include "codec/svac/svacdec.h"
+#include "core/bytes/byte_reader.h"
+#include "core/os/memory.h"
+#include "support/clip.h"
+#include "support/svac/script.h"
+
+namespace tessel::test {
+
+// A decoder with its memory.
+class SvacSession {
+ public:
+  SvacSession(int width, int height, bool layers);
+  explicit SvacSession(const SvacFormat& format) : SvacSession(format.width(), format.height(), format.layers) {}
+
+  CodecResult Decode(ByteSpan unit);
+  std::vector<uint8_t> Picture() const;  // Y, Cr, Cb of the size that Decode has told
+
+  SvacDecoder* decoder = nullptr;
+  VideoDecIo io;
+  SvacExtInfo extensions = {};
+  uint32_t has_fields = 0;
+
+ private:
+  AlignedBytes memory_, planes_[3];
+};
+
+// With the pictures of our decoder; fields are woven, and nothing more.
+CodedVideo MakeSvacVideo(const SvacRecipe& recipe);
+
+}  // namespace tessel::test
