@@ -45,6 +45,7 @@ class SoundDecoder {
     while (!input.empty() && DecodeBlock(input, &samples) == AUDIO_DEC_OK) input = input.subspan(io_.consumed);
     return samples;
   }
+  void* handle() { return handle_; }
   AudioDecResult created() const { return created_; }
   const AudioDecIo& io() const { return io_; }
 

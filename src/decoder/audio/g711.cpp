@@ -1,5 +1,8 @@
 #include "decoder/audio/g711.h"
 
+#include <algorithm>
+#include <bit>
+
 namespace tessel {
 
 namespace {
@@ -16,6 +19,22 @@ int16_t ExpandALaw(uint8_t code) {
   int magnitude = ((bits & 0x0F) << 4) + 8;
   if (segment > 0) magnitude = (magnitude + 0x100) << (segment - 1);
   return static_cast<int16_t>(bits & 0x80 ? magnitude : -magnitude);
+}
+
+// Both laws lie symmetric about -1/2, so a negative sample is complemented.
+uint32_t MagnitudeOf(int16_t sample) { return static_cast<uint32_t>(sample < 0 ? ~sample : sample); }
+
+uint8_t CompressMuLaw(int16_t sample) {
+  const uint32_t biased = std::min((MagnitudeOf(sample) >> 2) + 33, 8191u);
+  const uint32_t segment = std::bit_width(biased >> 6);
+  return static_cast<uint8_t>(((sample < 0 ? 0x80 : 0) | segment << 4 | (biased >> (segment + 1) & 0x0F)) ^ 0xFF);
+}
+
+uint8_t CompressALaw(int16_t sample) {
+  const uint32_t magnitude = MagnitudeOf(sample) >> 4;
+  const uint32_t segment = std::bit_width(magnitude >> 4);
+  const uint32_t step = magnitude >> (std::max(segment, 1u) - 1) & 0x0F;  // the first two segments have the same steps
+  return static_cast<uint8_t>(((sample < 0 ? 0 : 0x80) | segment << 4 | step) ^ 0x55);
 }
 
 }  // namespace
@@ -37,5 +56,23 @@ AudioDecResult G711_Decode(void*, AudioDecIo* io) {
   io->produced = io->input_length * 2;
   return AUDIO_DEC_OK;
 }
+
+AudioDecResult G711_CheckParam(const AudioEncParam* param) { return CheckSpeechFormat(param); }
+
+AudioDecResult G711_Encode(AudioEncIo* io) {
+  if (!io || !io->input || !io->output) return AUDIO_DEC_ERR_NULL;
+  if (io->samples > kAudioEncBlock) return AUDIO_ENC_ERR_SAMPLES;
+  std::transform(io->input, io->input + io->Count(), io->output, io->law == 0 ? CompressMuLaw : CompressALaw);
+  io->produced = static_cast<uint32_t>(io->Count());
+  return AUDIO_DEC_OK;
+}
+
+AudioDecResult G711_GetBlockSize(uint32_t* bytes) {
+  if (!bytes) return AUDIO_DEC_ERR_NULL;
+  *bytes = kAudioEncBlock * sizeof(int16_t);
+  return AUDIO_DEC_OK;
+}
+
+uint32_t G711_GetVersion() { return 0x0C20174F; }
 
 }  // namespace tessel

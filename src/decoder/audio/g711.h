@@ -1,7 +1,7 @@
 // G.711: one byte a sample, mu-law or A-law, without any state.
 #pragma once
 
-#include "decoder/audio/audio_dec.h"
+#include "decoder/audio/audio_enc.h"
 
 namespace tessel {
 
@@ -11,5 +11,10 @@ AudioDecResult G711_GetMemSize(const AudioDecParam* param, AudioMemTab* memory);
 AudioDecResult G711_Create(const AudioDecParam* param, const AudioMemTab* memory, void** handle);
 // Expands the whole input in one call. Writes two bytes of output for each byte of input.
 AudioDecResult G711_Decode(void* handle, AudioDecIo* io);
+
+AudioDecResult G711_CheckParam(const AudioEncParam* param);
+AudioDecResult G711_Encode(AudioEncIo* io);         // one byte a sample
+AudioDecResult G711_GetBlockSize(uint32_t* bytes);  // of the PCM of a whole block
+uint32_t G711_GetVersion();
 
 }  // namespace tessel

@@ -43,6 +43,7 @@ constexpr Rate kRates[] = {
      {14, 14, 24, 39, 40, 41, 58, 100, 141, 179, 219, 280, 358, 440, 529, 696},
      {0, 0, 0, 0, 0, 1, 1, 1, 1, 1, 2, 3, 4, 5, 6, 6}},
 };
+constexpr const Rate& kEncoderRate = kRates[0];
 
 int Wrap(int value) { return static_cast<int16_t>(value); }
 
@@ -71,8 +72,11 @@ int Product(int coefficient, Floating x) {
 class Adpcm {
  public:
   int Decode(const Rate& rate, int code);  // the reconstructed signal
+  int Encode(int signal);                  // the code of 2 bits
 
  private:
+  int SumOfZeros() const;
+  int Estimate(int zeros) const { return Wrap(zeros + Product(a1_, sr1_) + Product(a2_, sr2_)) >> 1; }
   int ScaleFactor() const;
   bool IsTransition(int magnitude) const;
   void AdaptPoles(int partial_signal);
@@ -90,10 +94,15 @@ class Adpcm {
   bool tone_ = false;
 };
 
-int Adpcm::Decode(const Rate& rate, int code) {
+inline int Adpcm::SumOfZeros() const {
   int zeros = 0;
   for (int i = 0; i < kZeros; ++i) zeros += Product(b_[i], dq_[i]);
-  const int estimate = Wrap(zeros + Product(a1_, sr1_) + Product(a2_, sr2_)) >> 1;
+  return zeros;
+}
+
+int Adpcm::Decode(const Rate& rate, int code) {
+  const int zeros = SumOfZeros();
+  const int estimate = Estimate(zeros);
 
   const bool negative = code >> (rate.bits - 1);
   const int level = negative ? (1 << rate.bits) - 1 - code : code;
@@ -117,6 +126,19 @@ int Adpcm::Decode(const Rate& rate, int code) {
   sr2_ = sr1_;
   sr1_ = {std::abs(signal) & 32767, signal < 0};
   return signal;
+}
+
+// The encoder decodes its own codes, and so adapts as the far end does.
+int Adpcm::Encode(int signal) {
+  constexpr int kUpperLevelFrom = 261;  // 2.04, the one threshold of the quantiser
+  const int difference = signal - Estimate(SumOfZeros());
+  const auto magnitude = static_cast<uint32_t>(std::abs(difference));
+  const auto exponent = static_cast<int>(std::bit_width(magnitude >> 1));
+  const int log = exponent << 7 | static_cast<int>(magnitude << 7 >> exponent & 127);
+  const int level = log - (ScaleFactor() >> 2) >= kUpperLevelFrom;
+  const int code = difference < 0 ? 3 - level : level;
+  Decode(kEncoderRate, code);
+  return code;
 }
 
 int Adpcm::ScaleFactor() const {
@@ -207,5 +229,32 @@ AudioDecResult G726DEC_GetOutputSize(uint32_t* bytes) {
 }
 
 uint32_t G726DEC_GetVersion() { return 0x04011C63; }
+
+AudioDecResult G726ENC_GetMemSize(const AudioEncParam*, AudioMemTab* memory) {
+  if (!memory) return AUDIO_DEC_ERR_NULL;
+  *memory = {nullptr, sizeof(Adpcm), alignof(Adpcm)};
+  return AUDIO_DEC_OK;
+}
+
+AudioDecResult G726ENC_Create(const AudioEncParam* param, const AudioMemTab* memory, void** handle) {
+  if (!memory || !memory->base || !handle) return AUDIO_DEC_ERR_NULL;
+  if (memory->size < sizeof(Adpcm)) return G726DEC_ERR_MEMORY_SIZE;
+  if (const AudioDecResult result = CheckSpeechFormat(param); result != AUDIO_DEC_OK) return result;
+  if (param->bit_rate != kEncoderRate.bit_rate) return G726DEC_ERR_BIT_RATE;
+  *handle = new (memory->base) Adpcm;
+  return AUDIO_DEC_OK;
+}
+
+AudioDecResult G726ENC_Encode(void* handle, AudioEncIo* io) {
+  if (!handle || !io || !io->input || !io->output) return AUDIO_DEC_ERR_NULL;
+  if (io->samples > kAudioEncBlock) return AUDIO_ENC_ERR_SAMPLES;
+  io->produced = static_cast<uint32_t>(io->Count() + 3) / 4;
+  std::fill_n(io->output, io->produced, 0);
+  for (int i = 0; i < io->Count(); ++i) {
+    const int code = static_cast<Adpcm*>(handle)->Encode(io->input[i] >> 2);  // the signal has 14 bits
+    io->output[i / 4] |= static_cast<uint8_t>(code << (6 - 2 * (i % 4)));
+  }
+  return AUDIO_DEC_OK;
+}
 
 }  // namespace tessel

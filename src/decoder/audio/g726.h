@@ -1,7 +1,7 @@
 // G.726: adaptive differences of 2 to 5 bits a sample (16 to 40 kbit/s at 8 kHz), mono, the first code on top.
 #pragma once
 
-#include "decoder/audio/audio_dec.h"
+#include "decoder/audio/audio_enc.h"
 
 namespace tessel {
 
@@ -16,5 +16,11 @@ AudioDecResult G726DEC_Create(const AudioDecParam* param, const AudioMemTab* mem
 AudioDecResult G726DEC_Decode(void* handle, AudioDecIo* io);
 AudioDecResult G726DEC_GetOutputSize(uint32_t* bytes);  // of a call, by default
 uint32_t G726DEC_GetVersion();
+
+// The encoder has 16 kbit/s only.
+AudioDecResult G726ENC_GetMemSize(const AudioEncParam* param, AudioMemTab* memory);
+AudioDecResult G726ENC_Create(const AudioEncParam* param, const AudioMemTab* memory, void** handle);
+// Takes samples of the usual 16 bits and writes a byte for four of them; each call begins with a new byte.
+AudioDecResult G726ENC_Encode(void* handle, AudioEncIo* io);
 
 }  // namespace tessel

@@ -122,6 +122,18 @@ TEST_F(AacForms, OneHeaderForTheWholeStream) {
   EXPECT_EQ(Decoder().DecodeAll(stream.bytes), expected_);
 }
 
+TEST_F(AacForms, NoHeaderAtAll) {
+  test::ByteWriter stream;
+  for (const ByteSpan frame : frames_) stream.Add(frame.subspan(7));
+  Decoder decoder;
+  EXPECT_EQ(AACDEC_SetHeaderless(decoder.handle(), 3, 16000, 1), AACDEC_ERR_CHANNELS);
+  EXPECT_EQ(AACDEC_SetHeaderless(decoder.handle(), 2, 16001, 1), AACDEC_ERR_ADTS);
+  EXPECT_EQ(AACDEC_SetHeaderless(decoder.handle(), 2, 16000, 0), AACDEC_ERR_ADTS);
+  ASSERT_EQ(AACDEC_SetHeaderless(decoder.handle(), 2, 16000, 1), AUDIO_DEC_OK);
+  EXPECT_EQ(decoder.DecodeAll(stream.bytes), expected_);
+  EXPECT_EQ(decoder.io().sample_rate, 16000u);
+}
+
 TEST_F(AacForms, BytesBetweenFramesAreSkipped) {
   test::ByteWriter stream;
   for (const ByteSpan frame : frames_) stream.Text("between").U8(0xFF).U8(0).Add(frame);

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
 #include <numeric>
 #include <vector>
 
@@ -36,6 +37,40 @@ TEST(G711, EveryCodeOfBothLawsIsExact) {
       EXPECT_EQ(samples[i], static_cast<int16_t>(LoadLe16(&expected[2 * i]))) << "code " << i;
     }
   }
+}
+
+// A code stands for the middle of its step, which is 16 wide or a sixteenth of the level at most.
+TEST(G711, EverySampleIsEncodedToItsStep) {
+  for (const uint32_t law : {0, 1}) {
+    for (int value = INT16_MIN; value <= INT16_MAX; ++value) {
+      const auto sample = static_cast<int16_t>(value);
+      uint8_t code = 0;
+      int16_t heard = 0;
+      AudioEncIo encode = {.input = &sample, .output = &code, .law = law, .samples = 1};
+      ASSERT_EQ(G711_Encode(&encode), AUDIO_DEC_OK);
+      AudioDecIo decode = {.input = &code, .output = &heard, .input_length = encode.produced, .law = law};
+      ASSERT_EQ(G711_Decode(nullptr, &decode), AUDIO_DEC_OK);
+      ASSERT_LE(std::abs(heard - value), 8 + std::abs(heard) / 32) << "law " << law << ", sample " << value;
+    }
+  }
+}
+
+TEST(G711, EncodesBlocksOfTelephoneSpeechOnly) {
+  uint32_t bytes = 0;
+  ASSERT_EQ(G711_GetBlockSize(&bytes), AUDIO_DEC_OK);
+  const std::vector<int16_t> silence(bytes / 2);
+  std::vector<uint8_t> codes(320);
+  AudioEncIo io = {.input = silence.data(), .output = codes.data()};
+  EXPECT_EQ(G711_Encode(&io), AUDIO_DEC_OK);
+  EXPECT_EQ(io.produced, silence.size());
+  EXPECT_EQ(codes, std::vector<uint8_t>(320, 0xFF));
+  io.samples = 321;
+  EXPECT_EQ(G711_Encode(&io), AUDIO_ENC_ERR_SAMPLES);
+
+  const auto check = [](AudioEncParam param) { return G711_CheckParam(&param); };
+  EXPECT_EQ(check({8000, 1}), AUDIO_DEC_OK);
+  EXPECT_EQ(check({16000, 1}), AUDIO_ENC_ERR_SAMPLE_RATE);
+  EXPECT_EQ(check({16000, 2}), AUDIO_ENC_ERR_CHANNELS);
 }
 
 TEST(G711, AnEmptyUnitIsRefused) {

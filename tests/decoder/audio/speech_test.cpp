@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "decoder/audio/g711.h"
 #include "support/damage.h"
 #include "support/sound_decoder.h"
 
@@ -72,6 +73,58 @@ TEST(G726, AnOverloadedSignalDoesNotWrap) {
   const std::vector<uint8_t> largest_steps_up(160, 0x77);
   const Samples samples = SoundDecoder(kG726Library, {32000}).DecodeAll(largest_steps_up);
   EXPECT_EQ(std::ranges::max(samples), INT16_MAX);  // odd: twice a signal never is
+}
+
+struct G726Encoder {
+  explicit G726Encoder(const AudioEncParam& param = {8000, 1, 16000}) {
+    AudioMemTab table;
+    G726ENC_GetMemSize(&param, &table);
+    memory.assign(table.size, 0xA5);
+    table.base = memory.data();
+    created = G726ENC_Create(&param, &table, &handle);
+  }
+  std::vector<uint8_t> Encode(const int16_t* samples, int32_t count) {
+    std::vector<uint8_t> codes(80, 0xA5);
+    AudioEncIo io = {.input = samples, .output = codes.data(), .samples = count};
+    codes.resize(G726ENC_Encode(handle, &io) == AUDIO_DEC_OK ? io.produced : 0);
+    return codes;
+  }
+
+  std::vector<uint8_t> memory;
+  void* handle = nullptr;
+  AudioDecResult created;
+};
+
+// What a decoder gives lies on the quantiser's levels, so encoding it again must repeat the stream.
+TEST(G726, EncodesTheCodesOfTheStandard) {
+  Speech speech = ReadSpeech("g726/16k");
+  for (int16_t& sample : speech.samples) sample *= 2;  // the usual loudness
+  uint32_t block_bytes = 0;
+  ASSERT_EQ(G726DEC_GetOutputSize(&block_bytes), AUDIO_DEC_OK);
+  G726Encoder encoder;
+  std::vector<uint8_t> stream;
+  for (size_t at = 0; at < speech.samples.size(); at += block_bytes / 2) {
+    std::ranges::copy(encoder.Encode(&speech.samples[at], 0), std::back_inserter(stream));
+  }
+  EXPECT_EQ(stream, speech.bytes);
+
+  // Between the levels: with the first scale factor the threshold lies between differences of 8 and 9.
+  for (const auto& [sample, code] : {std::pair<int16_t, uint8_t>{35, 0x00}, {36, 0x40}, {-32, 0xC0}, {-33, 0x80}}) {
+    EXPECT_EQ(G726Encoder().Encode(&sample, 1), std::vector{code}) << sample;
+  }
+}
+
+TEST(G726, RefusesWhatItCannotEncode) {
+  EXPECT_EQ(G726Encoder({8000, 1, 32000}).created, G726DEC_ERR_BIT_RATE);
+  EXPECT_EQ(G726Encoder({16000, 1, 16000}).created, AUDIO_ENC_ERR_SAMPLE_RATE);
+  EXPECT_TRUE(G726Encoder().Encode(Samples(321).data(), 321).empty());
+}
+
+TEST(SoundLibraries, TellTheirVersions) {
+  EXPECT_EQ(G711_GetVersion(), 0x0C20174Fu);
+  EXPECT_EQ(G7221DEC_GetVersion(), 0x08211C63u);
+  EXPECT_EQ(G726DEC_GetVersion(), 0x04011C63u);
+  EXPECT_EQ(MPADEC_GetVersion(), 0x08401C2Du);
 }
 
 }  // namespace

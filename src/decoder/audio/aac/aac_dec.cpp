@@ -1,5 +1,6 @@
 #include "decoder/audio/aac/aac_dec.h"
 
+#include <algorithm>
 #include <new>
 #include <type_traits>
 
@@ -21,9 +22,10 @@ enum Element : uint32_t { kSingle, kPair, kCoupling, kLowFrequency, kData, kProg
 class Decoder {
  public:
   AudioDecResult Decode(AudioDecIo* io);
+  void SetHeaderless(const StreamHeader& header) { format_ = kBareBlocks, header_ = header; }
 
  private:
-  enum Format { kUnknown, kAdts, kAdif };
+  enum Format { kUnknown, kAdts, kBareBlocks };  // the last also behind an ADIF header
 
   AudioDecResult ReadHeader(ByteSpan input, BitWindow& bits);
   AudioDecResult ParseBlock(BitWindow& bits, int* found);
@@ -72,12 +74,12 @@ AudioDecResult Decoder::ReadHeader(ByteSpan input, BitWindow& bits) {
     if (input.size() < 4) return AACDEC_ERR_SHORT;
     if (IsAdif(input)) {
       const AudioDecResult result = ReadAdif(bits, &header_);
-      if (result == AUDIO_DEC_OK) format_ = kAdif;
+      if (result == AUDIO_DEC_OK) format_ = kBareBlocks;
       return result;
     }
     format_ = kAdts;
   }
-  if (format_ == kAdif) return AUDIO_DEC_OK;
+  if (format_ == kBareBlocks) return AUDIO_DEC_OK;
   const size_t start = FindAdts(input);
   // A damaged header may have promised more blocks than there were. No block begins like a header.
   if (header_.blocks > 0 && start > 0) return AUDIO_DEC_OK;
@@ -179,6 +181,15 @@ AudioDecResult AACDEC_Create(const AudioDecParam* param, const AudioMemTab* memo
   if (!param || !memory || !handle) return AUDIO_DEC_ERR_NULL;
   if (!memory->base || memory->size < sizeof(Decoder)) return AACDEC_ERR_MEMORY;
   *handle = new (memory->base) Decoder;
+  return AUDIO_DEC_OK;
+}
+
+AudioDecResult AACDEC_SetHeaderless(void* handle, uint32_t channels, uint32_t sample_rate, uint32_t object_type) {
+  if (!handle) return AACDEC_ERR_HANDLE;
+  if (channels < 1 || channels > kMaxChannels) return AACDEC_ERR_CHANNELS;
+  const auto rate_index = static_cast<int>(std::ranges::find(kRateTable, sample_rate, &Rate::hz) - &kRateTable[0]);
+  if (rate_index == kRates || object_type != kObjectLowComplexity) return AACDEC_ERR_ADTS;
+  static_cast<Decoder*>(handle)->SetHeaderless({rate_index, static_cast<int>(channels)});
   return AUDIO_DEC_OK;
 }
 

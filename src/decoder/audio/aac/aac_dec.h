@@ -1,4 +1,4 @@
-// AAC Low Complexity, mono and stereo, in ADTS frames or behind an ADIF header (ISO/IEC 13818-7, 14496-3).
+// AAC Low Complexity, mono and stereo, in ADTS frames, behind an ADIF header or bare (ISO/IEC 13818-7, 14496-3).
 #pragma once
 
 #include "decoder/audio/audio_dec.h"
@@ -18,6 +18,9 @@ inline constexpr uint32_t kAacMaxOutput = 2 * 1024 * 2;  // bytes of PCM that on
 
 AudioDecResult AACDEC_GetMemSize(const AudioDecParam* param, AudioMemTab* memory);
 AudioDecResult AACDEC_Create(const AudioDecParam* param, const AudioMemTab* memory, void** handle);
+// From now on the input is raw data blocks without any header. `object_type` counts as in AudioDecIo: 1 is Low
+// Complexity. AACDEC_ERR_ADTS for values that a header would be refused for.
+AudioDecResult AACDEC_SetHeaderless(void* handle, uint32_t channels, uint32_t sample_rate, uint32_t object_type);
 // Decodes the next block of 1024 samples a channel. Whether the stream is ADIF is decided by the first input.
 AudioDecResult AACDEC_Decode(void* handle, AudioDecIo* io);
 
