@@ -54,4 +54,6 @@ ResultCode DEINTERLACE_Create(uint32_t width, uint32_t height, Deinterlacer* dei
 // The output stays untouched unless the answer is TQ_OK.
 ResultCode DEINTERLACE_Process(Deinterlacer* deinterlacer, const DeinterlaceIo& io);
 
+inline uint32_t DEINTERLACE_GetVersion() { return 0x05211C52; }
+
 }  // namespace tessel

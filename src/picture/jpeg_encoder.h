@@ -48,4 +48,6 @@ JpegEncoder JPGENC_Create(int32_t quality);
 // TQ_ERR_NO_ROOM when the stream does not fit into the capacity.
 ResultCode JPGENC_Encode(const JpegEncoder& encoder, JpegEncIo* io);
 
+inline uint32_t JPGENC_GetVersion() { return 0x08611C7B; }
+
 }  // namespace tessel

@@ -125,6 +125,8 @@ TEST_F(Deinterlace, ChromaIsDoubledOrWoven) {
   expect_rows(true);
 }
 
+TEST_F(Deinterlace, Version) { EXPECT_EQ(DEINTERLACE_GetVersion(), 0x05211C52u); }
+
 TEST_F(Deinterlace, Refusals) {
   Deinterlacer other;
   EXPECT_EQ(DEINTERLACE_Create(700, 480, &other), TQ_ERR_NOT_SUPPORTED);

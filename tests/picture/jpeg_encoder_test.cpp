@@ -153,6 +153,8 @@ uint32_t ReadNibble(const int16_t* first, const int16_t* second) {
   return nibble;
 }
 
+TEST(JpegEncoder, Version) { EXPECT_EQ(JPGENC_GetVersion(), 0x08611C7Bu); }
+
 TEST(JpegEncoder, PayloadCanBeReadFromTheCoefficients) {
   const std::vector<uint8_t> picture = SmoothPicture(64, 32);
   std::vector<uint8_t> stream(8192);

@@ -208,6 +208,33 @@ TEST_F(VideoDisplay, GivesTheClockItsStamps) {
   EXPECT_EQ(120u, stamp);
 }
 
+TEST_F(VideoDisplay, TellsOfThePictureThatWaits) {
+  _TQ_FRAME_INFO_ info;
+  _TQ_SYSTEM_TIME_ time;
+  float speed = 0;
+  EXPECT_EQ(TQ_ERR_ORDER, display_.GetNextFrameInfo(&info));
+  EXPECT_EQ(TQ_ERR_NO_OBJECT, display_.GetNextFrameTime(&time));
+  PutAndShow(small_, 2);
+  DecodedFrameRecord record = RecordOf(64, 48, 3);
+  record.running_time_ms = 5000;
+  record.stream_flags = kFlagRunningTime;
+  record.play_speed = 4;
+  record.time.minute = 17;
+  ASSERT_EQ(TQ_OK, Put(small_, record));
+
+  ASSERT_EQ(TQ_OK, display_.GetNextFrameInfo(&info));
+  EXPECT_EQ(3u, info.frame_number);
+  EXPECT_EQ(5000u, info.stamp_ms);
+  ASSERT_EQ(TQ_OK, display_.GetNextFrameTime(&time));
+  EXPECT_EQ(17, time.minute);
+  ASSERT_EQ(TQ_OK, display_.GetNextFrameRate(&speed));
+  EXPECT_EQ(4, speed);
+
+  display_.DisplayFrame(0);
+  EXPECT_EQ(TQ_ERR_ORDER, display_.GetNextFrameInfo(&info));
+  EXPECT_EQ(TQ_ERR_NO_ROOM, display_.GetNextFrameTime(&time));
+}
+
 TEST_F(VideoDisplay, TakesPicturesThatNobodyWantsToSee) {
   stand_.callbacks.display[0].Set(nullptr, nullptr);
   PutAndShow(small_, 0);

@@ -112,6 +112,8 @@ TEST(AvcInterface, SpsInfo) {
   for (const Case& c : kRefused) EXPECT_EQ(read(c.sps, info), c.result) << c.name;
 }
 
+TEST(AvcInterface, Version) { EXPECT_EQ(AVCDEC_GetVersion(), 0x1C271F8Au); }
+
 TEST(AvcInterface, FrameType) {
   const auto type_of = [](const Bytes& unit) -> std::optional<AvcFrameType> {
     AvcFrameType type;

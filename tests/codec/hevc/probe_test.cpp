@@ -1,7 +1,9 @@
 // The probes of parameter sets and slice headers.
 #include <gtest/gtest.h>
 
+#include <fstream>
 #include <functional>
+#include <map>
 #include <string>
 
 #include "codec/hevc/bit_writer.h"
@@ -385,6 +387,22 @@ TEST(HevcProbeTest, ReadsDamagedUnitsWithoutHarm) {
       test::TryDamaged(Sps{.scaling_lists = true, .sets = {9, Sps::kPredicted, 3}}.Unit(), probe, {.seconds = 0.2}),
       "");
   EXPECT_EQ(test::TryDamaged(stream, probe, {.seconds = 0.2}), "");
+}
+
+TEST(HevcLibrary, TellsItsVersionAndWhatTheKernelKnowsOfTheProcessor) {
+  EXPECT_EQ(HEVCDEC_GetVersion(), 0x04461F28u);
+
+  std::ifstream processor("/proc/cpuinfo");
+  if (!processor) GTEST_SKIP() << "no /proc";
+  const std::map<std::string, uint32_t> names = {
+      {"mmx", kHevcCpuMmx},      {"sse", kHevcCpuSse},     {"sse2", kHevcCpuSse2},
+      {"pni", kHevcCpuSse3},     {"ssse3", kHevcCpuSsse3}, {"sse4_1", kHevcCpuSse41},
+      {"sse4_2", kHevcCpuSse42}, {"avx", kHevcCpuAvx},     {"avx2", kHevcCpuAvx2}};
+  uint32_t expected = 0, stored = 0;
+  for (std::string word; processor >> word;) expected |= names.contains(word) ? names.at(word) : 0;
+  EXPECT_EQ(HEVCDEC_GetCpuFlags(&stored), expected);
+  EXPECT_EQ(stored, expected);
+  EXPECT_EQ(HEVCDEC_GetCpuFlags(nullptr), expected);
 }
 
 }  // namespace
