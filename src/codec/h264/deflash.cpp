@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "codec/common/rows.h"
 #include "codec/h264/steps.h"
 
 namespace tessel {
@@ -15,10 +16,6 @@ H264FlashThresholds ThresholdsFor(int qp) {
   const int quarters = qp < 15 ? 6 : qp < 20 ? 7 : 8;
   const int unit = (qp - kHighestUnfilteredQp) * quarters / 4;
   return {static_cast<uint16_t>(8 * unit), static_cast<uint16_t>(16 * unit), static_cast<uint16_t>(32 * unit)};
-}
-
-void CopyRows(uint8_t* to, ptrdiff_t to_stride, const uint8_t* from, ptrdiff_t from_stride, int width, int rows) {
-  for (int y = 0; y < rows; ++y) std::memcpy(to + y * to_stride, from + y * from_stride, width);
 }
 
 // The frame, or one field, in the caller's planes. These may end inside a macroblock.

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "codec/common/rows.h"
 #include "codec/h264/steps.h"
 
 namespace tessel {
@@ -167,8 +168,7 @@ void SynthesiseSecondField(const H264DecContext& c, const PicturePlanes& picture
 
 void CopyOut(const H264DecContext& c, const PicturePlanes& planes) {
   EachPlane(c.whole_blocks, planes, [&](const uint8_t* from, uint8_t* to, int shift) {
-    const size_t width = c.width >> shift, stride = c.coded_width >> shift;
-    for (int y = 0; y < c.height >> shift; ++y) std::memcpy(to + y * width, from + y * stride, width);
+    CopyRows(to, c.width >> shift, from, c.coded_width >> shift, c.width >> shift, c.height >> shift);
   });
 }
 

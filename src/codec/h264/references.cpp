@@ -2,6 +2,7 @@
 #include <utility>
 
 #include "codec/common/borders.h"
+#include "codec/common/rows.h"
 #include "codec/h264/steps.h"
 
 namespace tessel {
@@ -16,10 +17,7 @@ void PadPlane(const uint8_t* plane, uint8_t* padded, int width, int height) {
     std::memcpy(row + kBorder, plane, width);
     lanes::PadSides<1, kBorder>(row, stride, stride, 1);
   }
-  for (ptrdiff_t y = 1; y <= kBorder; ++y) {
-    std::memcpy(first - y * stride, first, stride);
-    std::memcpy(last + y * stride, last, stride);
-  }
+  PadTopAndBottom(first, stride, height, kBorder);
 }
 
 constexpr auto H264DEC_PadLumaPlane = &PadPlane<kH264Border>;

@@ -1,10 +1,10 @@
 #include "codec/hevc/picture_writer.h"
 
+#include "codec/common/rows.h"
+
 extern "C" {
 #include <libavutil/frame.h>
 }
-
-#include <cstring>
 
 namespace tessel {
 namespace {
@@ -27,11 +27,7 @@ const uint8_t* Row(const AVFrame& picture, int plane, int y) {
 }
 
 void CopyPlane(const AVFrame& picture, int plane, size_t row_bytes, int rows, uint8_t* out) {
-  if (static_cast<size_t>(picture.linesize[plane]) == row_bytes) {  // one long copy need not read what it overwrites
-    std::memcpy(out, picture.data[plane], row_bytes * rows);
-    return;
-  }
-  for (int y = 0; y < rows; ++y, out += row_bytes) std::memcpy(out, Row(picture, plane, y), row_bytes);
+  CopyRows(out, row_bytes, picture.data[plane], picture.linesize[plane], row_bytes, rows);
 }
 
 template <typename Sample>

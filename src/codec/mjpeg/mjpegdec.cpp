@@ -1,11 +1,11 @@
 #include "codec/mjpeg/mjpegdec.h"
 
-#include <cstring>
 #include <new>
 
 #include "codec/common/arena.h"
 #include "codec/common/cpu_features.h"
 #include "codec/common/jpeg_tables.h"
+#include "codec/common/rows.h"
 #include "codec/mjpeg/decoder.h"
 #include "codec/mjpeg/markers.h"
 
@@ -52,8 +52,7 @@ MjpegDecoder* LayOut(const VideoDecParam& param, Arena* arena) {
 
 void MJPEGDEC_CopyOutPlanes(const JpegLayout& layout, const PicturePlanes& out) {
   const auto copy = [&](const uint8_t* from, uint8_t* to, int part) {
-    const size_t width = layout.width / part, stride = layout.padded_width / part;
-    for (int y = 0; y < layout.height / part; ++y) std::memcpy(to + y * width, from + y * stride, width);
+    CopyRows(to, layout.width / part, from, layout.padded_width / part, layout.width / part, layout.height / part);
   };
   copy(layout.internal_planes.y, out.y, 1);
   copy(layout.internal_planes.cb, out.cb, 2);

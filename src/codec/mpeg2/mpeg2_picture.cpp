@@ -1,8 +1,8 @@
 #include "codec/mpeg2/mpeg2_picture.h"
 
-#include <cstring>
 #include <utility>
 
+#include "codec/common/rows.h"
 #include "codec/mpeg2/mpeg2_slice.h"
 
 namespace tessel {
@@ -32,11 +32,6 @@ void ChooseDestination(Mpeg2DecContext& context) {
   context.mb_count = context.mb_width * (context.cur_lines / 16);
 }
 
-void CopyPlane(const uint8_t* from, size_t stride, uint8_t* to, size_t width, size_t height) {
-  if (width == stride) width *= std::exchange(height, 1);
-  for (size_t y = 0; y < height; ++y) std::memcpy(to + y * width, from + y * stride, width);
-}
-
 }  // namespace
 
 bool Mpeg2BeginPicture(Mpeg2DecContext& context) {
@@ -64,9 +59,9 @@ bool Mpeg2DecodePicture(Mpeg2DecContext& context, Mpeg2StartCodes& codes) {
 
 void Mpeg2CopyPictureOut(const Mpeg2DecContext& context, const Mpeg2PlaneSet& to) {
   const Mpeg2PlaneSet& from = CurrentFrame(context);
-  CopyPlane(from.y, context.padded_width, to.y, context.width, context.height);
-  CopyPlane(from.cb, context.padded_width / 2, to.cb, context.width / 2, context.height / 2);
-  CopyPlane(from.cr, context.padded_width / 2, to.cr, context.width / 2, context.height / 2);
+  CopyRows(to.y, context.width, from.y, context.padded_width, context.width, context.height);
+  CopyRows(to.cb, context.width / 2, from.cb, context.padded_width / 2, context.width / 2, context.height / 2);
+  CopyRows(to.cr, context.width / 2, from.cr, context.padded_width / 2, context.width / 2, context.height / 2);
 }
 
 }  // namespace tessel

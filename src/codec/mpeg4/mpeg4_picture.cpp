@@ -1,23 +1,16 @@
 #include "codec/mpeg4/mpeg4_picture.h"
 
-#include <cstring>
-
 #include "codec/common/borders.h"
+#include "codec/common/rows.h"
 
 namespace tessel {
 namespace {
 
-void CopyRows(uint8_t* dst, ptrdiff_t dst_pitch, const uint8_t* src, ptrdiff_t src_pitch, size_t width, int rows) {
-  for (int y = 0; y < rows; ++y) std::memcpy(dst + y * dst_pitch, src + y * src_pitch, width);
-}
-
 template <int Border>
 void PadPlane(uint8_t* plane, ptrdiff_t stride, int height) {
   uint8_t* const first = plane - Border;
-  uint8_t* const last = first + (height - 1) * stride;
   lanes::PadSides<1, Border>(first, static_cast<int>(stride), stride, height);
-  CopyRows(first - Border * stride, stride, first, 0, stride, Border);
-  CopyRows(last + stride, stride, last, 0, stride, Border);
+  PadTopAndBottom(first, stride, height, Border);
 }
 
 void Mpeg4CopyPicture(const PicturePlanes& dst, ptrdiff_t dst_pitch, const Mpeg4FrameSet& src, ptrdiff_t stride,

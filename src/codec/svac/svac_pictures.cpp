@@ -4,19 +4,11 @@
 
 #include "codec/common/borders.h"
 #include "codec/common/paired_chroma.h"
+#include "codec/common/rows.h"
 #include "codec/svac/svac_decoder.h"
 
 namespace tessel {
 namespace {
-
-void PadTopBottom(uint8_t* origin, ptrdiff_t stride, int rows, int border_rows) {
-  uint8_t* const first = origin - kSvacSideBorder;
-  uint8_t* const last = first + (rows - 1) * stride;
-  for (int i = 1; i <= border_rows; ++i) {
-    std::memcpy(first - i * stride, first, stride);
-    std::memcpy(last + i * stride, last, stride);
-  }
-}
 
 void PadOnce(const SvacLayout& layout, SvacPlanes& planes) {
   const uint32_t part = !layout.fieldPicFlag     ? kSvacPaddedFrame
@@ -25,12 +17,8 @@ void PadOnce(const SvacLayout& layout, SvacPlanes& planes) {
   if (planes.paddedFieldMask & part) return;
   planes.paddedFieldMask = layout.fieldPicFlag ? (planes.paddedFieldMask & kSvacBothFields) | part : part;
   const SvacSamples origin = layout.Origin(planes);
-  PadTopBottom(origin.luma, layout.picStride(), layout.rows(), kSvacBorderRows);
-  PadTopBottom(origin.chroma, layout.picStride(), layout.rows() / 2, kSvacBorderRows / 2);
-}
-
-void CopyRows(const uint8_t* src, ptrdiff_t stride, uint8_t* dst, size_t width, int rows) {
-  for (int y = 0; y < rows; ++y) std::memcpy(dst + y * width, src + y * stride, width);
+  PadTopAndBottom(origin.luma - kSvacSideBorder, layout.picStride(), layout.rows(), kSvacBorderRows);
+  PadTopAndBottom(origin.chroma - kSvacSideBorder, layout.picStride(), layout.rows() / 2, kSvacBorderRows / 2);
 }
 
 // Two fields cannot share an odd number of rows.
@@ -78,13 +66,13 @@ void SvacOutputPicture(const SvacDecoder& d, const SvacPicture& picture, SvacLay
   for (int part = 0; part < parts; ++part) {
     layout.bottomFieldFlag = part == 1;
     const SvacSamples origin = layout.Origin(picture.layers[layer]);
-    CopyRows(origin.luma, stride, out.y + part * rows * width, width, rows);
+    CopyRows(out.y + part * rows * width, width, origin.luma, stride, width, rows);
     uint8_t* const cb = out.cb + part * chroma_bytes;
     if (!d.slice.hasChroma()) {
       std::memset(cb, 128, chroma_bytes);
       if (!interleaved) std::memset(out.cr + part * chroma_bytes, 128, chroma_bytes);
     } else if (interleaved) {
-      CopyRows(origin.chroma, stride, cb, chroma_width, rows / 2);
+      CopyRows(cb, chroma_width, origin.chroma, stride, chroma_width, rows / 2);
     } else {
       lanes::SplitChromaPlanes(origin.chroma, stride, cb, out.cr + part * chroma_bytes, pairs, rows / 2);
     }

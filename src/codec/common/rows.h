@@ -1,0 +1,24 @@
+// Whole rows of a plane.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <cstring>
+
+namespace tessel {
+
+inline void CopyRows(uint8_t* to, ptrdiff_t to_step, const uint8_t* from, ptrdiff_t from_step, ptrdiff_t width,
+                     int rows) {
+  // One long copy need not read what it overwrites.
+  if (rows > 1 && to_step == width && from_step == width) width *= rows, rows = 1;
+  for (int y = 0; y < rows; ++y) std::memcpy(to + y * to_step, from + y * from_step, static_cast<size_t>(width));
+}
+
+// Repeats the first and the last of `rows` rows, each with its side borders, in the border above and below them.
+inline void PadTopAndBottom(uint8_t* first, ptrdiff_t step, int rows, int border_rows) {
+  uint8_t* const last = first + (rows - 1) * step;
+  CopyRows(first - border_rows * step, step, first, 0, step, border_rows);
+  CopyRows(last + step, step, last, 0, step, border_rows);
+}
+
+}  // namespace tessel
