@@ -34,8 +34,9 @@ ResultCode CPlayer::SetPlayPosition(_TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& pla
   const Control control(*this, Control::kBothTurns);
   if (!control) return TQ_ERR_ORDER;
   if (status_.IsFile()) return MoveTo(target);
+  if (status_.IsBackwards() && kind != kPosTime) return StartReverse();
   FlushModules();  // the application feeds from the new place on
-  return TQ_OK;
+  return status_.IsBackwards() ? chain_.decoder.SetPlayMode(kPlayUpToLimit, place.value, 0) : TQ_OK;
 }
 
 // Shows the target on this thread. Play goes on from there in the direction it had.

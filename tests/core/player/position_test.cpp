@@ -370,5 +370,26 @@ TEST(StreamPosition, GroupsThatAreFedBackwardsArePlayedBackwardsAndPlayTurnsAtTh
   EXPECT_EQ(player.Places()[0], 6);
 }
 
+TEST(StreamPosition, ReversePlayGoesOnFromTheTimeOfASeekAndPastTheFirstGroupThatWasFed) {
+  for (const Container container : {Container::kRecorderStream, Container::kProgramStream, Container::kOwn}) {
+    SCOPED_TRACE(NameOf(container));
+    const Clip& clip = SmallClip(container, kFrames);
+    TestPlayer player(clip);
+    player.OpenStream(TestPlayer::kPaced);
+    ASSERT_EQ(TQ_Play(player), TQ_OK);
+    EXPECT_EQ(TQ_FrameForward(player), TQ_ERR_NEED_DATA);
+    FeedGroup(player, clip, 1);  // times count from here
+    ASSERT_TRUE(Eventually([&] { return TQ_FrameForward(player) == TQ_OK; }));
+    ASSERT_EQ(TQ_BackPlay(player), TQ_OK);
+
+    ASSERT_EQ(player.Seek(kPosTime, 14 * 40 + 20), TQ_OK);
+    player.shown.Clear();
+    for (const size_t group : {2, 1, 0}) FeedGroup(player, clip, group);
+    player.EndInput();
+    ASSERT_TRUE(player.WaitForEnd());
+    EXPECT_EQ(player.Places(), Range(24, 0));
+  }
+}
+
 }  // namespace
 }  // namespace tessel::test
