@@ -140,6 +140,7 @@ ResultCode CPlayer::ProbeInput(ByteSpan bytes) {
     if (pending_input_.size() == kMostPendingInput) pending_input_.clear();
     return TQ_OK;
   }
+  video_tracks_ = audio_tracks_ = 0;  // they were read from bytes that were no header
   // The first key frame is as a rule among the earlier bytes. They are lost only when the source buffer is too small.
   const std::vector<uint8_t> gathered = std::exchange(pending_input_, {});
   if (earlier != 0) InputData(gathered.data(), static_cast<uint32_t>(earlier));

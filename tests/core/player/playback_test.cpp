@@ -89,17 +89,18 @@ TEST(Stream, WithoutAHeaderStartsByItselfAndLosesNothing) {
   const Clip& clip = SmallClip(Container::kProgramStream, 12);
   TestPlayer player(clip);
   const _TQ_STREAM_PARA_ paced{1, 1};
-  const _TQ_STREAM_DATA_ nothing;
+  const std::vector<uint8_t> noise(0x60000, 0xFF), bytes = BytesOf(clip);
+  const _TQ_STREAM_DATA_ nothing, no_header{40, noise.data()};
   ASSERT_EQ(TQ_SetStreamMode(player, &paced), TQ_OK);
-  ASSERT_EQ(TQ_OpenStream(player, &nothing), TQ_OK);
+  ASSERT_EQ(TQ_OpenStream(player, &no_header), TQ_OK);
   player.Listen();
   EXPECT_EQ(TQ_InputData(player, &nothing), TQ_ERR_PARAM);
-  const std::vector<uint8_t> noise(0x60000, 0xFF), bytes = BytesOf(clip);
   for (int i = 0; i < 3; ++i) player.Feed(noise);  // fills the megabyte, which is then thrown away
   for (size_t at = 0; at < bytes.size(); at += 20) player.Feed({&bytes[at], std::min<size_t>(20, bytes.size() - at)});
   player.EndInput();
   ASSERT_TRUE(player.WaitForEnd());
   EXPECT_EQ(player.Places(), Range(0, 11));
+  EXPECT_EQ(TQ_GetVideoTrackCnt(player), 0u);  // not what the noise had in its place
 }
 
 TEST(Stream, ThatHasDriedUpTurnsBlackAfterFiveSeconds) {
