@@ -8,4 +8,7 @@ namespace tessel {
 // Never waits, raises no signal and leaves the handling of signals as it is. What cannot be written now is dropped.
 void PrintText(std::string_view text);
 
+// For whoever debugs the library: a text as printf makes it, cut to 511 characters, in the same way to standard error.
+[[gnu::format(printf, 1, 2)]] void DebugTrace(const char* format, ...);
+
 }  // namespace tessel

@@ -34,5 +34,12 @@ TEST(PrintTextDeathTest, NeitherWaitsNorKills) {
   EXPECT_EXIT(if (socketpair(AF_UNIX, SOCK_STREAM, 0, ends) == 0) PrintInto(ends), testing::ExitedWithCode(0), "");
 }
 
+TEST(DebugTrace, AddsNothingAndCutsALongText) {
+  testing::internal::CaptureStderr();
+  DebugTrace("port %d: ", 7);
+  DebugTrace("%s", std::string(600, 'x').c_str());
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "port 7: " + std::string(511, 'x'));
+}
+
 }  // namespace
 }  // namespace tessel
