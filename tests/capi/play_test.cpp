@@ -149,6 +149,8 @@ TEST(Play, SettingsAreReadBack) {
   uint32_t quality = 0;
   EXPECT_TRUE(Kavra_SetPicQuality(port, 1) && Kavra_SetDeflash(port, 0) && Kavra_GetPictureQuality(port, &quality));
   EXPECT_EQ(quality, 1u);
+  EXPECT_EQ(Kavra_GetVideoTrackCnt(port), 1u);
+  EXPECT_EQ(Kavra_GetAudioTrackCnt(port), 1u);
 }
 
 TEST(Play, DrawingIsDoneByOneKindOfFunction) {

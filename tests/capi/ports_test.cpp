@@ -103,6 +103,7 @@ constexpr Refused kRefused[] = {
      [](int32_t port) { return Kavra_InputData(port, reinterpret_cast<const uint8_t*>("data"), 4); }},
     {"InputHeaderWithNothingOpen", KAVRA_ERR_ORDER,
      [](int32_t port) { return Kavra_InputData(port, MediaHeader(kFormatTransportStream).data(), 40); }},
+    {"ResetSourceBufferWithNothingOpen", KAVRA_ERR_ORDER, Kavra_ResetSourceBuffer},
     {"ResetBuffer2", KAVRA_ERR_NOT_SUPPORTED, [](int32_t port) { return Kavra_ResetBuffer(port, 2); }},
     {"ResetBuffer7", KAVRA_ERR_PARAM, [](int32_t port) { return Kavra_ResetBuffer(port, 7); }},
     {"SetVideoWindowOfRegion1", KAVRA_ERR_PARAM, [](int32_t port) { return Kavra_SetVideoWindow(port, 1, 5); }},

@@ -37,6 +37,21 @@ TEST(Stream, AFullBufferTakesNothingAndLosesNothing) {
   for (int n = 0; n < 200; ++n) EXPECT_NEAR(units[n].luma, GreyOf(n), 3) << n;
 }
 
+TEST(Stream, ForgetsItsBytesWhenItsBufferIsReset) {
+  Decoded decoded;
+  const Port port;
+  const std::vector<uint8_t> stream = ReadAll(Recording());
+  ASSERT_TRUE(Kavra_SetStreamOpenMode(port, 1) && Open(port, MediaHeader(kFormatTransportStream)));
+  EXPECT_TRUE(Kavra_SetDecCallBackMend(port, Decoded::Take, &decoded));
+  const auto middle = stream.begin() + stream.size() / 188 / 2 * 188;  // inside the second group
+  Feed(port, {stream.begin(), middle});
+  EXPECT_TRUE(Kavra_ResetSourceBuffer(port));
+  EXPECT_EQ(Kavra_GetSourceBufferRemain(port), 0u);
+  Feed(port, {middle, stream.end()});
+  ASSERT_TRUE(Kavra_Play(port, 0) && decoded.WaitFor(1));
+  EXPECT_NEAR(decoded.Entries()[0].luma, GreyOf(50), 3);
+}
+
 TEST(Stream, WithoutAHeaderPlaysOnceItsBytesTellTheFormat) {
   Decoded decoded;
   const Port port;

@@ -56,6 +56,15 @@ TEST_F(Window, RegionsShowTheirPartsInTheirOwnWays) {
   EXPECT_TRUE(Shows(main_, kBlue, kRed));
 }
 
+TEST_F(Window, ADisplayTypeThatNamesNoSizeKeepsTheOneThereIs) {
+  for (const auto& [set, told] : {std::pair{2 | 4, 2 | 4}, {8, 2 | 8}, {1, 1}}) {
+    EXPECT_TRUE(Kavra_SetDisplayType(port_, set));
+    EXPECT_EQ(Kavra_GetDisplayType(port_), told);
+  }
+  EXPECT_FALSE(Kavra_SetDisplayType(port_, 1 | 2));
+  EXPECT_EQ(Kavra_GetLastError(port_), KAVRA_ERR_PARAM);
+}
+
 TEST_F(Window, TheApplicationDrawsOnEachRegion) {
   const auto paint_left_half = [](int32_t, cairo_t* context, void* user) {
     const double grey = *static_cast<const double*>(user);

@@ -1,4 +1,6 @@
 // Handles, and the settings that the player keeps for itself.
+#include <unistd.h>
+
 #include "core/player/test_player.h"
 
 namespace tessel::test {
@@ -63,6 +65,34 @@ TEST(Settings, AreCheckedAndForgottenByAClose) {
   EXPECT_EQ(value, 0x387000u);
   EXPECT_EQ(TQ_GetBufferValue(player, kBufferVideo, &value), TQ_OK);
   EXPECT_EQ(value, 6u);
+}
+
+TEST(Engines, AreFixedOnceTheirRendererExists) {
+  TestPlayer player(SmallClip(Container::kProgramStream, 12));
+  EXPECT_EQ(TQ_SetVideoEngine(player, 1), TQ_OK);
+  player.OpenFile();
+  EXPECT_EQ(TQ_SetVideoEngine(player, 2), TQ_ERR_ORDER);
+  EXPECT_EQ(TQ_SetAudioEngine(player, 3), TQ_OK);  // no sound has come yet
+  uint32_t video = 0, audio = 0;
+  EXPECT_EQ(TQ_GetVideoEngine(player, &video) | TQ_GetAudioEngine(player, &audio), TQ_OK);
+  EXPECT_EQ(video, 1u);
+  EXPECT_EQ(audio, 3u);
+}
+
+TEST(PictureFile, HoldsWhatASnapshotInMemoryDoes) {
+  TestPlayer player(SmallClip(Container::kProgramStream, 12));
+  const std::filesystem::path file = StreamFolder() / ("snapshot-" + std::to_string(getpid()));
+  player.OpenFile();
+  player.PauseAt(5);
+  for (const _TQ_PICTURE_ format : {kPictureBmp, kPictureJpeg}) {
+    std::vector<uint8_t> picture(100000);
+    auto length = static_cast<uint32_t>(picture.size());
+    ASSERT_EQ(TQ_GetPictureData(player, {format, 60, picture.data(), &length}), TQ_OK);
+    picture.resize(length);
+    ASSERT_EQ(TQ_GetPictureFile(player, format, 60, file.c_str()), TQ_OK);
+    EXPECT_TRUE(ReadAll(file) == picture) << format;
+  }
+  std::filesystem::remove(file);
 }
 
 TEST(FileTime, CountsOverMidnightAndLeapDays) {
