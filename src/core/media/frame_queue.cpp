@@ -200,4 +200,32 @@ void CDataQueue::DropAlternate() {
   used_ = readable_ + kept;
 }
 
+ResultCode CDataQueue::FindByStamp(uint32_t stamp_ms, FrameNode** found) {
+  std::lock_guard lock(mutex_);
+  for (uint32_t i = 0; i < used_; ++i) {
+    if (At(i)->record.stamp_ms != stamp_ms) continue;
+    *found = At(i).get();
+    return TQ_OK;
+  }
+  return TQ_ERR_NOT_FOUND;
+}
+
+ResultCode CDataQueue::FindNearestStamp(uint32_t stamp_ms, uint32_t tolerance_ms, FrameNode** found) {
+  std::lock_guard lock(mutex_);
+  const auto distance = [&](uint32_t place) {
+    const uint32_t stamp = At(place)->record.stamp_ms;
+    return std::max(stamp, stamp_ms) - std::min(stamp, stamp_ms);
+  };
+  for (uint32_t i = 0; i < used_; ++i) {
+    const uint32_t here = distance(i);
+    const bool last = i + 1 == used_;
+    if (here == 0 || (last && here <= uint64_t{tolerance_ms} + 1000) ||
+        (!last && i > 0 && here < distance(i - 1) && here <= distance(i + 1))) {
+      *found = At(i).get();
+      return TQ_OK;
+    }
+  }
+  return TQ_ERR_NOT_FOUND;
+}
+
 }  // namespace tessel

@@ -113,7 +113,11 @@ class CDataQueue {
   void Reverse();
   void DropAlternate();  // every second frame of the open block, to make room
 
-  // Looks at all frames, also at the oldest, which another thread may be showing.
+  // These look at all frames, also at the oldest, which another thread may be showing.
+  ResultCode FindByStamp(uint32_t stamp_ms, FrameNode** found);
+  // The frame whose neighbours are both farther away, or else the last one, when it is nearer than tolerance + 1 s. The
+  // first one counts only when its stamp is equal or when it is alone: it is about to leave.
+  ResultCode FindNearestStamp(uint32_t stamp_ms, uint32_t tolerance_ms, FrameNode** found);
   template <class Visit>
   void ForEachNode(Visit visit) {
     std::lock_guard lock(mutex_);

@@ -157,6 +157,35 @@ TEST(FrameQueue, DropAlternateKeepsEverySecondFrameOfTheOpenBlock) {
   }
 }
 
+TEST(FrameQueue, FindsFramesByStamp) {
+  struct Case {
+    Numbers stamps;
+    uint32_t wanted, tolerance, found;  // 0: none
+  };
+  const Case cases[] = {
+      {{100, 140, 180}, 150, 0, 140},
+      {{100, 140, 180}, 100, 0, 100},
+      {{100, 140, 180}, 90, 0, 180},
+      {{100, 140, 180}, 1181, 0, 0},
+      {{100, 140, 180}, 1181, 40, 180},
+      {{100}, 500, 0, 100},
+      {{}, 0, 0, 0},
+  };
+  for (const Case& c : cases) {
+    CDataQueue queue(5);
+    PutAll(queue, c.stamps);
+    FrameNode* node = nullptr;
+    EXPECT_EQ(c.found ? TQ_OK : TQ_ERR_NOT_FOUND, queue.FindNearestStamp(c.wanted, c.tolerance, &node));
+    EXPECT_EQ(c.found, node ? node->record.stamp_ms : 0) << c.wanted;
+  }
+  CDataQueue queue(5);
+  PutAll(queue, {100, 140});
+  FrameNode* node = nullptr;
+  EXPECT_EQ(TQ_ERR_NOT_FOUND, queue.FindByStamp(120, &node));
+  EXPECT_EQ(TQ_OK, queue.FindByStamp(140, &node));
+  EXPECT_EQ(140u, node->record.stamp_ms);
+}
+
 TEST(FrameQueue, NothingIsLostBetweenTwoThreads) {
   constexpr uint32_t kFrames = 20000;
   CDataQueue queue(3);
