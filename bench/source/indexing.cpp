@@ -52,7 +52,7 @@ size_t ListKeyFrames(const fs::path& path) {
   };
   if (manager.Open(path.c_str(), &description) != TQ_OK || !manager.SetCallback(on_progress)) return 0;
   done.get_future().wait();
-  return manager.GetKeyFrameList().size();
+  return manager.GetKeyFrameList()->size();
 }
 
 // What opening needs at its height, in KiB.

@@ -1,14 +1,24 @@
-// The frame reader of an opened file, one class a container. Playing does not go through it: the file source hands its
-// bytes to the splitters, so no reader parses frames yet.
+// The frame reader of an opened file, one class a container: an index source feeds it from any key frame on. Unlike a
+// splitter it needs no tables, and hands out frames as they are stored. Playing does not go through it.
 #pragma once
 
+#include <array>
 #include <memory>
+#include <optional>
+#include <vector>
 
-#include "core/bytes/byte_reader.h"
 #include "core/media/media_header.h"
+#include "core/media/own_groups.h"
+#include "core/media/ts_packets.h"
 #include "core/os/result_code.h"
 
 namespace tessel {
+
+struct FileFrame {
+  Pin kind = kPinVideo;   // pictures or sound, in the codec that the media header names
+  uint32_t stamp_ms = 0;  // the container's; in the own format that of the frame's group
+  ByteSpan bytes;         // until the reader's next call
+};
 
 class IFileDemux {
  public:
@@ -18,7 +28,8 @@ class IFileDemux {
   virtual void Release() {}
   virtual void SetMediaHeader(const MediaHeaderBytes& /*header*/) {}
   virtual ResultCode InputData(ByteSpan /*bytes*/) { return TQ_OK; }
-  virtual ResultCode GetFrame(ByteSpan* /*frame*/) { return TQ_ERR_NOT_SUPPORTED; }
+  // TQ_ERR_NEED_DATA when no frame is complete. `at_end`: no more bytes come, so those under assembly are.
+  virtual ResultCode GetFrame(FileFrame* /*frame*/, bool /*at_end*/) { return TQ_ERR_NEED_DATA; }
   virtual void Reset() {}
 };
 
@@ -29,19 +40,62 @@ class BufferedDemux : public IFileDemux {
 
   ResultCode Init() final;  // TQ_ERR_NOT_SUPPORTED without memory
   void Release() final;
-  void SetMediaHeader(const MediaHeaderBytes& header) final { header_ = header; }
+  void SetMediaHeader(const MediaHeaderBytes& header) final { ReadMediaHeader(header, &header_); }
   ResultCode InputData(ByteSpan bytes) final;  // TQ_ERR_ORDER, and nothing is taken, when they don't fit
-  void Reset() final { length_ = 0; }
+  ResultCode GetFrame(FileFrame* frame, bool at_end) final;
+  void Reset() final;
+
+ protected:
+  // Reads the unit that begins the bytes and tells its size; 0 when it is not all there.
+  virtual size_t ParseUnit(ByteSpan bytes) = 0;
+  virtual void Flush() {}
+  virtual void ResetParser() = 0;
+
+  MediaHeader header_;
+  std::optional<FileFrame> ready_;
 
  private:
-  MediaHeaderBytes header_{};
   std::unique_ptr<uint8_t[]> buffer_;
-  size_t length_ = 0;
+  size_t read_ = 0;
+  size_t write_ = 0;
 };
 
-class CZorDefDemux final : public BufferedDemux {};
-class CZorPSDemux final : public BufferedDemux {};
-class CZorTSDemux final : public BufferedDemux {};
-class CISODemux final : public IFileDemux {};  // its tables say where the frames lie: it needs no bytes
+class CZorDefDemux final : public BufferedDemux {
+  size_t ParseUnit(ByteSpan bytes) override;
+  void ResetParser() override { group_ = {}; }
+
+  ZorGroupHeader group_;  // with the number of blocks that are still to come
+};
+
+// Gathers the frames of PES packets: of the first stream of pictures that it meets, and the first of sound.
+class PesDemux : public BufferedDemux {
+ protected:
+  void BeginPacket(uint16_t id, const PesHeader& header);  // `id`: PID or stream id
+  void Append(uint16_t id, ByteSpan payload);
+
+ private:
+  struct Stream {
+    uint16_t id = 0;
+    std::optional<uint32_t> stamp;  // of the frame under assembly; 45 kHz
+    std::vector<uint8_t> bytes;
+  };
+
+  void Flush() final;
+  void ResetParser() final { streams_ = {}; }
+  void EndFrame(Pin kind);
+
+  std::array<Stream, 2> streams_;  // by pin
+  std::vector<uint8_t> handed_out_;
+};
+
+class CZorPSDemux final : public PesDemux {
+  size_t ParseUnit(ByteSpan bytes) override;
+};
+
+class CZorTSDemux final : public PesDemux {
+  size_t ParseUnit(ByteSpan bytes) override;
+};
+
+class CISODemux final : public IFileDemux {};  // bytes alone don't say where its frames lie: it takes and gives none
 
 }  // namespace tessel

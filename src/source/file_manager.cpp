@@ -35,7 +35,7 @@ std::optional<MediaHeaderBytes> DetectFileFormat(const char* path) {
   uint8_t begin[1024];  // recorders put other things in front of the header
   const FileHandle file(SYS_OpenFile(path, kFileReadShared));
   if (const auto header = FindMediaHeader({begin, SYS_ReadFile(file.get(), sizeof begin, begin)})) return header;
-  MediaHeader found;
+  MediaProbeResult found;
   if (MEDIAPROBE_ProbeFile(path, &found) != TQ_OK) return std::nullopt;
   return WriteMediaHeader(found);
 }
@@ -81,6 +81,7 @@ ResultCode CFileManager::Open(const char* path, FileDescription* description, in
   std::unique_ptr<IFileDemux> demux = CreateFileDemux(header.system_format);
   if (!index || !demux || demux->Init() != TQ_OK) return TQ_ERR_NOT_SUPPORTED;
   demux->SetMediaHeader(*header_bytes);
+  index->SetDemux(demux.get());
   const ResultCode result = index->Open(path, *header_bytes, video_track);
   if (result == TQ_OK) {
     *description = index->Description();
@@ -91,7 +92,7 @@ ResultCode CFileManager::Open(const char* path, FileDescription* description, in
   if (result == TQ_ERR_NOT_SUPPORTED || header.system_format == kFormatMp4) return TQ_ERR_NOT_SUPPORTED;
 
   // No picture to start from was found. It can still be played when it holds what its header says.
-  MediaHeader found;
+  MediaProbeResult found;
   if (MEDIAPROBE_ProbeFile(path, &found) != TQ_OK || found.system_format != header.system_format) {
     return TQ_ERR_NOT_SUPPORTED;
   }
@@ -113,8 +114,8 @@ void CFileManager::Release() {
     PortLock::Waits lends;  // the thread may be inside a function of the application
     thread_.join();
   }
-  demux_.reset();
   index_.reset();
+  demux_.reset();
 }
 
 }  // namespace tessel

@@ -21,8 +21,8 @@ class CFileManager {
   // Ends the scan and waits for its thread: not from the callback.
   void Release();
 
-  // These belong to the scan until it is done. The list is given away; that of MP4 is complete without a scan.
-  CKeyFrameList GetKeyFrameList() { return index_ ? index_->GetKeyFrameList() : CKeyFrameList(); }
+  // These belong to the scan until it is done. The list of MP4 is complete without a scan.
+  SharedKeyFrames GetKeyFrameList() const { return index_ ? index_->GetKeyFrameList() : nullptr; }
   VideoTrackInfo GetRange() const { return index_ ? index_->Description().info.video[0] : VideoTrackInfo(); }
 
  private:

@@ -114,8 +114,8 @@ void CFileSource::OnIndexProgress(std::string_view text) {
 
 // An index that the application has set meanwhile stays in force.
 void CFileSource::BuildKeyFrameTable() {
-  auto list = std::make_shared<const CKeyFrameList>(manager_.GetKeyFrameList());
-  if (list->empty()) return;
+  SharedKeyFrames list = manager_.GetKeyFrameList();
+  if (!list || list->empty()) return;
   const VideoTrackInfo range = manager_.GetRange();  // some containers count their frames in the scan
   std::lock_guard lock(mutex_);
   description_.info.video[0] = range;

@@ -22,7 +22,9 @@ bool ProbeMp4File(SysFile* file, MediaHeader* found) {
   Mp4Movie movie;
   if (movie.Load(file) != TQ_OK) return false;
   *found = {.system_format = kFormatMp4};
-  if (const Mp4Track* video = movie.Video()) found->video_codec = video->format.codec;
+  if (const Mp4Track* video = movie.Video()) {
+    found->video_codec = video->format.type == FourCc("jpeg") ? kCodecMjpeg : video->format.codec;
+  }
   if (const Mp4Track* audio = movie.Audio()) {
     found->audio_codec = audio->format.codec;
     found->channels = audio->format.channels;
@@ -34,7 +36,7 @@ bool ProbeMp4File(SysFile* file, MediaHeader* found) {
 
 }  // namespace
 
-ResultCode MEDIAPROBE_ProbeBuffer(ByteSpan bytes, MediaHeader* found) {
+ResultCode MEDIAPROBE_ProbeBuffer(ByteSpan bytes, MediaProbeResult* found) {
   *found = {};
   // In this order: the RTP test takes almost anything that begins with 0x80.
   if (ProbeOwnFormat(bytes, found) || ProbeTransportStream(bytes, found) || ProbeProgramStream(bytes, found) ||
@@ -46,7 +48,7 @@ ResultCode MEDIAPROBE_ProbeBuffer(ByteSpan bytes, MediaHeader* found) {
   return TQ_OK;
 }
 
-ResultCode MEDIAPROBE_ProbeFile(const char* path, MediaHeader* found) {
+ResultCode MEDIAPROBE_ProbeFile(const char* path, MediaProbeResult* found) {
   constexpr size_t kShortestOwn = 2048, kShortestOther = 1024;
   *found = {};
   const FileHandle file(SYS_OpenFile(path, kFileReadShared));

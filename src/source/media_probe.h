@@ -7,10 +7,14 @@
 
 namespace tessel {
 
+struct MediaProbeResult : MediaHeader {
+  uint32_t frame_rate = 0;  // whole pictures a second; only AVI tells it
+};
+
 // TQ_OK when the container was recognised; codecs that it does not name are 0. Otherwise TQ_ERR_NOT_SUPPORTED: with
 // more bytes of the same stream that may change. Allocates nothing.
-ResultCode MEDIAPROBE_ProbeBuffer(ByteSpan bytes, MediaHeader* found);
+ResultCode MEDIAPROBE_ProbeBuffer(ByteSpan bytes, MediaProbeResult* found);
 // The same for a file, of which the first megabyte is searched. TQ_ERR_END_OF_DATA when it cannot be opened.
-ResultCode MEDIAPROBE_ProbeFile(const char* path, MediaHeader* found);
+ResultCode MEDIAPROBE_ProbeFile(const char* path, MediaProbeResult* found);
 
 }  // namespace tessel

@@ -90,6 +90,18 @@ ResultCode CStreamSource::ReadData() {
   return TQ_ERR_DECODE;
 }
 
+ResultCode CStreamSource::FetchData(SourceFetchRequest* request) {
+  const Stream stream = Current();
+  if (!stream.buffer) return TQ_ERR_ORDER;
+  if (!request) return TQ_ERR_PARAM;
+  stream.buffer->Consume(request->skip);
+  if (request->skip_only) return TQ_OK;
+  const CStreamBuffer::Window window = stream.buffer->GetReadWindow();
+  request->data = window.data;
+  request->length = window.length;
+  return TQ_OK;
+}
+
 // The splitter reads the media header once by itself; the stream begins with the same bytes.
 void CStreamSource::DeliverHeader(const Stream& stream) {
   constexpr uint32_t kPrefix = CStreamBuffer::kPrefixSize;

@@ -21,6 +21,7 @@ class CStreamSource final : public ISource {
   ResultCode Close() override;
 
   ResultCode ReadData() override;
+  ResultCode FetchData(SourceFetchRequest* request) override;  // gives what has come so far, which may be nothing
   ResultCode InputData(const uint8_t* data, uint32_t length) override;
 
   ResultCode GetMediaInfo(_TQ_MEDIA_INFO_* info) override;

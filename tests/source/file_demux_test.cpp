@@ -4,6 +4,15 @@
 
 #include <vector>
 
+#include "source/index/ps_source.h"
+#include "source/index/ts_source.h"
+#include "source/index/zor_source.h"
+#include "source/scratch_file.h"
+#include "support/access_units.h"
+#include "support/damage.h"
+#include "support/own_stream.h"
+#include "support/transport_stream.h"
+
 namespace tessel {
 namespace {
 
@@ -17,6 +26,92 @@ TEST(FileDemux, TakesBytesWholeOrNotAtAll) {
   EXPECT_EQ(demux.InputData(one), TQ_OK);
   demux.Reset();
   EXPECT_EQ(demux.InputData(nearly_all), TQ_OK);
+}
+
+using Bytes = std::vector<uint8_t>;
+
+const std::vector<test::AccessUnit>& Pictures() {
+  static const Bytes stream = test::ElementaryStream({.frames = 60, .key_distance = 20, .more = "-bf 0"});
+  static const std::vector<test::AccessUnit> units = test::CutAccessUnits(stream, kCodecH264);
+  return units;
+}
+
+template <class Writer>
+Bytes Mpeg2Recording() {
+  Writer stream({.audio_type = 0x90, .maker = true});
+  for (uint32_t i = 0; i < Pictures().size(); ++i) {
+    stream.Video(Pictures()[i].bytes, Pictures()[i].key, 3600 * i);
+    stream.Audio(Bytes(320, 0x55), 3600 * i);
+  }
+  return stream.bytes();
+}
+
+Bytes OwnRecording() {
+  test::OwnStream stream({});
+  for (const test::AccessUnit& unit : Pictures()) {
+    stream.Video(unit.bytes, unit.key ? kFrameI : kFrameP);
+    stream.Audio(Bytes(320, 0x55));
+  }
+  return stream.bytes();
+}
+
+template <class Index, class Demux>
+void ReadFromTheSecondKeyFrame(SystemFormat format, const Bytes& recording) {
+  const test::ScratchFile file(recording);
+  Demux demux;
+  Index index;
+  ASSERT_EQ(demux.Init(), TQ_OK);
+  index.SetDemux(&demux);
+  ASSERT_EQ(index.Open(file.path().c_str(), WriteMediaHeader({.system_format = format, .video_codec = kCodecH264})),
+            TQ_OK);
+  EXPECT_EQ(index.GetProgress(), 0);
+  EXPECT_EQ(index.Locate(kPosTime, {}, nullptr), TQ_ERR_ORDER);
+  index.Scan([](std::string_view) {});
+  EXPECT_EQ(index.GetProgress(), 100);
+
+  KeyFrameEntry key;
+  ASSERT_EQ(index.Locate(kPosTime, {.value = 99999, .time = {}}, &key), TQ_OK);
+  EXPECT_NEAR(index.GetScanProgress(), 100.0 * static_cast<double>(key.offset) / static_cast<double>(recording.size()),
+              0.01);
+  EXPECT_EQ(index.Locate(kPosFrame, {.value = 50, .time = {}}, &key), TQ_ERR_NOT_FOUND);
+  ASSERT_EQ(index.ReadChunk(), TQ_OK);  // is forgotten at the next move
+  ASSERT_EQ(index.Locate(kPosFrame, {.value = 30, .time = {}}, &key), TQ_OK);
+
+  size_t picture = 20, sounds = 0;
+  for (bool at_end = false; !at_end;) {
+    at_end = index.ReadChunk() != TQ_OK;
+    for (FileFrame frame; demux.GetFrame(&frame, at_end) == TQ_OK;) {
+      if (frame.kind == kPinAudio) {
+        sounds += frame.bytes.size() == 320;
+        continue;
+      }
+      EXPECT_NEAR(frame.stamp_ms, 40.0 * static_cast<double>(picture), 16);  // 1/64 s
+      EXPECT_TRUE(std::ranges::equal(frame.bytes, Pictures().at(picture++).bytes));
+    }
+  }
+  EXPECT_EQ(picture, 60u);
+  EXPECT_EQ(sounds, 40u);
+
+  const auto read = [&demux](ByteSpan damaged) {
+    demux.Reset();
+    demux.InputData(damaged);
+    for (FileFrame frame; demux.GetFrame(&frame, true) == TQ_OK;) {
+    }
+  };
+  EXPECT_EQ(test::TryDamaged(ByteSpan(recording).first(20000), read, {.seconds = 0.1}), "");
+}
+
+TEST(FileDemux, ReadsTheOwnFormatFromAKeyFrameOn) {
+  ReadFromTheSecondKeyFrame<CZorSource, CZorDefDemux>(kFormatOwn, OwnRecording());
+}
+
+TEST(FileDemux, ReadsAProgramStreamFromAKeyFrameOn) {
+  ReadFromTheSecondKeyFrame<CMPEG2PSSource, CZorPSDemux>(kFormatProgramStream, Mpeg2Recording<test::ProgramStream>());
+}
+
+TEST(FileDemux, ReadsATransportStreamFromAKeyFrameOn) {
+  ReadFromTheSecondKeyFrame<CMPEG2TSSource, CZorTSDemux>(kFormatTransportStream,
+                                                         Mpeg2Recording<test::TransportStream>());
 }
 
 }  // namespace

@@ -64,6 +64,7 @@ struct Case {
   uint32_t video = kCodecNone;
   uint32_t audio = kCodecNone;
   bool alone = false;  // a buffer only: in a file it would be too short, or is told by other means
+  uint32_t frame_rate = 0;
 };
 void PrintTo(const Case& c, std::ostream* out) { *out << c.name; }
 
@@ -82,9 +83,10 @@ std::vector<Case> Cases() {
       {"transport_stream", Ffmpeg("-c:v libx264 -c:a aac", "mpegts"), kFormatTransportStream, kCodecH264, kCodecAac},
       {"transport_stream_mp2", Ffmpeg("-c:v mpeg2video -c:a mp2 -ar 16000", "mpegts"), kFormatTransportStream,
        kCodecMpeg2, kCodecMpegAudio},
-      {"avi", Ffmpeg("-c:v mpeg4 -vtag XVID -c:a pcm_alaw", "avi"), kFormatAvi, kCodecMpeg4, kCodecG711A},
-      {"avi_of_plain_sound", Ffmpeg("-c:v mjpeg -strict -1 -c:a pcm_s16le", "avi"), kFormatAvi, kCodecMjpeg,
-       kCodecWave},
+      {"avi", Ffmpeg("-c:v mpeg4 -vtag XVID -r 30000/1001 -c:a pcm_alaw", "avi"), kFormatAvi, kCodecMpeg4, kCodecG711A,
+       false, 29},
+      {"avi_of_plain_sound", Ffmpeg("-c:v mjpeg -strict -1 -c:a pcm_s16le", "avi"), kFormatAvi, kCodecMjpeg, kCodecWave,
+       false, 25},
       {"transport_stream_of_other_pictures", Ffmpeg("-c:v libx265 -x265-params log-level=0 -c:a aac", "mpegts"),
        kFormatTransportStream, kCodecNone, kCodecAac},
       {"older_header", OlderHeader("4HOZ", 0x1006, 0x1002, 0x1012), kFormatOwn, kCodecOwnH264, kCodecG7221, true},
@@ -104,15 +106,16 @@ class MediaProbe : public testing::TestWithParam<Case> {};
 
 TEST_P(MediaProbe, NamesContainerAndCodecs) {
   const Case& c = GetParam();
-  MediaHeader found;
+  MediaProbeResult found;
   EXPECT_EQ(MEDIAPROBE_ProbeBuffer(c.bytes, &found), c.format == kFormatUnknown ? TQ_ERR_NOT_SUPPORTED : TQ_OK);
   EXPECT_EQ(found.system_format, c.format);
   EXPECT_EQ(found.video_codec, c.video);
   EXPECT_EQ(found.audio_codec, c.audio);
+  EXPECT_EQ(found.frame_rate, c.frame_rate);
   if (c.alone) return;
 
   const test::ScratchFile file(c.bytes);
-  MediaHeader in_file;
+  MediaProbeResult in_file;
   EXPECT_EQ(MEDIAPROBE_ProbeFile(file.path().c_str(), &in_file),
             c.format == kFormatUnknown ? TQ_ERR_NOT_SUPPORTED : TQ_OK);
   EXPECT_EQ(in_file.system_format, c.format);
@@ -123,7 +126,7 @@ TEST_P(MediaProbe, NamesContainerAndCodecs) {
 TEST_P(MediaProbe, BearsDamage) {
   const Bytes& bytes = GetParam().bytes;
   const auto probe = [](ByteSpan damaged) {
-    MediaHeader found;
+    MediaProbeResult found;
     MEDIAPROBE_ProbeBuffer(damaged, &found);
   };
   EXPECT_EQ(test::TryDamaged(ByteSpan(bytes).first(std::min<size_t>(bytes.size(), 20000)), probe, {.seconds = 0.1}),
@@ -135,12 +138,15 @@ INSTANTIATE_TEST_SUITE_P(Containers, MediaProbe, testing::ValuesIn(Cases()),
 
 TEST(MediaProbeFile, ReadsTheBoxesOfMp4) {
   const test::ScratchFile mp4(Ffmpeg("-c:v libx264 -c:a aac", "mp4"));
-  MediaHeader found;
+  MediaProbeResult found;
   ASSERT_EQ(MEDIAPROBE_ProbeFile(mp4.path().c_str(), &found), TQ_OK);
   EXPECT_EQ(found.system_format, kFormatMp4);
   EXPECT_EQ(found.video_codec, kCodecH264);
   EXPECT_EQ(found.audio_codec, kCodecAac);
   EXPECT_EQ(found.sample_rate, 8000u);
+  const test::ScratchFile jpeg(Ffmpeg("-c:v mjpeg -strict -1 -an", "mov"));
+  ASSERT_EQ(MEDIAPROBE_ProbeFile(jpeg.path().c_str(), &found), TQ_OK);
+  EXPECT_EQ(found.video_codec, kCodecMjpeg);
   EXPECT_EQ(MEDIAPROBE_ProbeFile("/nowhere", &found), TQ_ERR_END_OF_DATA);
 }
 

@@ -54,6 +54,20 @@ TEST(StreamSource, SendsTheHeaderByItselfAndInTheStream) {
   EXPECT_EQ(player.splitter.bytes, ByteWriter().Add(header).Add(header).U24(0x010203).bytes);
 }
 
+TEST(StreamSource, LendsItsBytesToACallerThatParses) {
+  Player player;
+  SourceFetchRequest request{.skip = kMediaHeaderSize};
+  EXPECT_EQ(player.source.FetchData(&request), TQ_ERR_ORDER);
+  ASSERT_EQ(player.Open(Header(kFormatRtp)), TQ_OK);
+  player.Input({1, 2, 3});
+  request.skip += 2 * CStreamBuffer::kPrefixSize;
+  ASSERT_EQ(player.source.FetchData(&request), TQ_OK);
+  EXPECT_EQ(Bytes(request.data, request.data + request.length), (Bytes{1, 2, 3}));
+  request = {.skip = 2, .skip_only = true};
+  EXPECT_EQ(player.source.FetchData(&request), TQ_OK);
+  EXPECT_EQ(player.Remaining(), 1u);
+}
+
 TEST(StreamSource, PutsLengthsInFrontOfRtpPackets) {
   Player player;
   const Bytes header = Header(kFormatRtp);

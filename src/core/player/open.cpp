@@ -133,7 +133,7 @@ ResultCode CPlayer::ProbeInput(ByteSpan bytes) {
   const size_t earlier = pending_input_.size();
   const ByteSpan taken = bytes.first(std::min(bytes.size(), kMostPendingInput - earlier));
   pending_input_.insert(pending_input_.end(), taken.begin(), taken.end());
-  MediaHeader found;
+  MediaProbeResult found;
   const bool known = MEDIAPROBE_ProbeBuffer(pending_input_, &found) == TQ_OK && found.system_format >= kFormatOwn &&
                      found.system_format <= kFormatTransportStream;
   if (!known || OpenKnownStream(WriteMediaHeader(found).data(), kMediaHeaderSize) != TQ_OK) {

@@ -9,6 +9,8 @@ namespace tessel {
 
 ResultCode IIndexSource::Open(const char* path, const MediaHeaderBytes& header, int32_t video_track) {
   if (!file_.Open(path)) return TQ_ERR_END_OF_DATA;
+  path_ = path;
+  file_size_ = file_.FileSize();
   ReadMediaHeader(header, &header_);
   video_track_ = video_track;
   description_.header = header;
@@ -21,16 +23,61 @@ void IIndexSource::Scan(IndexProgressCallback on_progress) {
   on_progress_ = std::move(on_progress);
   IndexScan();
   file_ = {};  // what was listed stays, the buffer need not
-  if (!Stopped()) on_progress_(kIndexDone);
+  if (Stopped()) return;
+  done_ = true;
+  on_progress_(kIndexDone);
 }
 
-void IIndexSource::AddPicture(const IndexedPicture& picture, IndexBuilder* index) const {
+void IIndexSource::AddPicture(const IndexedPicture& picture, IndexBuilder* index) {
+  if (on_progress_ && picture.access >= IndexedPicture::kSeekPoint) scanned_ = picture.offset;
   if (!index->AddPicture(picture) && on_progress_) on_progress_(kIndexRevised);
 }
 
 void IIndexSource::SeekToTail(uint64_t not_before) {
   constexpr uint64_t kTail = 8u << 20;
   file_.Seek(std::max(not_before, file_.FileSize() - std::min(file_.FileSize(), kTail)));
+}
+
+float IIndexSource::GetScanProgress() const {
+  if (file_size_ == 0) return 0;
+  return 100 * static_cast<float>(std::min<uint64_t>(scanned_, file_size_)) / static_cast<float>(file_size_);
+}
+
+// --- reading through the frame reader
+
+SysFile* IIndexSource::ChunkFile() {
+  if (!chunk_file_) chunk_file_.reset(SYS_OpenFile(path_.c_str(), kFileReadShared));
+  return chunk_file_.get();
+}
+
+ResultCode IIndexSource::Locate(_TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place, KeyFrameEntry* found) {
+  if (kind == kPosRatio || kind > kPosAbsoluteTime) return TQ_ERR_PARAM;
+  if (!done_) return TQ_ERR_ORDER;
+  const CKeyFrameList& list = *key_frames_;
+  if (list.empty()) return TQ_ERR_NOT_FOUND;
+  if (kind == kPosFrame && (place.value < list.front().frame_number || place.value > list.back().frame_number)) {
+    return TQ_ERR_NOT_FOUND;
+  }
+  const KeyFrameEntry& entry = list[kind == kPosFrame  ? LocateByFrameNum(list, place.value)
+                                    : kind == kPosTime ? LocateByTime(list, place.value)
+                                                       : LocateByAbsTime(list, place.time)];
+  if (found) *found = entry;
+  return Seek(static_cast<int64_t>(entry.offset), kSeekStart) < 0 ? TQ_ERR_END_OF_DATA : TQ_OK;
+}
+
+int64_t IIndexSource::Seek(int64_t distance, int origin) {
+  if (demux_) demux_->Reset();  // what it holds is not continued
+  return SYS_SeekFile(ChunkFile(), distance, origin);
+}
+
+ResultCode IIndexSource::ReadChunk() {
+  if (!demux_) return TQ_ERR_NO_OBJECT;
+  uint8_t chunk[16384];
+  const uint32_t size = SYS_ReadFile(ChunkFile(), sizeof chunk, chunk);
+  if (size == 0) return TQ_ERR_END_OF_DATA;
+  const ResultCode result = demux_->InputData({chunk, size});
+  if (result != TQ_OK) SYS_SeekFile(ChunkFile(), -int64_t{size}, kSeekCurrent);  // they come again
+  return result;
 }
 
 }  // namespace tessel

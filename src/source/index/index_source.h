@@ -4,9 +4,11 @@
 
 #include <atomic>
 #include <functional>
+#include <string>
 #include <string_view>
 
 #include "core/os/result_code.h"
+#include "source/file_demux.h"
 #include "source/file_description.h"
 #include "source/index/file_window.h"
 #include "source/index/index_builder.h"
@@ -29,7 +31,20 @@ class IIndexSource {
   void Stop() { stop_ = true; }  // from any thread; Scan returns soon
 
   const FileDescription& Description() const { return description_; }
-  CKeyFrameList GetKeyFrameList() { return std::move(key_frames_); }  // once
+  SharedKeyFrames GetKeyFrameList() const { return key_frames_; }  // it is the scan's until that is done
+
+  // From any thread: the share of the file up to the last key frame that the scan has found, in percent.
+  float GetScanProgress() const;
+  float GetProgress() const { return done_ ? 100 : GetScanProgress(); }
+
+  // Reading through the file's frame reader, by one thread. It has a place of its own and doesn't disturb the scan.
+  void SetDemux(IFileDemux* demux) { demux_ = demux; }
+  // Goes to the key frame at or before a time, frame number or date. TQ_ERR_ORDER until the scan is done,
+  // TQ_ERR_NOT_FOUND for a number outside those of the key frames.
+  ResultCode Locate(_TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place, KeyFrameEntry* found);
+  int64_t Seek(int64_t distance, int origin);  // as SYS_SeekFile
+  // Hands the next bytes to the frame reader and gives its answer; TQ_ERR_END_OF_DATA when there are none.
+  ResultCode ReadChunk();
 
  protected:
   // Called once, with file_ open. Completes description_, which holds what the header says.
@@ -38,7 +53,7 @@ class IIndexSource {
   // is opened does nothing here.
   virtual void IndexScan() {}
 
-  void AddPicture(const IndexedPicture& picture, IndexBuilder* index) const;
+  void AddPicture(const IndexedPicture& picture, IndexBuilder* index);
   void SeekToTail(uint64_t not_before);  // where the last picture is looked for
   bool Stopped() const { return stop_; }
   _TQ_MEDIA_INFO_& Info() { return description_.info; }
@@ -51,11 +66,20 @@ class IIndexSource {
   MediaHeader header_;
   int32_t video_track_ = 0;  // where the container lets the application choose
   FileDescription description_;
-  CKeyFrameList key_frames_;
+  const std::shared_ptr<CKeyFrameList> key_frames_ = std::make_shared<CKeyFrameList>();
 
  private:
+  SysFile* ChunkFile();
+
+  std::string path_;
+  uint64_t file_size_ = 0;
   std::atomic<bool> stop_{false};
+  std::atomic<bool> done_{false};
+  std::atomic<uint64_t> scanned_{0};
   IndexProgressCallback on_progress_;  // during the scan
+
+  IFileDemux* demux_ = nullptr;
+  FileHandle chunk_file_;  // opened when it is first needed
 };
 
 }  // namespace tessel

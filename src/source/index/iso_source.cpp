@@ -19,6 +19,7 @@ ResultCode CISOSource::GetFileInfo() {
   const Mp4Track* const track = movie.Video();
   Video().first_frame = Video().last_frame = 1;
   if (track) {
+    Video().codec = track->format.codec;  // the probe also names one that is not played
     Info().width = track->format.width;
     Info().height = track->format.height;
   }
@@ -48,7 +49,7 @@ bool CISOSource::BuildKeyFrameList(const Mp4Track& track) {
                       .frame_number = i + 1,
                       .time_ms = ToMs(shown, zero, track.timescale)});
   }
-  key_frames_ = index.Finish(file_size, &Video());
+  *key_frames_ = index.Finish(file_size, &Video());
   return Video().last_frame == track.sample_count;
 }
 

@@ -84,7 +84,7 @@ void Mpeg2Source::IndexScan() {
   for (ByteSpan tables = description_.tables; const size_t size = ParsePacket(tables);) tables = tables.subspan(size);
   Restart();
   file_.Seek(Info().data_start);
-  key_frames_ = ReadToEnd();
+  *key_frames_ = ReadToEnd();
 }
 
 CKeyFrameList Mpeg2Source::ReadToEnd() {

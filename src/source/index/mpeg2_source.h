@@ -32,6 +32,7 @@ class Mpeg2Source : public IIndexSource {
   virtual void ResetParser() = 0;  // other bytes follow than those expected
 
   void TakeMap(const StreamMap& map);  // and its chosen stream of pictures, its first of sound
+  void TakeUnnamedVideo(uint16_t id, CodecId codec) { video_ = {id, codec, {}}; }
   bool IsVideo(uint16_t id) const { return id != 0 && id == video_.id; }
   bool IsAudio(uint16_t id) const { return id != 0 && id == audio_.id; }
   void NoteAudio() { audio_seen_ = true; }

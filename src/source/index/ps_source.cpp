@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "core/media/own_groups.h"
 #include "core/media/stream_types.h"
 #include "source/index/entry_points.h"
 #include "source/ps_units.h"
@@ -14,6 +15,15 @@ namespace {
 size_t Resynchronise(ByteSpan bytes) {
   const size_t next = 1 + FindPsStartCode(bytes.subspan(1), kProgramEnd);
   return next < bytes.size() ? next : bytes.size() - (kPsStartCodeSize - 1);  // one may have begun
+}
+
+// By the first bytes of a picture.
+CodecId DetectStreamType(ByteSpan picture) {
+  ByteReader bytes(picture);
+  const uint32_t start = ByteReader(picture).U32();
+  if (start == 1) return kCodecH264;
+  if (start >> 8 == 1) return kCodecMpeg4;
+  return IsVideoBlock(ReadBlockHeader(&bytes).type) && bytes.Ok() ? kCodecOwnH264 : kCodecNone;
 }
 
 }  // namespace
@@ -62,7 +72,16 @@ bool CMPEG2PSSource::ParseStreamMap(ByteSpan unit) {
   return true;
 }
 
+// For a plain stream whose map names no pictures that are known here.
+void CMPEG2PSSource::LookForVideo(ByteSpan unit) {
+  PesHeader header;
+  if ((unit[3] & 0xF0) != 0xE0 || ReadPesHeader(unit, &header) != TQ_OK || !header.stamp) return;
+  const CodecId codec = DetectStreamType(unit.subspan(header.header_size));
+  if (codec != kCodecNone) TakeUnnamedVideo(header.stream_id, codec);
+}
+
 bool CMPEG2PSSource::ParsePES(ByteSpan unit) {
+  if (Codec() == kCodecNone && !description_.tables.empty() && !IsStamped()) LookForVideo(unit);
   const uint8_t id = unit[3];
   if (!IsVideo(id) && !IsAudio(id) && id != kPrivateStream1) return true;
   PesHeader header;

@@ -14,6 +14,7 @@ class CMPEG2PSSource final : public Mpeg2Source {
   size_t ParsePackHeader(ByteSpan bytes);
   bool ParseStreamMap(ByteSpan unit);
   bool ParsePES(ByteSpan unit);
+  void LookForVideo(ByteSpan unit);
   PictureStart StartOfPicture(const PesHeader& header);
   bool IsStamped() const { return Program().has_time; }
 

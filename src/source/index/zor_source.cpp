@@ -37,7 +37,7 @@ ResultCode CZorSource::GetFileInfo() {
 
 void CZorSource::IndexScan() {
   file_.Seek(first_.offset);
-  key_frames_ = ReadToEnd();
+  *key_frames_ = ReadToEnd();
 }
 
 bool CZorSource::ReadFirstGroup() {

@@ -60,13 +60,24 @@ uint32_t AudioCodecOf(uint16_t format_tag) {
   }
 }
 
+uint32_t FrameRateOf(ByteSpan stream_header) {
+  constexpr uint32_t kScaleField = 20, kUsualRate = 25;
+  ByteReader fields(stream_header);
+  fields.Skip(kScaleField);
+  const uint32_t scale = fields.L32(), rate = fields.L32();
+  return scale == 0 ? kUsualRate : rate / scale;
+}
+
 // strl: strh says what the stream is, strf how it is coded.
-void ReadStream(ByteSpan list, MediaHeader* header) {
+void ReadStream(ByteSpan list, MediaProbeResult* header) {
   ByteReader chunks(list);
   Chunk about, format;
   if (!NextChunk(&chunks, &about) || about.name != FourCc("strh") || about.body.size() < 8) return;
   const uint32_t kind = LoadBe32(&about.body[0]);
-  if (kind == FourCc("vids")) header->video_codec = VideoCodecOf(LoadBe32(&about.body[4]));
+  if (kind == FourCc("vids")) {
+    header->video_codec = VideoCodecOf(LoadBe32(&about.body[4]));
+    header->frame_rate = FrameRateOf(about.body);
+  }
   if (kind != FourCc("auds") || !NextChunk(&chunks, &format) || format.name != FourCc("strf")) return;
   ByteReader wave(format.body);
   const uint32_t codec = AudioCodecOf(wave.L16());
@@ -81,7 +92,7 @@ void ReadStream(ByteSpan list, MediaHeader* header) {
 
 }  // namespace
 
-bool ProbeAvi(ByteSpan bytes, MediaHeader* found) {
+bool ProbeAvi(ByteSpan bytes, MediaProbeResult* found) {
   static constexpr uint8_t kRiff[] = {'R', 'I', 'F', 'F'};
   const auto riff = std::search(bytes.begin(), bytes.end(), std::begin(kRiff), std::end(kRiff));
   ByteReader file(bytes.subspan(static_cast<size_t>(riff - bytes.begin())));
@@ -95,7 +106,7 @@ bool ProbeAvi(ByteSpan bytes, MediaHeader* found) {
     return false;
   }
 
-  MediaHeader header{.system_format = kFormatAvi};
+  MediaProbeResult header{{.system_format = kFormatAvi}};
   for (Chunk chunk; NextChunk(&list, &chunk);) {
     if (chunk.name != FourCc("LIST") || chunk.body.size() < 4 || LoadBe32(&chunk.body[0]) != FourCc("strl")) continue;
     ReadStream(chunk.body.subspan(4), &header);

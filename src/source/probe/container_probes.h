@@ -3,14 +3,14 @@
 #pragma once
 
 #include "core/bytes/byte_reader.h"
-#include "core/media/media_header.h"
+#include "source/media_probe.h"
 
 namespace tessel {
 
 bool ProbeOwnFormat(ByteSpan bytes, MediaHeader* found);
 bool ProbeTransportStream(ByteSpan bytes, MediaHeader* found);
 bool ProbeProgramStream(ByteSpan bytes, MediaHeader* found);
-bool ProbeAvi(ByteSpan bytes, MediaHeader* found);
+bool ProbeAvi(ByteSpan bytes, MediaProbeResult* found);
 bool ProbeRtp(ByteSpan packet, MediaHeader* found);
 
 }  // namespace tessel

@@ -55,7 +55,7 @@ void IndexAndRead(IIndexSource& index, const std::filesystem::path& file) {
   FileDescription opened;
   if (CFileManager().Open(file.c_str(), &opened) != TQ_OK || index.Open(file.c_str(), opened.header) != TQ_OK) return;
   index.Scan([](std::string_view) {});
-  const auto key_frames = std::make_shared<const CKeyFrameList>(index.GetKeyFrameList());
+  const SharedKeyFrames key_frames = index.GetKeyFrameList();
 
   test::SplitterStandIn splitter(1000);  // smaller than some units
   std::unique_ptr<FileFeed> feed;

@@ -32,7 +32,7 @@ inline Index IndexOf(const std::filesystem::path& file) {
   if (!manager.SetCallback(on_progress)) return index;
   done.get_future().wait();
   index.video = manager.GetRange();
-  index.key_frames = manager.GetKeyFrameList();
+  index.key_frames = *manager.GetKeyFrameList();
   return index;
 }
 

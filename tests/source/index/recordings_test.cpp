@@ -70,6 +70,8 @@ void ExpectKeyFrames(const test::Index& index, const std::vector<size_t>& places
 TEST(IndexOfRecordings, FindsTheKeyFramesOfEveryForm) {
   const Recording plain = Program({});
   ExpectKeyFrames(test::IndexOf(plain.bytes), plain.packets);
+  const Recording untyped = Program({.video_type = 0x06});
+  ExpectKeyFrames(test::IndexOf(untyped.bytes), untyped.packets);
   const Recording recorder = Program({.audio_type = 0x90, .maker = true});
   const test::Index numbered = test::IndexOf(recorder.bytes);
   ExpectKeyFrames(numbered, recorder.packs);
