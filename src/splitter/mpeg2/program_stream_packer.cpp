@@ -68,9 +68,9 @@ void WriteVideoDescriptor(Writer& w, const PsMuxParam& param) {
   const auto& v = param.video;
   w.U8(0x42).U8(14).U16(v.mark).Bits(7, YearBits(v.date.year)).Bits(4, v.date.month).Bits(5, v.date.day);
   w.U16(v.width).U16(v.height).Bits(1, v.interlaced).Bits(2, v.b_pictures);
-  // The constants are those of recorders; no player is known to read them.
-  w.Bits(1, 0).Bits(1, v.layered).Bits(3, 2).Bits(6, 0).Bits(2, v.running_time);
-  w.U8(0xFF).Bits(23, v.frame_period_90k).Bits(1, 1);
+  w.Bits(1, v.flag_a).Bits(1, v.layered).Bits(3, v.value_c);
+  w.Bits(2, 0).Bits(1, v.flag_e).Bits(1, v.flag_f).Bits(2, v.value_g).Bits(2, v.running_time);
+  w.U8(0xFF).Bits(23, v.frame_period_90k).Bits(1, v.flag_d);
 }
 
 void WriteRegionDescriptor(Writer& w, const PsMuxParam& param) {
@@ -172,20 +172,21 @@ void WritePackets(const PsMuxParam& param, const PsMuxFrame& frame, std::vector<
 
   ByteSpan left = frame.data;
   for (bool first = true; !left.empty(); first = false) {
-    const uint32_t stamp_size = first && frame.first_piece ? kStampSize : 0;
+    const bool starts = first && frame.marks_start;
+    const uint32_t stamp_size = starts && frame.first_piece ? kStampSize : 0;
     // Every packet is a multiple of 4 long, by 2 to 5 bytes of stuffing; the last of them carries the marks.
     const size_t whole = kFixedHeader + stamp_size + kLeastStuffing + left.size();
     const uint32_t stuffing = kLeastStuffing + (4 - whole % 4) % 4;
     size_t payload = whole > packet_size ? packet_size - kFixedHeader - stamp_size - stuffing : left.size();
     if (segmented) payload = std::max<size_t>(payload / 4 * 4, std::min<size_t>(payload, 4));
-    const bool last = payload == left.size();
+    const bool ends = payload == left.size() && frame.marks_end;
     const uint32_t marks =
-        (first ? kMarkFrameStart : 0) | (last ? kMarkFrameEnd : 0) | (last && frame.last_piece ? kMarkLastPiece : 0);
+        (starts ? kMarkFrameStart : 0) | (ends ? kMarkFrameEnd : 0) | (ends && frame.last_piece ? kMarkLastPiece : 0);
 
     Writer w(out);
     w.Bits(24, 1).U8(StreamIdOf(frame.kind));
     const size_t packet = w.BeginLength();
-    w.Bits(2, 2).Bits(2, frame.scrambling).Bits(1, frame.kind != PsMuxKind::kVideoB).Bits(1, first).Bits(2, 0);
+    w.Bits(2, 2).Bits(2, frame.scrambling).Bits(1, frame.kind != PsMuxKind::kVideoB).Bits(1, starts).Bits(2, 0);
     w.U8(stamp_size ? 0x80 : 0).U8(stamp_size + stuffing);
     if (stamp_size) w.Bits(4, 2).Stamp(frame.stamp_45k);
     w.Fill(stuffing - 1).U8(param.frame_marks ? ~marks : 0xFF);
@@ -213,7 +214,7 @@ ResultCode PSMUX_SetParam(PsMuxContext* context, const PsMuxParam& param) {
 
 void PSMUX_PackFrame(PsMuxContext* context, const PsMuxFrame& frame, std::vector<uint8_t>* out) {
   const PsMuxParam& param = context->param;
-  if (frame.first_piece) {
+  if (frame.first_piece && frame.marks_start) {
     const bool video = frame.kind < PsMuxKind::kAudio;
     const bool reference = frame.kind == PsMuxKind::kVideoKey || frame.kind == PsMuxKind::kVideoP;
     if (frame.system_header || (video && frame.kind != PsMuxKind::kVideoB)) WritePackHeader(param, frame, out);

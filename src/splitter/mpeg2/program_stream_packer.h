@@ -47,6 +47,11 @@ struct PsMuxParam {
     bool layered = false;
     bool running_time = false;  // players count the time by frames, and play no sound
     uint32_t frame_period_90k = 3600;
+    // As recorders write them; no player is known to act on them.
+    bool flag_a = false;
+    uint8_t value_c = 2;  // 3 bits
+    bool flag_d = true, flag_e = false, flag_f = false;
+    uint8_t value_g = 0;  // 2 bits
   } video{};
   struct {
     uint32_t x = 0, y = 0, width = 0, height = 0;
@@ -61,11 +66,13 @@ struct PsMuxParam {
 
 enum class PsMuxKind : uint8_t { kVideoB, kVideoP, kVideo, kVideoKey, kAudio, kPrivate };
 
-// One piece of a frame; the NAL units of a picture are a piece each. Its first and last packet are marked.
+// One piece of a frame; the NAL units of a picture are a piece each. Its first and last packet may be marked.
 struct PsMuxFrame {
   PsMuxKind kind = PsMuxKind::kVideo;
   bool first_piece = true;
   bool last_piece = true;
+  bool marks_start = true;  // without it the piece goes on from the one before: no headers, no stamp
+  bool marks_end = true;
   bool system_header = false;  // and stream map, in front of a key frame
   uint32_t clock_45k = 0;
   uint32_t stamp_45k = 0;

@@ -80,7 +80,10 @@ TEST(ProgramStreamPacker, WritesTheRecordersLayout) {
                  .height = 1080,
                  .interlaced = true,
                  .b_pictures = 2,
-                 .frame_period_90k = 3000};
+                 .frame_period_90k = 3000,
+                 .flag_a = true,
+                 .flag_e = true,
+                 .value_g = 1};
   param.region = {10, 20, 1900, 1000};
   param.audio = {.channels = 2, .sample_rate = 48000, .bit_rate = 128000};
   PsMuxContext packer;
@@ -91,7 +94,7 @@ TEST(ProgramStreamPacker, WritesTheRecordersLayout) {
     ByteWriter map, expected;
     map.Add(Hex("000001BC 006E")).U8(0xE0 | version % 32).U8(0xFF);
     map.Add(Hex("0024 400E 5A4F 0100 18 CFDFBEBF3D 00 FFFFFF 4112 5A4F")).Fill(16, 0xAB);
-    map.Add(Hex("0040 1BE0 0028 420E 5451 1B75 0780 0438 C2 00 FF 001771 440A 000A 8014 076C 03E8 FFFF"));
+    map.Add(Hex("0040 1BE0 0028 420E 5451 1B75 0780 0438 D2 24 FF 001771 440A 000A 8014 076C 03E8 FFFF"));
     map.Add(Hex("2A0A 7FFF 000005DC 1F FE F0 87 90C0 000C 430A 0000 FF 02EE03 07D003 FF BDBD 0000"));
     expected.Add(Hex("000001BA 64ECAC3214 01 000007 FE FFFF 0000004D"));
     expected.Add(Hex("000001BB 0012 800003 04 E1 7F E0E080 C0C008 BDE080 BFE080"));
@@ -108,6 +111,16 @@ TEST(ProgramStreamPacker, WritesTheRecordersLayout) {
     }
     ASSERT_EQ(stream, expected.bytes) << version;
   }
+}
+
+TEST(ProgramStreamPacker, LeavesOutTheMarksThatAreNotWanted) {
+  const std::vector<uint8_t> data = {1, 2, 3};
+  PsMuxContext packer;
+  PsMuxFrame piece = KeyFrame(data);
+  piece.marks_start = piece.marks_end = false;
+  std::vector<uint8_t> stream;
+  PSMUX_PackFrame(&packer, piece, &stream);
+  EXPECT_EQ(stream, Hex("000001E0 000A 88 00 04 FFFFFFFF 010203"));
 }
 
 // Long private data repeats its own header in every packet, with the length there and the number of the piece.
