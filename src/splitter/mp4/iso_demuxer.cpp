@@ -87,6 +87,7 @@ ResultCode ISODEMUX_Create(const std::string& path, std::unique_ptr<IsoDemuxCont
 ResultCode ISODEMUX_GetFrame(IsoFrameRequest* request, IsoDemuxContext* context) try {
   request->frame->Clear();
   if (request->picture && context->video) MoveTo(*request->picture, context);
+  if (request->time_ms && context->video) MoveTo(context->video->NearestKey(*request->time_ms), context);
   if (request->pictures_only) {
     if (!NextOf(context->video)) return TQ_ERR_END_OF_DATA;
     while (SoundIsNext(context)) context->audio->Pass();
@@ -109,6 +110,7 @@ ResultCode ISODEMUX_GetFrame(IsoFrameRequest* request, IsoDemuxContext* context)
     track.Pass();
     good = good && AppendSample(sample, &track, context, request->frame);
   }
+  request->info.last_picture = !sound && !track.Next();
   return good ? TQ_OK : TQ_ERR_DECODE;
 } catch (const std::bad_alloc&) {
   return TQ_ERR_ALLOC;

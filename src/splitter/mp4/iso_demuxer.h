@@ -25,10 +25,12 @@ struct IsoFrameInfo {
   uint32_t number = 0;    // in its track, from 0
   uint32_t stamp_ms = 0;  // since the first one of its track
   uint32_t container_stamp_ms = 0;
+  bool last_picture = false;
 };
 
 struct IsoFrameRequest {
   std::optional<uint32_t> picture;  // from 0: go on with this one, and with the sound from its time on
+  std::optional<uint32_t> time_ms;  // the same with the key frame that is nearest to this container stamp
   bool pictures_only = false;
   FrameBuffer* frame = nullptr;  // written; empty when the sample holds nothing for a decoder
   IsoFrameInfo info;             // written

@@ -46,6 +46,24 @@ void IsoTrackRecord::MoveToTime(uint64_t stamp_ms) {
   MoveTo(low);
 }
 
+uint32_t IsoTrackRecord::NearestKey(uint64_t stamp_ms) const {
+  const auto& keys = track_.key_samples;
+  Mp4SampleReader samples(&track_);
+  uint32_t before = 0;
+  uint64_t before_ms = 0;
+  for (uint32_t i = 0; i < (keys ? keys->size() : sample_count_); ++i) {
+    const uint32_t number = keys ? keys->At(i) - 1 : i;
+    Mp4Sample sample;
+    // A table that doesn't rise is forged, and would have the others searched again and again.
+    if (number < before || samples.Read(number, &sample) != TQ_OK) break;
+    const uint64_t key_ms = ContainerStampMs(sample);
+    if (key_ms >= stamp_ms) return key_ms - stamp_ms < stamp_ms - before_ms ? number : before;
+    before = number;
+    before_ms = key_ms;
+  }
+  return before;
+}
+
 uint64_t IsoTrackRecord::ToMs(const Mp4Sample& sample, int64_t shift) const {
   const uint64_t units = sample.start + static_cast<uint64_t>(sample.show_offset + shift);
   if (static_cast<int64_t>(units) < 0) return 0;  // shown before the first picture

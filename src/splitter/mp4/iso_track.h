@@ -18,6 +18,8 @@ class IsoTrackRecord {
   void Pass() { MoveTo(next_ + 1); }
   void MoveTo(uint32_t number);
   void MoveToTime(uint64_t stamp_ms);  // to the first sample that is not before it
+  // To a container stamp, the earlier one of two. The first sample counts as a key frame at 0.
+  uint32_t NearestKey(uint64_t stamp_ms) const;
 
   // When a sample is shown, since the first one.
   uint64_t StampMs(const Mp4Sample& sample) const { return ToMs(sample, -int64_t{first_show_offset_}); }

@@ -172,6 +172,27 @@ TEST(Mp4Splitter, GoesOnFromAnyPlace) {
   EXPECT_EQ(owner.units.back().video.frame_number, 50u);
 }
 
+// Container stamps count a picture as over: the key frames stand at 40, 1040, 2040 and 3040 ms.
+TEST(Mp4Demuxer, GoesToTheKeyFrameThatIsNearestToATime) {
+  const struct {
+    size_t movie;
+    uint32_t time_ms, picture;
+  } kSeeks[] = {{0, 1540, 25}, {0, 1541, 50}, {0, 0, 0}, {0, 99999, 75}, {2, 1541, 38}, {2, 99999, 99}};
+  for (const auto& seek : kSeeks) {
+    SCOPED_TRACE(seek.time_ms);
+    std::unique_ptr<IsoDemuxContext> demuxer;
+    ASSERT_EQ(ISODEMUX_Create(MakeMovie(kCases[seek.movie]), &demuxer), TQ_OK);
+    FrameBuffer frame;
+    IsoFrameRequest request;
+    request.time_ms = seek.time_ms;
+    request.frame = &frame;
+    ASSERT_EQ(ISODEMUX_GetFrame(&request, demuxer.get()), TQ_OK);
+    EXPECT_EQ(request.info.track, &*demuxer->video);
+    EXPECT_EQ(request.info.number, seek.picture);
+    EXPECT_EQ(request.info.last_picture, seek.picture == 99);
+  }
+}
+
 // 32 bits of such units last seven minutes.
 TEST(Mp4Splitter, CountsFineUnitsForHours) {
   UnitCollector owner;
