@@ -4,18 +4,38 @@
 #include "splitter/mpeg2/transport_stream_demuxer.h"
 
 namespace tessel {
+namespace {
 
-std::unique_ptr<PsTsDemuxContext> PSTSDEMUX_Create(SystemFormat format) {
-  if (format == kFormatProgramStream) return std::make_unique<ProgramStreamDemuxer>();
-  return std::make_unique<TransportStreamDemuxer>();
-}
-
-void PSTSDEMUX_Parse(PsTsDemuxIo* io, PsTsDemuxContext* context) {
+void ReadRecord(PsTsDemuxIo* io, PsTsDemuxContext* context) {
   context->program.Release();
   io->damaged = false;
   io->record = io->flush ? context->program.TakeOldest() : nullptr;
   while (!io->flush && context->ReadPacket(io)) {
   }
+}
+
+}  // namespace
+
+std::unique_ptr<PsTsDemuxContext> PSTSDEMUX_Create(const PsTsDemuxParam& param) {
+  std::unique_ptr<PsTsDemuxContext> context;
+  if (param.format == kFormatProgramStream) {
+    context = std::make_unique<ProgramStreamDemuxer>();
+  } else {
+    context = std::make_unique<TransportStreamDemuxer>();
+  }
+  context->param = param;
+  return context;
+}
+
+void PSTSDEMUX_Parse(PsTsDemuxIo* io, PsTsDemuxContext* context) {
+  ReadRecord(io, context);
+  if (!context->param.callback) return;
+  bool damaged = false;
+  for (; io->record || io->damaged; ReadRecord(io, context)) {
+    damaged = damaged || io->damaged;
+    if (io->record) context->param.callback(*io->record);
+  }
+  io->damaged = damaged;
 }
 
 }  // namespace tessel

@@ -1,6 +1,7 @@
 // What program and transport streams (ISO/IEC 13818-1) are read with.
 #pragma once
 
+#include <functional>
 #include <memory>
 
 #include "splitter/mpeg2/program_record.h"
@@ -19,6 +20,12 @@ struct PsTsDemuxIo {
   void Consume(size_t count) { data = data.subspan(count); }
 };
 
+struct PsTsDemuxParam {
+  SystemFormat format = kFormatProgramStream;  // or kFormatTransportStream
+  bool direct = false;  // a record for the payload of every packet, in place of one for every frame
+  std::function<void(PsTsOutputRecord&)> callback{};  // takes the records; a call then reads all that it can
+};
+
 // The two formats differ in their packets only.
 class PsTsDemuxContext {
  public:
@@ -29,11 +36,12 @@ class PsTsDemuxContext {
   // Other bytes follow than those expected. What is known of the streams stays.
   virtual void Reset() { program.DropFrames(); }
 
+  PsTsDemuxParam param;
   PsTsProgramRecord program;
 };
 
-// `format` is kFormatProgramStream or kFormatTransportStream.
-std::unique_ptr<PsTsDemuxContext> PSTSDEMUX_Create(SystemFormat format);
+constexpr uint32_t PSTSDEMUX_GetVersion() { return 0x5E651102; }
+std::unique_ptr<PsTsDemuxContext> PSTSDEMUX_Create(const PsTsDemuxParam& param);
 // Reads on until a frame is complete or something is damaged.
 void PSTSDEMUX_Parse(PsTsDemuxIo* io, PsTsDemuxContext* context);
 

@@ -20,7 +20,7 @@ ResultCode CMPEG2Splitter::ResetParser() {
 }
 
 ResultCode CMPEG2Splitter::Close() {
-  demuxer_ = PSTSDEMUX_Create(format_);
+  demuxer_ = PSTSDEMUX_Create({format_});
   video_clock_ = audio_clock_ = StampClock(kTicksPerMs);
   video_track_ = audio_track_ = 0;
   return CameraSplitter::Close();

@@ -14,7 +14,7 @@ class CMPEG2Splitter final : public CameraSplitter {
  public:
   // `format` is kFormatProgramStream or kFormatTransportStream.
   CMPEG2Splitter(IStageOwner& owner, uint32_t channel, SystemFormat format)
-      : CameraSplitter(owner, channel, format), demuxer_(PSTSDEMUX_Create(format)) {}
+      : CameraSplitter(owner, channel, format), demuxer_(PSTSDEMUX_Create({format})) {}
 
   ResultCode ResetParser() override;
   ResultCode Close() override;

@@ -100,7 +100,9 @@ PsTsOutputRecord* PsTsProgramRecord::Begin(PsTsStreamRecord* stream, const PesHe
   stream->ended = false;
   // Until a picture with a stamp has come, one without is the rest of a picture whose beginning was missed.
   if (!goes_on && (header.stamp || frame.stamp || stream != &streams_[kVideo])) Open(stream, header);
-  if (frame.extra) frame.extra->scrambling = header.scrambling;
+  if (!frame.extra) return nullptr;
+  frame.extra->scrambling = header.scrambling;
+  frame.extra->marks = header.marks;
   return nullptr;
 }
 
@@ -111,6 +113,8 @@ void PsTsProgramRecord::Open(PsTsStreamRecord* stream, const PesHeader& header) 
   PsTsOutputRecord& frame = stream->frame;
   frame.codec = stream->codec;
   frame.stream_id = header.stream_id;
+  frame.decode_stamp = header.decode_stamp;
+  frame.clock = clock_;
   // Pictures and sound without a stamp keep the last one.
   if (header.stamp || stream->codec == kCodecPrivate) frame.stamp = header.stamp;
   if (header.decode_stamp && header.decode_stamp != header.stamp) frame.reordered = true;
@@ -129,6 +133,10 @@ void PsTsProgramRecord::Append(PsTsStreamRecord* stream, ByteSpan payload) {
 PsTsOutputRecord* PsTsProgramRecord::Take(PsTsStreamRecord* stream) {
   stream->open = false;
   return taken_ = &stream->frame;
+}
+
+PsTsOutputRecord* PsTsProgramRecord::TakePiece(PsTsStreamRecord* stream) {
+  return taken_ = stream->frame.bytes.empty() ? nullptr : &stream->frame;
 }
 
 PsTsOutputRecord* PsTsProgramRecord::TakeOldest() {

@@ -15,18 +15,21 @@ namespace tessel {
 // What only the maker's programs tell of a frame.
 struct PsTsExtraInfo {
   uint8_t scrambling = 0;
+  uint8_t marks = 0;                     // FrameMark bits of its last packet
   std::optional<uint32_t> frame_number;  // of the recorder
   // What the maps said when the frame began.
   DescriptorGlobalInfo program;
   DescriptorTrackInfo track;
 };
 
-// A frame.
+// A frame, or in direct mode a piece of one.
 struct PsTsOutputRecord {
   CodecId codec = kCodecNone;
   uint8_t stream_id = 0;
   std::optional<uint32_t> stamp;  // 45 kHz
-  bool reordered = false;         // its stream has had a decoding stamp other than that of the presentation
+  std::optional<uint32_t> decode_stamp;
+  uint32_t clock = 0;      // the last clock reference of the program when the frame began
+  bool reordered = false;  // its stream has had a decoding stamp other than that of the presentation
   std::optional<PsTsExtraInfo> extra;
   FrameBuffer bytes;
 };
@@ -73,12 +76,14 @@ class PsTsProgramRecord {
 
   // A frame that is handed on stays until Release, which comes before the next packet is read.
   PsTsOutputRecord* Take(PsTsStreamRecord* stream);
-  PsTsOutputRecord* TakeOldest();  // null when nothing is under assembly
+  PsTsOutputRecord* TakePiece(PsTsStreamRecord* stream);  // what has come of a frame that goes on; null: nothing
+  PsTsOutputRecord* TakeOldest();                         // null when nothing is under assembly
   void Release();
   void DropFrames();
 
   // For the pictures that follow; they count on from it when the next one has no number.
   void SetFrameNumber(uint32_t number) { frame_number_ = number; }
+  void SetClock(uint32_t clock) { clock_ = clock; }
 
  private:
   enum Slot { kVideo, kAudio, kFirstPrivate, kSlots = 6 };
@@ -91,6 +96,7 @@ class PsTsProgramRecord {
   std::array<PsTsStreamRecord, kSlots> streams_;
   DescriptorGlobalInfo program_;
   std::optional<uint32_t> frame_number_;
+  uint32_t clock_ = 0;
   uint64_t frames_begun_ = 0;
   PsTsOutputRecord* taken_ = nullptr;
 };

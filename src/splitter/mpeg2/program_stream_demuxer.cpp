@@ -56,6 +56,7 @@ bool ProgramStreamDemuxer::ReadPack(PsTsDemuxIo* io) {
   if (const ResultCode result = ReadPackHeader(io->data, &header); result != TQ_OK) return WaitOrPass(result, io);
   constexpr uint32_t kNoNumber = 0xFFFFFFFF;  // plain stuffing
   if (header.frame_number && header.frame_number != kNoNumber) program.SetFrameNumber(*header.frame_number);
+  program.SetClock(header.clock);
   io->Consume(header.size);
   return true;
 }
@@ -109,7 +110,12 @@ bool ProgramStreamDemuxer::ReadPayload(PsTsDemuxIo* io) {
   io->Consume(size);
   payload_left_ -= size;
   if (payload_left_ > 0) return false;
-  if (stream_ && ends_frame_ && !stream_->frame.bytes.empty()) io->record = program.Take(stream_);
+  if (!stream_ || stream_->frame.bytes.empty()) return true;
+  if (ends_frame_) {
+    io->record = program.Take(stream_);
+  } else if (param.direct) {
+    io->record = program.TakePiece(stream_);
+  }
   return !io->record;
 }
 

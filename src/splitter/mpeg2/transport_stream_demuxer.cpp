@@ -17,15 +17,17 @@ bool TransportStreamDemuxer::ReadPacket(PsTsDemuxIo* io) {
   }
 
   if (PsTsStreamRecord* stream = program.Find(packet.pid)) {
+    if (packet.clock) program.SetClock(*packet.clock);
     if (!packet.payload.empty()) ReadPayload(packet, stream, io);
     if (io->record) return false;  // the packet belongs to the next frame
+    if (param.direct) io->record = program.TakePiece(stream);
   } else if (packet.pid == kProgramTablePid) {
     ReadPrograms(packet);
   } else {
     ReadMap(packet, io->tracks);
   }
   io->Consume(kTsPacketSize);
-  return !io->damaged;
+  return !io->damaged && !io->record;
 }
 
 void TransportStreamDemuxer::ReadPayload(const TsPacket& packet, PsTsStreamRecord* stream, PsTsDemuxIo* io) {

@@ -138,9 +138,13 @@ size_t TakeBlock(ByteSpan bytes, ZorParseContext* context, std::optional<ZorPayl
 
   ZorPayload& payload = found->emplace();
   payload.block = bytes.first(size);
+  payload.group_type = context->group.type;
+  payload.stamp_ms = ToMs(context->group.stamp_64);
   if (IsVideoBlock(block.type)) {
+    payload.kind = kPinVideo;
     DescribePicture(context, &payload);
   } else if (IsAudioBlock(block.type)) {
+    payload.kind = kPinAudio;
     payload.codec = static_cast<CodecId>(context->header.audio_codec);
     payload.stamp_ms = ToMs(context->group.stamp_64 + uint64_t{2} * context->next_block);
   }
@@ -169,6 +173,7 @@ void ZORPARSE_Parse(ZorParseIo* io, ZorParseContext* context) {
     taken = at_group ? TakeGroup(io->data, context) : TakeBlock(io->data, context, &io->payload);
     io->data = io->data.subspan(taken);
     if (taken > 0) context->searched = 0;
+    if (io->payload && context->callback) context->callback(*std::exchange(io->payload, std::nullopt));
   } while (taken > 0 && !io->payload);
 }
 

@@ -1,6 +1,7 @@
 // Reads Tessel's own format: groups of up to six blocks, each block a picture, sound or private data.
 #pragma once
 
+#include <functional>
 #include <optional>
 
 #include "core/media/media_header.h"
@@ -10,6 +11,8 @@ namespace tessel {
 
 // A block, and what its group and the stream's header say about it.
 struct ZorPayload {
+  Pin kind = kPinPrivate;
+  uint32_t group_type = 0;
   CodecId codec = kCodecNone;  // private data has none
   uint32_t stamp_ms = 0;
   ByteSpan block;  // with its 20-byte header, which is the picture header of codec 1
@@ -35,6 +38,7 @@ struct ZorParseContext {
   bool HasHeader() const { return header.system_format == kFormatOwn; }
   void DropGroup() { next_block = group.blocks = 0; }  // a group is expected next
 
+  std::function<void(const ZorPayload&)> callback;  // takes the blocks, if set; a call then reads all that it can
   MediaHeader header;
   ZorGroupHeader group;
   uint32_t next_block = 0;  // of the group; its blocks are used up when this reaches their number

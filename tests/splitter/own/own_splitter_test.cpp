@@ -269,5 +269,23 @@ TEST_F(OwnGroupTest, CountsOnAfterDays) {
   EXPECT_EQ(owner_.units[1].video.stamp_ms, 24u * 3600 * 1000);
 }
 
+TEST(OwnParser, HandsAllWholeBlocksToItsCallback) {
+  const std::vector<uint8_t> data(100, 0x55);
+  OwnStream stream({});
+  stream.Video(data, kFrameI);
+  stream.Audio(data);
+  stream.Private(data);
+  stream.Video(data, kFrameP);
+
+  std::vector<Pin> kinds;
+  ZorParseContext parser;
+  parser.callback = [&kinds](const ZorPayload& payload) { kinds.push_back(payload.kind); };
+  ZorParseIo io{ByteSpan(stream.bytes()).first(stream.bytes().size() - 1), {}};
+  ZORPARSE_Parse(&io, &parser);
+  EXPECT_EQ(kinds, (std::vector{kPinVideo, kPinAudio, kPinPrivate}));
+  EXPECT_FALSE(io.payload);
+  EXPECT_EQ(io.data.size(), ZorBlockHeader::kSize + data.size() - 1);
+}
+
 }  // namespace
 }  // namespace tessel::test
