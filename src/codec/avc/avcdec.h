@@ -13,6 +13,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <optional>
 
 #include "codec/common/video_dec.h"
@@ -110,5 +111,15 @@ CodecResult AVCDEC_GetSpsInfo(const uint8_t* unit, size_t size, AvcSpsInfo* info
 // Of the first slice of an access unit; IDR pictures are kI.
 CodecResult AVCDEC_GetFrameType(const uint8_t* stream, size_t size, AvcFrameType* type);
 uint32_t AVCDEC_GetVersion();
+
+// For pictures that something else decodes: their place in display order, as the callback would tell it.
+struct AvcOrderReader;
+struct AvcPictureOrder {
+  int32_t picture_order = 0;
+  bool order_restart = false;
+};
+std::shared_ptr<AvcOrderReader> AVCDEC_CreateOrderReader();  // throws std::bad_alloc
+// Once for every access unit in decoding order. CODEC_ERR_BITSTREAM: it has no slice header that can be read.
+CodecResult AVCDEC_GetPictureOrder(AvcOrderReader* reader, const uint8_t* stream, size_t size, AvcPictureOrder* order);
 
 }  // namespace tessel

@@ -70,6 +70,20 @@ TEST_P(AvcRandom, IsExact) {
     EXPECT_EQ(CompareWithFfmpeg(RandomStream(GetParam().recipe, seed).units), "") << "seed " << seed;
   }
 }
+
+TEST_P(AvcRandom, HeadersAloneTellTheOrder) {
+  for (uint32_t seed = 0; seed < 6; ++seed) {
+    const Units units = RandomStream(GetParam().recipe, seed).units;
+    const std::vector<Picture> pictures = Decode(units);
+    const std::shared_ptr<AvcOrderReader> reader = AVCDEC_CreateOrderReader();
+    for (size_t i = 0; i < units.size(); ++i) {
+      AvcPictureOrder order;
+      ASSERT_EQ(AVCDEC_GetPictureOrder(reader.get(), units[i].data(), units[i].size(), &order), CODEC_OK);
+      ASSERT_EQ(order.picture_order, pictures.at(i).order) << "seed " << seed << ", unit " << i;
+      ASSERT_EQ(order.order_restart, pictures[i].report.order_restart) << "seed " << seed << ", unit " << i;
+    }
+  }
+}
 INSTANTIATE_TEST_SUITE_P(Syntax, AvcRandom, testing::ValuesIn(kComparedCases), kCaseName);
 
 const RandomCase kLabelledCases[] = {
