@@ -87,7 +87,10 @@ ResultCode SetDecode(CPortRecord& record, AppCallback<Function>& callback,
 ResultCode SetDraw(CPortRecord& record, uint32_t region, const AppCallback<KAVRA_DRAW_CB>::Value& value) {
   if (record.callbacks->ivs_draw.IsSet()) return TQ_ERR_ORDER;
   if (region >= kMaxRegions) return TQ_ERR_PARAM;
-  return Set(record, record.callbacks->draw[region], value, OnDraw, Behind(record, TQ_RegisterDrawCB, region));
+  // The player first: a function that it refuses must not replace the one that is set.
+  const ResultCode result = TQ_RegisterDrawCB(record.player, value.function ? OnDraw : nullptr, &record, region);
+  if (result == TQ_OK) record.callbacks->draw[region].Set(value);
+  return result;
 }
 
 ResultCode SetAddition(CPortRecord& record, uint32_t kind, const AppCallback<KAVRA_ADDITION_DATA_CB>::Value& value) {

@@ -1,4 +1,5 @@
-// H.264 for the front end.
+#include "decoder/avc_library.h"
+
 #include <algorithm>
 #include <cstring>
 #include <new>
@@ -6,7 +7,6 @@
 #include "codec/avc/avcdec.h"
 #include "core/bytes/annex_b.h"
 #include "core/bytes/bit_reader.h"
-#include "decoder/nal_library.h"
 
 namespace tessel {
 namespace {
@@ -89,53 +89,49 @@ class AvcCodec final : public VideoCodec {
   AvcDecoder* decoder_ = nullptr;
 };
 
-class AvcLibrary final : public NalLibrary {
- public:
-  std::unique_ptr<VideoCodec> CreateVideoCodec(const VideoStream& stream, float frame_rate, Bell& bell) override {
-    const bool two = stream.CodedSamples() > kTwoThreadsAbove || frame_rate >= kTwoThreadsFromRate;
-    auto codec = std::make_unique<AvcCodec>(stream.CodedSamples() > kFourThreadsAbove ? 4 : two ? 2 : 1, bell);
-    return codec->Create(stream) ? std::move(codec) : nullptr;
-  }
-
- private:
-  NalRole RoleOf(ByteSpan nal) const override {  // H.264 7.3.2.1.1, 7.3.2.2, 7.3.3
-    constexpr uint32_t kIdrSlice = 5, kSps = 7, kPps = 8;
-    constexpr uint32_t kSpsIds = 32, kPpsIds = 256;
-    BitReader bits(nal, BitReader::kSkipEmulation);
-    const uint32_t type = AvcNalType(static_cast<uint8_t>(bits.Bits(8)));
-    if (IsAvcSlice(type)) {
-      bits.Ue(), bits.Ue();  // first_mb_in_slice, slice_type
-      return {.kind = NalRole::kSlice, .names = bits.Ue(), .closed = type == kIdrSlice};
-    }
-    if (type == kSps) {
-      bits.Skip(24);  // profile, constraints, level
-      const NalRole set{.kind = NalRole::kSequenceSet, .id = bits.Ue()};
-      if (bits.Ok() && set.id < kSpsIds) return set;
-    } else if (type == kPps) {
-      const NalRole set{.kind = NalRole::kPictureSet, .id = bits.Ue(), .names = bits.Ue()};
-      if (bits.Ok() && set.id < kPpsIds) return set;
-    }
-    return {};
-  }
-
-  bool ReadStream(ByteSpan sequence_set, ByteSpan, VideoStream* stream) const override {
-    AvcSpsInfo sps;
-    if (AVCDEC_GetSpsInfo(sequence_set.data(), sequence_set.size(), &sps) != CODEC_OK) return false;
-    stream->coded_width = sps.width;
-    stream->coded_height = sps.height;
-    stream->crop_left = sps.crop_left;
-    stream->crop_top = sps.crop_top;
-    stream->width = sps.width - sps.crop_left - sps.crop_right;
-    stream->height = sps.height - sps.crop_top - sps.crop_bottom;
-    stream->ref_count = sps.max_num_ref_frames;
-    stream->interlaced = sps.interlaced;
-    const std::optional<uint32_t> told = sps.max_num_reorder_frames;
-    stream->reorder = {told, std::max(told.value_or(0), BufferedFrames(sps))};
-    return true;
-  }
-};
-
 }  // namespace
+
+std::unique_ptr<VideoCodec> AvcLibrary::CreateVideoCodec(const VideoStream& stream, float frame_rate, Bell& bell) {
+  const bool two = stream.CodedSamples() > kTwoThreadsAbove || frame_rate >= kTwoThreadsFromRate;
+  auto codec = std::make_unique<AvcCodec>(stream.CodedSamples() > kFourThreadsAbove ? 4 : two ? 2 : 1, bell);
+  return codec->Create(stream) ? std::move(codec) : nullptr;
+}
+
+NalRole AvcLibrary::RoleOf(ByteSpan nal) const {  // H.264 7.3.2.1.1, 7.3.2.2, 7.3.3
+  constexpr uint32_t kIdrSlice = 5, kSps = 7, kPps = 8;
+  constexpr uint32_t kSpsIds = 32, kPpsIds = 256;
+  BitReader bits(nal, BitReader::kSkipEmulation);
+  const uint32_t type = AvcNalType(static_cast<uint8_t>(bits.Bits(8)));
+  if (IsAvcSlice(type)) {
+    bits.Ue(), bits.Ue();  // first_mb_in_slice, slice_type
+    return {.kind = NalRole::kSlice, .names = bits.Ue(), .closed = type == kIdrSlice};
+  }
+  if (type == kSps) {
+    bits.Skip(24);  // profile, constraints, level
+    const NalRole set{.kind = NalRole::kSequenceSet, .id = bits.Ue()};
+    if (bits.Ok() && set.id < kSpsIds) return set;
+  } else if (type == kPps) {
+    const NalRole set{.kind = NalRole::kPictureSet, .id = bits.Ue(), .names = bits.Ue()};
+    if (bits.Ok() && set.id < kPpsIds) return set;
+  }
+  return {};
+}
+
+bool AvcLibrary::ReadStream(ByteSpan sequence_set, ByteSpan, VideoStream* stream) const {
+  AvcSpsInfo sps;
+  if (AVCDEC_GetSpsInfo(sequence_set.data(), sequence_set.size(), &sps) != CODEC_OK) return false;
+  stream->coded_width = sps.width;
+  stream->coded_height = sps.height;
+  stream->crop_left = sps.crop_left;
+  stream->crop_top = sps.crop_top;
+  stream->width = sps.width - sps.crop_left - sps.crop_right;
+  stream->height = sps.height - sps.crop_top - sps.crop_bottom;
+  stream->ref_count = sps.max_num_ref_frames;
+  stream->interlaced = sps.interlaced;
+  const std::optional<uint32_t> told = sps.max_num_reorder_frames;
+  stream->reorder = {told, std::max(told.value_or(0), BufferedFrames(sps))};
+  return true;
+}
 
 std::unique_ptr<VideoLibrary> MakeAvcLibrary() { return std::make_unique<AvcLibrary>(); }
 

@@ -68,6 +68,8 @@ bool DecodeQueue::StartJob() {
     codec_.reset();  // first, so that the memory of two is never needed
     codec_ = library_.CreateVideoCodec(unit.stream, unit.info.frame_rate, bell_);
     made_for_ = unit.stream;
+  } else if (unit.IsKey() && unit.after_gap && !unit.closed) {
+    codec_->ForgetReferences();
   }
   Job& job = jobs_.emplace_back();
   job.first = anew;
@@ -105,6 +107,7 @@ bool DecodeQueue::Prepare(Job* job) try {
   job->info = &job->unit.info;
   job->input = job->bytes.data();
   job->input_length = static_cast<uint32_t>(job->bytes.size());
+  if (library_.traits.lends_surfaces) return true;
   const size_t size = job->unit.stream.CodedBytes(), luma = size / 3 * 2;
   const FrameType type = job->unit.info.frame_type;
   const uint32_t count = type == kFramePB || type == kFramePBB ? kMostPictures : 1;
@@ -128,7 +131,8 @@ DecodeQueue::Taken DecodeQueue::Take(CPictureCache* cache) {
   }
   if (library_.traits.orders_by_type) job.picture_order = job.order_by_type;
   Picture picture = Describe(job.unit, job, job.taken);
-  if (Place(job, &picture)) picture.record.storage = CropPictures(&job);
+  if (job.surface) picture.record.kind = kKindSurface;
+  if (Place(job, &picture)) picture.record.storage = job.surface ? std::move(job.surface) : CropPictures(&job);
   if (++job.taken >= job.picture_count) jobs_.pop_front();
   cache->Put(std::move(picture));
   return Taken::kPicture;
@@ -207,6 +211,7 @@ void DecodeQueue::Reset() {
   if (std::ranges::any_of(jobs_, [](const Job& job) { return job.outcome == CodecJob::kFailed; })) codec_.reset();
   const auto spoils_key = [](const Job& job) { return job.unit.IsKey() && job.outcome != CodecJob::kDone; };
   holds_key_ &= codec_ && std::ranges::none_of(jobs_, spoils_key) && std::ranges::none_of(waiting_, &VideoUnit::IsKey);
+  if (codec_ && codec_->ForgetReferences()) holds_key_ = false;
   jobs_.clear();
   waiting_.clear();
   needs_key_ = true;

@@ -55,6 +55,8 @@ class DecodeQueue {
 
   bool IsFull() const { return !waiting_.empty() || IsCodecFull(); }
   bool IsEmpty() const { return waiting_.empty() && jobs_.empty(); }
+  // A hardware decoder has turned a unit away, which has to be offered again.
+  bool IsBusy() const { return library_.traits.lends_surfaces && !jobs_.empty() && !jobs_.back().given; }
   WaitingUnits GetWaitingUnits() const;
 
   void Reset();    // forgets the units
@@ -73,10 +75,9 @@ class DecodeQueue {
     int32_t order_by_type = 0;
     std::vector<uint8_t> bytes;  // the codec's own copy: some change their input
     PictureMemory pictures[kMostPictures];
-    bool first = false;         // of its instance
-    bool given = false;         // to the codec
-    bool wait_for_key = false;  // should it be lost
-    uint32_t taken = 0;         // of its pictures
+    bool first = false;  // of its instance
+    bool given = false;  // to the codec
+    uint32_t taken = 0;  // of its pictures
   };
 
   // One job more than threads, so that a thread never waits for the pump.

@@ -23,6 +23,7 @@ struct NalRole {
 // A library whose units are runs of NAL units.
 class NalLibrary : public VideoLibrary {
  public:
+  using VideoLibrary::VideoLibrary;
   ResultCode Summarise(ByteSpan unit, const ParsedFrameInfo& info, UnitSummary* summary) final;
 
  private:

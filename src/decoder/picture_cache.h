@@ -12,7 +12,7 @@ namespace tessel {
 
 // A decoded picture on its way out.
 struct Picture {
-  DecodedFrameRecord record;  // its storage is packed YV12; null: the unit gave no picture, but it was counted
+  DecodedFrameRecord record;  // its storage is packed YV12 or a surface; null: no picture, but the unit was counted
   uint32_t interval_ms = 0;
   std::vector<uint8_t> watermark;
   bool called_back_as_decoded = false;  // although it is deinterlaced for the display

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "decoder/layered_stream.h"
+#include "platform/surface_read_back.h"
 
 namespace tessel {
 namespace {
@@ -20,12 +21,39 @@ bool PictureOutput::IsWanted(uint32_t stamp_ms) const {
 }
 
 ResultCode PictureOutput::Deliver(Picture* picture) {
+  handed_out_ = {};
   if (!IsWanted(picture->record.stamp_ms)) return TQ_OK;
-  if (!connected_) connected_ = owner_.ConnectPin(channel_, kRendererVideo) == TQ_OK;
   picture->record.watermark = picture->watermark;
-  const ResultCode result = owner_.Deliver(channel_, picture->record.storage.get(), SizeOf(*picture), &picture->record);
+  const ResultCode result = Send(picture->record.storage.get(), SizeOf(*picture), picture->record);
   if (result != TQ_ERR_NO_ROOM) RunDecodeCallback(*picture);
   return result;
+}
+
+ResultCode PictureOutput::Send(const uint8_t* data, uint32_t size, const DecodedFrameRecord& record) {
+  if (!connected_) connected_ = owner_.ConnectPin(channel_, kRendererVideo) == TQ_OK;
+  return owner_.Deliver(channel_, data, size, &record);
+}
+
+void PictureOutput::RecallSurfaces() {
+  handed_out_ = {};
+  recalling_ = true;
+  FinishRecall();
+}
+
+bool PictureOutput::FinishRecall() {
+  if (!recalling_) return true;
+  DecodedFrameRecord empty;
+  empty.kind = kKindSurface;
+  recalling_ = Send(nullptr, 0, empty) == TQ_ERR_NO_ROOM;
+  return !recalling_;
+}
+
+void PictureOutput::ReportFailure(const Upset& upset) {
+  const TQ_RUNTIME_INFO info{.module = 2, .kind = 1, .word2 = upset.stamp_ms, .word3 = upset.frame_number};
+  const PlayerHandle player = owner_.Handle();
+  owner_.Callbacks().decoder_run_time.Call(player, [&](RunTimeInfoCB function, void* user) {
+    function(player, &info, user, static_cast<int32_t>(channel_));
+  });
 }
 
 void PictureOutput::RunDecodeCallback(const Picture& picture) {
@@ -43,8 +71,12 @@ void PictureOutput::RunDecodeCallback(const Picture& picture) {
   frame.width = record.width;
   frame.height = record.height;
   frame.time = record.time;
-  const PictureMemory deinterlaced = picture.called_back_as_decoded ? nullptr : Deinterlace(record);
-  frame.data = deinterlaced ? deinterlaced.get() : record.storage.get();
+  const bool surface = record.kind == kKindSurface;
+  const PictureMemory copy = surface                          ? ReadBack(record)
+                             : picture.called_back_as_decoded ? nullptr
+                                                              : Deinterlace(record);
+  if (surface && !copy) return;
+  frame.data = copy ? copy.get() : record.storage.get();
   const PlayerHandle player = owner_.Handle();
   callback.Call(player,
                 [&](DecodeCB function, void* user) { function(player, &frame, user, static_cast<int32_t>(channel_)); });
@@ -62,13 +94,20 @@ DecodedUnit PictureOutput::HandOut(Picture picture) {
   return {record.storage.get(), SizeOf(handed_out_), record};
 }
 
-// Null for a progressive picture and where the deinterlacer does not serve the size: the picture stays as it is.
+// Null when the surface cannot be read.
+PictureMemory PictureOutput::ReadBack(const DecodedFrameRecord& record) {
+  auto& surface = *reinterpret_cast<VideoSurface*>(const_cast<uint8_t*>(record.storage.get()));
+  PictureMemory copy = copy_pool_.Take(PictureBytes(record.width, record.height));
+  return copy && ReadBackSurface(surface, record.width, record.height, copy.get()) ? copy : nullptr;
+}
+
+// Null for a progressive picture, a surface, and where the deinterlacer does not serve the size: it stays as it is.
 PictureMemory PictureOutput::Deinterlace(const DecodedFrameRecord& record) {
-  if (!record.interleaved_fields) return nullptr;
+  if (!record.interleaved_fields || record.kind == kKindSurface) return nullptr;
   const uint32_t width = record.width, height = record.height;
   const bool made = width == deinterlacer_.width && height == deinterlacer_.height;
   if (!made && DEINTERLACE_Create(width, height, &deinterlacer_) != TQ_OK) return nullptr;
-  PictureMemory target = deinterlaced_pool_.Take(PictureBytes(width, height));
+  PictureMemory target = copy_pool_.Take(PictureBytes(width, height));
   if (!target) return nullptr;
   const DeinterlaceIo io =
       PackedDeinterlaceIo(record.storage.get(), target.get(), width, height, FieldLayout::kInterleaved);
@@ -77,8 +116,9 @@ PictureMemory PictureOutput::Deinterlace(const DecodedFrameRecord& record) {
 
 void PictureOutput::Reset() {
   range_ = Range();
+  recalling_ = false;
   deinterlacer_ = {};
-  deinterlaced_pool_ = {};
+  copy_pool_ = {};
   handed_out_ = {};
 }
 

@@ -21,6 +21,12 @@ class PictureOutput {
   // The picture for a caller who waits for it: valid until the next call or Reset.
   DecodedUnit HandOut(Picture picture);
 
+  // Asks the renderer to let go of all surfaces. While it shows one it cannot: until FinishRecall, which asks again,
+  // has answered true, no picture may be delivered.
+  void RecallSurfaces();
+  bool FinishRecall();
+  void ReportFailure(const Upset& upset);  // of a hardware decoder, to the application
+
   // Reverse play wants the pictures of a group up to a stamp only. Any thread.
   enum class Limit : uint32_t { kNone, kFrom, kUpTo };
   void SetLimit(Limit limit, uint32_t stamp_ms) { range_ = {limit, stamp_ms}; }
@@ -35,6 +41,8 @@ class PictureOutput {
   };
 
   bool IsWanted(uint32_t stamp_ms) const;
+  ResultCode Send(const uint8_t* data, uint32_t size, const DecodedFrameRecord& record);
+  PictureMemory ReadBack(const DecodedFrameRecord& record);
   PictureMemory Deinterlace(const DecodedFrameRecord& record);
   void RunDecodeCallback(const Picture& picture);
 
@@ -42,8 +50,9 @@ class PictureOutput {
   const uint32_t channel_;
   std::atomic<Range> range_{};
   bool connected_ = false;
+  bool recalling_ = false;
   Deinterlacer deinterlacer_;
-  PicturePool deinterlaced_pool_;
+  PicturePool copy_pool_;  // for pictures that are deinterlaced or read back
   Picture handed_out_;
 };
 

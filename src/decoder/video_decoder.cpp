@@ -2,8 +2,10 @@
 
 #include <bit>
 #include <new>
+#include <thread>
 #include <utility>
 
+#include "decoder/hardware_library.h"
 #include "decoder/layered_stream.h"
 
 namespace tessel {
@@ -81,8 +83,17 @@ CZOVDecoder::CZOVDecoder(IStageOwner& owner, uint32_t channel, CodecId codec)
     : CZOVDecoder(owner, channel, codec, MakeVideoLibrary(codec)) {}
 
 CZOVDecoder::CZOVDecoder(IStageOwner& owner, uint32_t channel, CodecId codec, std::unique_ptr<VideoLibrary> library)
-    : codec_(codec), library_(std::move(library)), output_(owner, channel) {
+    : owner_(owner), codec_(codec), library_(std::move(library)), output_(owner, channel) {
   if (library_) queue_.emplace(*library_, owner.PlayerBell());
+}
+
+ResultCode CZOVDecoder::EnableHardwareDecode() {
+  if (codec_ != kCodecH264) return TQ_ERR_NOT_SUPPORTED;
+  std::unique_ptr<VideoLibrary> hardware = MakeHardwareLibrary(window_);
+  if (!hardware) return TQ_ERR_ORDER;
+  queue_.emplace(*hardware, owner_.PlayerBell());
+  library_ = std::move(hardware);
+  return TQ_OK;
 }
 
 ResultCode CZOVDecoder::Decode(const uint8_t* data, uint32_t length, const UnitInfo& info) try {
@@ -93,7 +104,7 @@ ResultCode CZOVDecoder::Decode(const uint8_t* data, uint32_t length, const UnitI
     accepted = frame ? Accept({data, length}, *frame, Caller::kPump) : TQ_ERR_PARAM;
   }
   const ResultCode advanced = Advance();
-  NoteIfEmpty();
+  NoteState();
   if (queue_->IsFull()) return TQ_ERR_VIDEO_OUT_FULL;
   return accepted != TQ_OK ? accepted : advanced;
 } catch (const std::bad_alloc&) {
@@ -103,6 +114,7 @@ ResultCode CZOVDecoder::Decode(const uint8_t* data, uint32_t length, const UnitI
 
 // Looks through a unit and queues a copy of it, unless it is of no use now.
 ResultCode CZOVDecoder::Accept(ByteSpan unit, const ParsedFrameInfo& info, Caller caller) {
+  if (hardware_failed_) return TQ_ERR_DECODE;
   const bool jpeg = codec_ == kCodecMjpeg;
   if (!IsFrame(unit, info) || !(jpeg || IsLargeEnough(info))) return TQ_ERR_PARAM;
   const ByteSpan payload = library_->traits.with_frame_header ? unit : unit.subspan(kVideoFrameHeaderSize);
@@ -222,7 +234,7 @@ CodecSettings CZOVDecoder::Settings() const {
 ResultCode CZOVDecoder::Advance() {
   ResultCode result = TQ_OK;
   for (;;) {
-    while (queue_->DecodeVideoFrame(Settings())) {
+    while (DecodeNext()) {
     }
     if (!OutputPictures(IsCutOff(), &result)) break;
     const DecodeQueue::Taken taken = queue_->Take(&cache_);
@@ -232,8 +244,22 @@ ResultCode CZOVDecoder::Advance() {
   return result;
 }
 
+// Gives the codec the next unit; false when none waits or it has no room.
+bool CZOVDecoder::DecodeNext() {
+  if (!queue_->DecodeVideoFrame(Settings())) return false;
+  const std::optional<Upset> upset = library_->TakeUpset();
+  if (!upset) return true;
+  hardware_failed_ = upset->failed;
+  if (hardware_failed_) queue_->Release();
+  cache_.Clear();
+  output_.RecallSurfaces();
+  if (hardware_failed_) output_.ReportFailure(*upset);
+  return true;
+}
+
 // False: the renderer is full. Another refusal costs the picture.
 bool CZOVDecoder::OutputPictures(bool at_end, ResultCode* result) {
+  if (!output_.FinishRecall()) return false;
   while (Picture* picture = cache_.Get(at_end)) {
     const ResultCode answer = picture->record.storage ? output_.Deliver(picture) : TQ_OK;
     if (answer == TQ_ERR_NO_ROOM) return false;
@@ -247,7 +273,7 @@ ResultCode CZOVDecoder::HasPendingFrames() try {
   if (!queue_) return TQ_OK;
   ResultCode ignored = Advance();
   const bool drained = queue_->IsEmpty() && OutputPictures(true, &ignored);
-  NoteIfEmpty();
+  NoteState();
   return drained ? TQ_OK : TQ_ERR_END_OF_DATA;
 } catch (const std::bad_alloc&) {
   return TQ_ERR_END_OF_DATA;
@@ -269,26 +295,31 @@ ResultCode CZOVDecoder::DecodeDirect(const uint8_t* data, uint32_t length, const
 ResultCode CZOVDecoder::GetOutput(DecodedUnit* out, bool at_end) try {
   if (!out) return TQ_ERR_PARAM;
   if (!queue_) return TQ_ERR_NOT_SUPPORTED;
-  DecodeWaiting();
-  ResultCode result = TQ_ERR_DECODE;
+  ResultCode result = DecodeWaiting() ? TQ_ERR_DECODE : TQ_ERR_VIDEO_OUT_FULL;
   while (result == TQ_ERR_DECODE && cache_.Get(at_end || IsCutOff())) {
     Picture picture = cache_.Pop();
     if (!picture.record.storage) continue;
     *out = output_.HandOut(std::move(picture));
     result = cache_.IsEmpty() ? TQ_OK : TQ_ERR_PICTURE_PENDING;
   }
-  NoteIfEmpty();
+  NoteState();
   return result;
 } catch (const std::bad_alloc&) {
   queue_->LoseTrack();
   return TQ_ERR_ALLOC;
 }
 
-// Waits for the codec, never for the renderer.
-void CZOVDecoder::DecodeWaiting() {
+// Waits for the codec, never for the renderer. False: hardware has failed, or stays busy; its unit then waits on.
+bool CZOVDecoder::DecodeWaiting() {
+  const auto give_up = std::chrono::steady_clock::now() + kLongestBusy;
   while (!queue_->IsEmpty()) {
-    if (!queue_->DecodeVideoFrame(Settings()) && queue_->Take(&cache_) == DecodeQueue::Taken::kNothing) queue_->Flush();
+    if (DecodeNext() || queue_->Take(&cache_) != DecodeQueue::Taken::kNothing) continue;
+    queue_->Flush();
+    if (!queue_->IsBusy()) continue;
+    if (std::chrono::steady_clock::now() >= give_up) return false;
+    std::this_thread::sleep_for(kBusyPoll);
   }
+  return !hardware_failed_;
 }
 
 ResultCode CZOVDecoder::Reset() {
@@ -298,7 +329,7 @@ ResultCode CZOVDecoder::Reset() {
   first_field_.reset();
   cache_.Clear();
   output_.Reset();
-  NoteIfEmpty();
+  NoteState();
   return TQ_OK;
 }
 
@@ -306,7 +337,7 @@ ResultCode CZOVDecoder::Release() {
   if (queue_) queue_->Release();
   Reset();
   cache_ = {};
-  layered_ = brings_b_pictures_ = false;
+  layered_ = brings_b_pictures_ = hardware_failed_ = false;
   flags_ = kDefaultFlags;
   quality_ = deflicker_ = false;
   speed_ = 1;
@@ -348,6 +379,11 @@ ResultCode CZOVDecoder::SetPlaySpeed(int32_t speed) {
   const uint32_t factor = speed < 0 ? 0u - static_cast<uint32_t>(speed) : static_cast<uint32_t>(speed);
   const bool known = std::has_single_bit(factor) && factor <= kMostFactor && speed != -1;
   speed_ = !known ? 0.0f : speed > 0 ? static_cast<float>(factor) : 1.0f / static_cast<float>(factor);
+  return TQ_OK;
+}
+
+ResultCode CZOVDecoder::SetVideoWindow(uintptr_t window) {
+  window_ = window;
   return TQ_OK;
 }
 

@@ -24,17 +24,20 @@ class CZOVDecoder final : public IDecoder {
 
   ResultCode Decode(const uint8_t* data, uint32_t length, const UnitInfo& info) override;
   WaitingUnits GetWaitingUnits() override { return queue_ ? queue_->GetWaitingUnits() : WaitingUnits(); }
+  bool IsBusy() override { return busy_; }
   ResultCode HasPendingFrames() override;
   ResultCode DecodeDirect(const uint8_t* data, uint32_t length, const ParsedFrameInfo& info, DecodedUnit* out) override;
   ResultCode GetOutput(DecodedUnit* out, bool at_end) override;
   ResultCode Reset() override;
   ResultCode Release() override;
+  ResultCode EnableHardwareDecode() override;
 
   ResultCode SetDecodeType(uint32_t flags) override;
   ResultCode SetPlayMode(uint32_t mode, uint32_t limit_base, uint32_t limit_offset) override;
   ResultCode SetVideoPostProcess(uint32_t which, uint32_t value) override;
   ResultCode GetVideoPostProcess(uint32_t which, uint32_t* value) override;
   ResultCode SetPlaySpeed(int32_t speed) override;
+  ResultCode SetVideoWindow(uintptr_t window) override;
   ResultCode IsQueueEmpty(bool* empty) override;
 
  private:
@@ -53,11 +56,13 @@ class CZOVDecoder final : public IDecoder {
   CodecSettings Settings() const;
   ResultCode Advance();
   bool OutputPictures(bool at_end, ResultCode* result);
-  void DecodeWaiting();
+  bool DecodeNext();
+  bool DecodeWaiting();
   // After a loss nothing more comes before the next key frame, so no picture has to wait for an earlier one.
   bool IsCutOff() const { return queue_->IsEmpty() && queue_->NeedsKey(); }
-  void NoteIfEmpty() { empty_ = queue_->IsEmpty() && cache_.IsEmpty(); }
+  void NoteState() { empty_ = queue_->IsEmpty() && cache_.IsEmpty(), busy_ = queue_->IsBusy(); }
 
+  IStageOwner& owner_;
   const CodecId codec_;
   std::atomic<uint32_t> flags_{kDefaultFlags};
   std::atomic<bool> quality_{false};
@@ -65,9 +70,11 @@ class CZOVDecoder final : public IDecoder {
   std::atomic<float> speed_{1};
   std::atomic<bool> asks_deflash_{false};  // the last unit does
   std::atomic<bool> empty_{true};
+  std::atomic<bool> busy_{false};
+  std::atomic<uintptr_t> window_{0};
 
   // The rest belongs to whoever decodes: the pump's step, or a seek.
-  const std::unique_ptr<VideoLibrary> library_;
+  std::unique_ptr<VideoLibrary> library_;
   VideoStream stream_;                    // of the last key frame
   ParsedFrameInfo previous_;              // of the unit that came last
   std::optional<VideoUnit> first_field_;  // waits for the second one
@@ -76,6 +83,7 @@ class CZOVDecoder final : public IDecoder {
   bool layered_ = false;              // once a unit has said so
   bool brings_b_pictures_ = false;    // likewise, whatever the headers say
   bool layer_lost_ = false;           // skippable pictures have lost their references
+  bool hardware_failed_ = false;      // nothing more is decoded
   std::optional<DecodeQueue> queue_;  // none without a library
   CPictureCache cache_;
   PictureOutput output_;

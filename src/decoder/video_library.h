@@ -89,11 +89,14 @@ struct CodecJob : VideoDecIo {
   };
   std::atomic<Outcome> outcome = kPending;  // the other fields are the library's until this changes
   const ParsedFrameInfo* info = nullptr;    // the unit's record
+  bool wait_for_key = false;                // should it be lost
+  bool offered = false;                     // before, to a library that was busy
   uint32_t picture_count = 0;
   bool order_restart = false;  // picture_order counts anew from here
   PictureRows rows = PictureRows::kFrame;
   std::vector<uint8_t> watermark;                            // the payload; goes with every picture of the unit
   std::variant<AvcPictureReport, HevcPictureReport> report;  // room for what frame_record points to
+  std::shared_ptr<const uint8_t[]> surface;                  // in place of planes, with LibraryTraits::lends_surfaces
 };
 
 struct CodecSettings {
@@ -112,7 +115,8 @@ class VideoCodec {
 
   // Input and planes of the job are filled. False: no room, offer it again when another one is done.
   virtual bool Decode(CodecJob* job, const CodecSettings& settings) = 0;
-  virtual void Flush() = 0;  // waits until every job is done
+  virtual void Flush() = 0;                          // waits until every job is done
+  virtual bool ForgetReferences() { return false; }  // where the stream jumps; false: it keeps them
 
   uint32_t threads() const { return threads_; }
 
@@ -173,6 +177,15 @@ struct LibraryTraits {
   bool keeps_instance = false;          // through gaps and seeks: it holds tables that a stream may send only once
   bool waits_after_failed_key = false;  // for the next one
   bool leaves_samples = false;          // a stream can make it give a picture of which it has not written all
+  // It takes no planes: a picture is a surface, cropped and woven. When it has no room, nothing rings to say "again".
+  bool lends_surfaces = false;
+};
+
+// A hardware decoder had to be reset at a unit, or has failed there. Either way it wants its surfaces back.
+struct Upset {
+  bool failed = false;
+  uint32_t stamp_ms = 0;
+  uint32_t frame_number = 0;
 };
 
 // One for each stream: it remembers what the stream has told.
@@ -185,6 +198,7 @@ class VideoLibrary {
   virtual ResultCode Summarise(ByteSpan unit, const ParsedFrameInfo& info, UnitSummary* summary) = 0;
   // Finished jobs ring the bell. Null: memory or threads ran out, or the library refuses the stream.
   virtual std::unique_ptr<VideoCodec> CreateVideoCodec(const VideoStream& stream, float frame_rate, Bell& bell) = 0;
+  virtual std::optional<Upset> TakeUpset() { return {}; }  // of the unit that an instance was given last
 
   const LibraryTraits traits;
 };

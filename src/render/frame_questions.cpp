@@ -73,11 +73,6 @@ ResultCode CVideoDisplay::GetStreamAdditionalInfo(uint32_t kind, uint8_t* buffer
   return pictures_.ReadShown(copy) ? TQ_OK : TQ_ERR_ORDER;
 }
 
-ResultCode CVideoDisplay::GetShownHWFrame(void** surface) {
-  *surface = pictures_.ReplacedSurface();
-  return TQ_OK;
-}
-
 ResultCode CVideoDisplay::TakeSnapshot(_TQ_RECT_* rect, Snapshot* snapshot) {
   ResultCode result = TQ_ERR_ORDER;
   pictures_.ReadShown([&](const FrameNode& frame) { result = snapshot->Take(frame, rect); });

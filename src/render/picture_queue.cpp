@@ -4,7 +4,6 @@
 #include <cstdlib>
 #include <cstring>
 #include <new>
-#include <utility>
 
 #include "render/private_merge.h"
 
@@ -91,7 +90,6 @@ void PictureQueue::ResetQueues() {
 
 void PictureQueue::ClearHeldNode() {
   if (display_queue_) display_queue_->ClearHeldNode();
-  shown_surface_ = replaced_surface_ = nullptr;
 }
 
 void PictureQueue::SetReverse(bool on) {
@@ -244,7 +242,6 @@ FrameNode* PictureQueue::BorrowNext() {
   std::lock_guard lock(mutex_);
   FrameNode* const next = Choose(&CDataQueue::GetReadNode);
   borrowed_ = next;
-  replaced_surface_ = nullptr;
   return next;
 }
 
@@ -268,12 +265,7 @@ uint8_t* PictureQueue::Unshare(FrameNode& borrowed) {
 void PictureQueue::Pop() {
   std::lock_guard lock(mutex_);
   borrowed_ = nullptr;
-  const FrameNode* const next = Choose(&CDataQueue::GetReadNode);
-  if (!next) return;
-  if (next->type != NodeType::kRefresh) {
-    void* const surface = next->record.kind == kKindSurface ? const_cast<uint8_t*>(next->data()) : nullptr;
-    replaced_surface_ = std::exchange(shown_surface_, surface);
-  }
+  if (!Choose(&CDataQueue::GetReadNode)) return;
   display_queue_->PopReadNode();
   if (reverse_cache_) reverse_cache_->MoveTo(*display_queue_);  // the next picture may be long in coming
 }
@@ -294,11 +286,6 @@ bool PictureQueue::BlackenShown() {
   std::memset(picture, 0, luma_size);
   std::memset(picture + luma_size, kNoColour, shown->size() - luma_size);
   return true;
-}
-
-void* PictureQueue::ReplacedSurface() {
-  std::lock_guard lock(mutex_);
-  return replaced_surface_;
 }
 
 }  // namespace tessel

@@ -48,7 +48,6 @@ class PictureQueue {
   void Pop();                                      // the next picture becomes the one shown last
   void Cover(FrameNode& borrowed, uint8_t* copy);  // see FrameNode
   bool BlackenShown();
-  void* ReplacedSurface();  // what was shown before the picture that was borrowed and popped last, if it was a surface
 
   // Calls `read` with the next picture or the one shown last, under the renderer's lock. False when there is none.
   template <class Read>
@@ -93,8 +92,6 @@ class PictureQueue {
   WaitingData waiting_;
   std::optional<ReverseCache> reverse_cache_;  // during reverse play
   const FrameNode* borrowed_ = nullptr;
-  void* shown_surface_ = nullptr;  // stays the decoder's loan when the picture is blackened
-  void* replaced_surface_ = nullptr;
   PrivateInfoRecord::Additional additional_info_ = {};  // the last that has found a picture
 
   Deinterlacer deinterlacer_;  // of the thread that brings pictures

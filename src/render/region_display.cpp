@@ -105,6 +105,11 @@ bool CD3DDisplay::HandOver(const FrameNode& frame, const Scene& scene, const Pic
   // Places are fractions of the turned picture, so they hold for one of half the size as well.
   auto width = static_cast<float>(frame.record.width), height = static_cast<float>(frame.record.height);
   if (SwapsSides(scene.settings.rotation)) std::swap(width, height);
+  // A surface is as a rule larger than its picture.
+  uint32_t surface_width, surface_height;
+  if (VideoSurface* const surface = SurfaceOf(frame); surface && surface->GetDesc(&surface_width, &surface_height)) {
+    width = static_cast<float>(surface_width & ~1u), height = static_cast<float>(surface_height & ~1u);
+  }
   const float shown[] = {part.top / height, part.bottom / height, part.left / width, part.right / width};
   if (!OV_SetDisplayRect(output_.get(), kSubPort, shown, 0)) return false;
   OV_SetVerticalSyncPeriod(output_.get(), kSubPort, scene.settings.sync_period);

@@ -17,11 +17,9 @@ ResultCode CVideoDisplay::InputData(const uint8_t* data, uint32_t size, const Un
   if (drop_layered_.exchange(false) && (record->stream_flags & kFlagLayered) != 0 && !pictures_.IsReverse()) {
     return TQ_OK;
   }
-  if (record->kind == kKindPicture) {
-    hardware_surface_mode_ = false;
-  } else if (record->kind != kKindSurface || !hardware_surface_mode_) {
-    return TQ_ERR_NOT_SUPPORTED;
-  }
+  const bool surface = record->kind == kKindSurface;
+  if (surface ? !hardware_engine_ : record->kind != kKindPicture) return TQ_ERR_NOT_SUPPORTED;
+  hardware_surface_mode_ = surface;  // a stream may change its codec
 
   const ResultCode result = pictures_.Put(data, size, *record);
   if (result != TQ_ERR_NO_ROOM || stream_time_mode_ || hardware_surface_mode_) return result;
@@ -82,7 +80,7 @@ ResultCode CVideoDisplay::ResetBuffer(_TQ_BUFFER_ kind) {
   if (!pictures_.Exists()) return TQ_ERR_ORDER;
   if (kind != kBufferVideo) return TQ_ERR_PARAM;
   analysis_.OnJump();
-  if (hardware_surface_mode_) pictures_.ClearShown();  // the decoder is reset as well, and its surfaces with it
+  if (hardware_surface_mode_) pictures_.ClearShown();  // the decoder is reset as well, and gets all surfaces back
   reported_interval_ms_ = 0;
   return TQ_OK;
 }
@@ -130,7 +128,7 @@ ResultCode CVideoDisplay::SetStreamTimeMode(uint32_t mode) {
 }
 
 ResultCode CVideoDisplay::SetDecodeEngine(uint32_t engine) {
-  hardware_surface_mode_ = engine != 0;
+  hardware_surface_mode_ = hardware_engine_ = engine != 0;
   return TQ_OK;
 }
 

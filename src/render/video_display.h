@@ -42,6 +42,7 @@ class CVideoDisplay final : public IRenderer {
   bool EnableReverseCache(bool on) override;
   ResultCode SetStreamTimeMode(uint32_t mode) override;
   ResultCode SetDecodeEngine(uint32_t engine) override;
+  bool ShowsSurfaces() override { return hardware_surface_mode_; }
 
   // Windows and effects; they hold from the next picture or refresh on.
   ResultCode SetRegionWindow(WindowHandle window, uint32_t region) override;
@@ -73,7 +74,6 @@ class CVideoDisplay final : public IRenderer {
   ResultCode GetCurrentFrameInfo(_TQ_FRAME_INFO_* info) override;
   ResultCode GetNextFrameInfo(_TQ_FRAME_INFO_* info) override;
   ResultCode GetStreamAdditionalInfo(uint32_t kind, uint8_t* buffer, uint32_t* length) override;
-  ResultCode GetShownHWFrame(void** surface) override;
   ResultCode GetPictureData(const PictureRequest& request) override;
   ResultCode GetPictureFile(_TQ_PICTURE_ format, int32_t quality, const char* path) override;
   ResultCode GetCropPictureData(_TQ_PICTURE_ format, int32_t quality, TQ_CROP_PIC_INFO* info) override;
@@ -133,7 +133,8 @@ class CVideoDisplay final : public IRenderer {
   StreamOverlays overlays_;
   SnapshotOverlay snapshot_overlay_;
 
-  std::atomic<bool> stream_time_mode_{true};        // running times pace the pictures that have them
+  std::atomic<bool> stream_time_mode_{true};  // running times pace the pictures that have them
+  std::atomic<bool> hardware_engine_{false};
   std::atomic<bool> hardware_surface_mode_{false};  // the decoder delivers surfaces
   std::atomic<bool> drop_layered_{true};            // the next picture is left out if its stream is layered
   std::atomic<uint32_t> group_stamp_ms_{kNoStamp};  // of the last key picture shown

@@ -345,7 +345,7 @@ TEST_F(Regions, LayTheStreamsOverlayOverThePicture) {
 
 TEST_F(Regions, ShowSurfacesAndThePicturesAfterThem) {
   const uintptr_t window = OpenWindow(0);
-  test::FakeSurface surface(FourCorners(kWidth, kHeight), kWidth, kHeight, 768);
+  test::FakeSurface surface(FourCorners(kWidth, kHeight), 2 * kWidth, 2 * kHeight, 4 * kWidth);
   DecodedFrameRecord record = RecordOf(kWidth, kHeight, 0);
   record.kind = kKindSurface;
   display_.SetDecodeEngine(1);
@@ -359,9 +359,6 @@ TEST_F(Regions, ShowSurfacesAndThePicturesAfterThem) {
   ExpectCorners(Look(window, "black_surface"), {0, 0, 0, 0});
   Show(FourCorners(kWidth, kHeight));
   ExpectCorners(Look(window, "after_surfaces"), {kYellow, kBlue, kGreen, kRed});
-  void* replaced = nullptr;
-  display_.GetShownHWFrame(&replaced);
-  EXPECT_EQ(surface.AsData(), replaced);
 }
 
 TEST_F(Regions, NeedAKnownDisplayTypeBeforeTheFirstWindow) {

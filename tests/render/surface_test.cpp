@@ -32,11 +32,6 @@ class Surfaces : public testing::Test {
     bmp->resize(length);
     return display_.GetPictureData({kPictureBmp, 80, bmp->data(), &length});
   }
-  void* Replaced() {
-    void* surface = this;
-    EXPECT_EQ(TQ_OK, display_.GetShownHWFrame(&surface));
-    return surface;
-  }
 
   test::Stand stand_;
   CVideoDisplay display_{stand_, 0};
@@ -73,14 +68,24 @@ TEST_F(Surfaces, AreReadBackForCallbacksAndSnapshots) {
   EXPECT_EQ(bmp_, of_surface);
 }
 
-TEST_F(Surfaces, GoBackOnceWhenTheyAreReplaced) {
-  Show(surface_);
-  EXPECT_EQ(nullptr, Replaced());
-  const FakeSurface next = surface_;
-  Show(next);
-  EXPECT_EQ(surface_.AsData(), Replaced());
-  display_.DisplayFrame(0);  // nothing waits
-  EXPECT_EQ(nullptr, Replaced());
+TEST_F(Surfaces, GoBackWhenTheyAreReplacedDroppedOrBlackened) {
+  int lent = 0;
+  const auto lend = [&] {
+    ++lent;
+    DecodedFrameRecord record = record_;
+    record.storage = {surface_.AsData(), [&](const uint8_t*) { --lent; }};
+    EXPECT_EQ(TQ_OK, display_.InputData(surface_.AsData(), 1, &record));
+  };
+  display_.SetRegionWindow(0, 0);
+  display_.SetRegionActive(0, true);
+  for (int i = 0; i < 3; ++i) lend();
+  display_.DisplayFrame(0);
+  EXPECT_EQ(3, lent);
+  display_.PopFrame();
+  display_.DisplayFrame(0);
+  EXPECT_EQ(1, lent);
+  display_.ShowBlackFrame(0);
+  EXPECT_EQ(0, lent);
 }
 
 TEST_F(Surfaces, AreAllGivenUpButNotWhileOneIsShown) {

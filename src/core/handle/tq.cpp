@@ -356,6 +356,12 @@ ResultCode TQ_RegisterEncryptTypeCB(PlayerHandle handle, uint32_t kind, EncryptT
   });
 }
 ResultCode TQ_RegisterDrawCB(PlayerHandle handle, DrawCB function, void* user, uint32_t region) {
+  const auto refuse_on_surfaces = [](CPlayer& player) {
+    return player.Modules().renderer.ShowsSurfaces() ? TQ_ERR_NOT_SUPPORTED : TQ_OK;
+  };
+  // One that was set before can always be taken away.
+  const ResultCode refusal = function && region < kMaxRegions ? WithPlayer(handle, kAsks, refuse_on_surfaces) : TQ_OK;
+  if (refusal != TQ_OK) return refusal;
   return Register(handle, &PlayerCallbacks::draw, function, user, region);
 }
 ResultCode TQ_RegisterIVSDrawFunCB(PlayerHandle handle, IVSDrawCB function, void* user, uint32_t region) {

@@ -78,6 +78,9 @@ class IRenderer {
   virtual ResultCode SetDisplayType(uint32_t) { return kNo; }
   virtual ResultCode SetDisplayMode(uint32_t) { return kNo; }
   virtual ResultCode SetDecodeEngine(uint32_t) { return kNo; }
+  virtual bool ShowsSurfaces() {
+    return false;
+  }  // with the hardware's engine, unless its stream is decoded in software
   virtual ResultCode RenderPrivateData(uint32_t /*types*/, bool) { return kNo; }
   virtual ResultCode RenderPrivateDataEx(uint32_t /*types*/, uint32_t /*parts*/, bool) { return kNo; }
   virtual ResultCode SetOverlayPriInfoFlag(uint32_t /*flags*/, bool) { return kNo; }
@@ -88,8 +91,6 @@ class IRenderer {
   virtual ResultCode GetStreamAdditionalInfo(uint32_t /*kind*/, uint8_t* /*buffer*/, uint32_t* /*length*/) {
     return kNo;
   }
-  // The surface that the last display step has replaced on the screen, for its decoder; null when there is none.
-  virtual ResultCode GetShownHWFrame(void** /*surface*/) { return kNo; }
   virtual ResultCode GetPictureData(const PictureRequest&) { return kNo; }
   virtual ResultCode GetPictureFile(_TQ_PICTURE_, int32_t /*quality*/, const char* /*path*/) { return kNo; }
   virtual ResultCode GetCropPictureData(_TQ_PICTURE_, int32_t /*quality*/, TQ_CROP_PIC_INFO*) { return kNo; }

@@ -55,6 +55,8 @@ std::shared_ptr<IDecoder> CDecoder::Make(MediaType codec, uint32_t channel) {
     if (settings_.post_process[which]) decoder->SetVideoPostProcess(which, *settings_.post_process[which]);
   }
   if (settings_.speed) decoder->SetPlaySpeed(*settings_.speed);
+  decoder->SetVideoWindow(settings_.window);
+  if (settings_.engine == kEngineHardware) decoder->EnableHardwareDecode();  // or else it decodes in software
   return decoder;
 }
 
@@ -96,6 +98,17 @@ void CDecoder::SetPlaySpeed(int32_t speed) {
   std::lock_guard lock(mutex_);
   settings_.speed = speed;
   Call(kPinVideo, TQ_OK, &IDecoder::SetPlaySpeed, speed);
+}
+
+void CDecoder::SetVideoWindow(uintptr_t window) {
+  std::lock_guard lock(mutex_);
+  settings_.window = window;
+  Call(kPinVideo, TQ_OK, &IDecoder::SetVideoWindow, window);
+}
+
+void CDecoder::SetDecodeEngine(uint32_t engine) {
+  std::lock_guard lock(mutex_);
+  settings_.engine = engine;
 }
 
 ResultCode CDecoder::DecodeDirect(const uint8_t* data, uint32_t length, const ParsedFrameInfo& info, DecodedUnit* out) {

@@ -31,6 +31,8 @@ class CDecoder final : public StageModule<CDecoder, IDecoder, CDecoderInput> {
   ResultCode SetVideoPostProcess(uint32_t which, uint32_t value);  // 0 de-flicker, 1 quality
   ResultCode GetVideoPostProcess(uint32_t which, uint32_t* value);
   void SetPlaySpeed(int32_t speed);
+  void SetVideoWindow(uintptr_t window);
+  void SetDecodeEngine(uint32_t engine);  // only for the decoders to come
 
   void Reset(Pin channel) { Call(channel, TQ_OK, &IDecoder::Reset); }
   // An empty call: the decoder hands on what is finished, and answers whether it is still held up.
@@ -44,6 +46,7 @@ class CDecoder final : public StageModule<CDecoder, IDecoder, CDecoderInput> {
     return Call(kPinVideo, TQ_ERR_PARAM, &IDecoder::SetPlayMode, mode, stamp_ms, span_ms);
   }
   ResultCode HasPendingFrames() { return Call(kPinVideo, TQ_ERR_ORDER, &IDecoder::HasPendingFrames); }
+  bool IsBusy() { return Call(kPinVideo, false, &IDecoder::IsBusy); }
   ResultCode IsQueueEmpty(bool* empty) { return Call(kPinVideo, TQ_ERR_ORDER, &IDecoder::IsQueueEmpty, empty); }
 
   // For seeks, which may come before any delivery: the first two make the decoder for what the pin carries, and answer
@@ -63,6 +66,8 @@ class CDecoder final : public StageModule<CDecoder, IDecoder, CDecoderInput> {
     std::array<uint32_t, kMaxChannels> flags;
     std::array<std::optional<uint32_t>, kPostProcesses> post_process;
     std::optional<int32_t> speed;
+    uintptr_t window = 0;
+    uint32_t engine = kEngineSoftware;
   };
 
   std::shared_ptr<IDecoder> Make(MediaType codec, uint32_t channel) override;

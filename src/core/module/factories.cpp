@@ -2,6 +2,7 @@
 
 #include "decoder/analysis/analysis_decoder.h"
 #include "decoder/audio_decoder.h"
+#include "decoder/hardware_library.h"
 #include "decoder/video_decoder.h"
 #include "render/audio_play.h"
 #include "render/video_display.h"
@@ -75,6 +76,8 @@ std::shared_ptr<IDecoder> MakeDecoder(uint32_t codec, IStageOwner& owner, uint32
       return nullptr;
   }
 }
+
+ResultCode CheckHardwareDecoder() { return ProbeHardwareDecoding(); }
 
 std::shared_ptr<IRenderer> MakeRenderer(uint32_t kind, IStageOwner& owner, uint32_t channel) {
   switch (kind) {

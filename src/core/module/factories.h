@@ -17,6 +17,8 @@ std::shared_ptr<ISource> MakeFileSource(IStageOwner& owner);
 std::shared_ptr<ISource> MakeStreamSource(IStageOwner& owner);
 std::shared_ptr<ISplitter> MakeSplitter(uint32_t system_format, IStageOwner& owner, uint32_t channel);
 std::shared_ptr<IDecoder> MakeDecoder(uint32_t codec, IStageOwner& owner, uint32_t channel);
+// Whether decoders could use hardware. TQ_ERR_ORDER: no whole library; TQ_ERR_NOT_SUPPORTED: it finds none.
+ResultCode CheckHardwareDecoder();
 std::shared_ptr<IRenderer> MakeRenderer(uint32_t kind, IStageOwner& owner, uint32_t channel);
 
 }  // namespace tessel

@@ -46,6 +46,7 @@ std::shared_ptr<IRenderer> CRenderer::CreateVideoRenderer(uint32_t channel) {
   std::shared_ptr<IRenderer> renderer = MakeRenderer(kRendererVideo, *this, channel);
   renderer->SetBufferValue(kBufferVideo, settings_.nodes[kPinVideo].value_or(kUsualPictureNodes));
   renderer->SetDisplayType(settings_.video_engine);
+  renderer->SetDecodeEngine(settings_.decode_engine);
   renderer->SetStreamTimeMode(settings_.stream_time_mode);
   return renderer;
 }
@@ -96,6 +97,7 @@ ResultCode CRenderer::SetRegionActive(uint32_t region, bool active) {
 
 ResultCode CRenderer::SetVideoDisplayRegion(const _TQ_RECT_* rect, uint32_t region) {
   if (region >= kMaxRegions) return TQ_ERR_PARAM;
+  if (rect && HasHardwareEngine()) return TQ_ERR_NOT_SUPPORTED;  // a new window comes with a null one
   std::lock_guard lock(mutex_);
   settings_.regions[region].rect = rect ? std::optional(*rect) : std::nullopt;
   return Call(kPinVideo, TQ_OK, &IRenderer::SetVideoDisplayRegion, rect, region);
@@ -103,7 +105,7 @@ ResultCode CRenderer::SetVideoDisplayRegion(const _TQ_RECT_* rect, uint32_t regi
 
 ResultCode CRenderer::SetVideoEffect(uint32_t effect, int32_t value, uint32_t region) {
   if (region >= kMaxRegions) return TQ_ERR_PARAM;
-  if (effect >= kVideoEffects) return TQ_ERR_NOT_SUPPORTED;
+  if (effect >= kVideoEffects || HasHardwareEngine()) return TQ_ERR_NOT_SUPPORTED;
   if (effect < kVideoEffectSharpness && (value < 0 || value > kStrongestColor)) value = kDefaultEffects[effect];
   std::lock_guard lock(mutex_);
   ResultCode result = TQ_OK;
@@ -129,6 +131,7 @@ void CRenderer::NeedVideoRenderer() {
 }
 
 ResultCode CRenderer::SetRotateAngle(uint32_t region, int32_t code) {
+  if (HasHardwareEngine()) return TQ_ERR_NOT_SUPPORTED;
   NeedVideoRenderer();
   return Call(kPinVideo, TQ_ERR_ORDER, &IRenderer::SetRotateAngle, region, code);
 }
@@ -255,6 +258,17 @@ uint32_t CRenderer::GetVideoEngine() {
 uint32_t CRenderer::GetAudioEngine() {
   std::lock_guard lock(mutex_);
   return settings_.audio_engine;
+}
+
+ResultCode CRenderer::SetDecodeEngine(uint32_t engine) {
+  std::lock_guard lock(mutex_);
+  settings_.decode_engine = engine;
+  return Call(kPinVideo, TQ_OK, &IRenderer::SetDecodeEngine, engine);
+}
+
+bool CRenderer::HasHardwareEngine() {
+  std::lock_guard lock(mutex_);
+  return settings_.decode_engine == kEngineHardware;
 }
 
 }  // namespace tessel

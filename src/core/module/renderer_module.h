@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "core/media/renderer.h"
+#include "core/module/setting_codes.h"
 #include "core/module/stage_module.h"
 
 namespace tessel {
@@ -49,6 +50,10 @@ class CRenderer final : public StageModule<CRenderer, IRenderer, CRendererInput>
   ResultCode SetAudioEngine(uint32_t engine);
   uint32_t GetVideoEngine();
   uint32_t GetAudioEngine();
+  // Nothing here can change a surface: with the hardware's engine parts, effects and rotation are refused.
+  ResultCode SetDecodeEngine(uint32_t engine);
+  bool HasHardwareEngine();
+  bool ShowsSurfaces() { return Call(kPinVideo, false, &IRenderer::ShowsSurfaces); }
 
   // These make the video renderer, without a window, when there is none yet.
   ResultCode SetRotateAngle(uint32_t region, int32_t code);
@@ -142,6 +147,7 @@ class CRenderer final : public StageModule<CRenderer, IRenderer, CRendererInput>
     uint32_t stream_time_mode = kNoStream;
     uint32_t video_engine = 2;
     uint32_t audio_engine = 1;
+    uint32_t decode_engine = kEngineSoftware;
     uint16_t volume = 0x7FFF;
     int32_t wave_level = 0;
     bool sound_on_input = false;

@@ -17,6 +17,8 @@ struct _TQ_DECRYPT_KEY_ {
 };
 inline constexpr int32_t kLongestKeyBits = 256;
 
+enum DecodeEngine : uint32_t { kEngineSoftware = 0, kEngineHardware = 1 };
+
 // Which pictures leave the decoder, by their stamps.
 enum PlayMode : uint32_t {
   kPlayFromLimit = 2,  // forwards

@@ -105,8 +105,9 @@ Ms Display::TimedDisplay(uint32_t stamp_ms, Ms now) {
   return kAtOnce;
 }
 
-// A live view drops them while the latency control cannot help; anything else only in fast play.
+// A live view drops them while the latency control cannot help; anything else only in fast play; hardware never.
 bool Display::MayDropLatePicture() {
+  if (chain_.renderer.HasHardwareEngine()) return false;
   if (status_.IsLive() ? latency_.TimingValid() || own_format_ : status_.speed < 2) return false;
   uint32_t queued = 0, free = 0;
   chain_.renderer.GetQueueCounts(&queued, &free, kPinVideo);

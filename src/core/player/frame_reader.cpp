@@ -78,7 +78,7 @@ ResultCode FrameReader::Next(DecodedUnit* unit) {
       const ResultCode result = decoder.DecodeDirect(frame.data, frame.length, *info, unit);
       more_ = result == TQ_ERR_PICTURE_PENDING;
       if (IsPicture(result)) return TQ_OK;
-      if (result == TQ_ERR_NOT_SUPPORTED) return result;
+      if (result == TQ_ERR_NOT_SUPPORTED || result == TQ_ERR_VIDEO_OUT_FULL) return result;
     }
   }
   return TQ_ERR_DECODE;

@@ -85,6 +85,9 @@ ResultCode CPlayer::WaitForPicture() {
     const bool has_picture = chain_.renderer.HasFrame();
     if (has_picture && (InCallback::Of(this) || !display_.DataMayFollow())) return TQ_OK;
     if (!has_picture && status_.IsStream() && waited.ElapsedMs() >= kStepPoll.count()) return TQ_ERR_NEED_DATA;
+    if (waited.ElapsedMs() >= kLongestBusy.count() && chain_.decoder.IsBusy()) {
+      return has_picture ? TQ_OK : TQ_ERR_DECODE;
+    }
     if (waited.ElapsedMs() >= kLongestStepMs) return TQ_ERR_ORDER;
     // In one of the player's own callbacks this may be the very thread that would have to bring the picture.
     if (ended || !chain_.renderer.Get(kPinVideo) || InCallback::Of(this)) return TQ_ERR_ORDER;
@@ -115,6 +118,7 @@ ResultCode CPlayer::FrameBackward() {
 // ---- reverse play
 
 ResultCode CPlayer::BackPlay() {
+  if (chain_.renderer.HasHardwareEngine()) return TQ_ERR_NOT_SUPPORTED;  // a group would take too many surfaces
   if (status_.IsIdle()) return TQ_ERR_ORDER;
   if (status_.IsBackwards()) return SetPlaySpeed(1);
   const Control control(*this, Control::kBothTurns);

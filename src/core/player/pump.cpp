@@ -53,6 +53,7 @@ Ms Pump::PumpLoop() {
     if (wait != kAtOnce) chain_.decoder.EndPrivateData();
     chain_.link.pump_reads = wait == kAtOnce;
     if (HandOnUntimedSound()) wait = std::min(wait, kPoll);
+    if (chain_.decoder.IsBusy()) wait = std::min<Ms>(wait, kBusyPoll);
     has_ended = end_reported_ && !had_ended;
   }
   // Between two steps, so that the application may seek in it. Not when a seek or a stop has come first.

@@ -178,7 +178,8 @@ ResultCode Seeker::Search(const SeekTarget& target, bool may_go_back, const std:
   int64_t nearest = KeyFrameBeyond(target);
   for (uint32_t in_vain = 0;; before = Keep(picture)) {
     if (const ResultCode result = reader.Next(&picture); result != TQ_OK) {
-      return before ? present(*before) : result;  // the file ends before the target
+      if (result == TQ_ERR_VIDEO_OUT_FULL) return TQ_ERR_DECODE;  // the hardware gives no more
+      return before ? present(*before) : result;                  // the file ends before the target
     }
     const int64_t beyond = Beyond(picture.record, target);
     if (picture.record.key_frame) {  // not every intra picture is in the index

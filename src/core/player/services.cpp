@@ -1,4 +1,5 @@
 // Settings and questions that depend on the player's state or need a turn.
+#include "core/module/factories.h"
 #include "core/player/control.h"
 
 namespace tessel {
@@ -42,11 +43,18 @@ ResultCode CPlayer::SetStreamMode(_TQ_STREAM_PARA_ parameters) {
   return TQ_OK;
 }
 
-// Engine 1 is the hardware's. Its library does not exist on this system, and that is the answer.
+// The older H.264 dialect is accepted too, but like whatever else a stream may bring later it is decoded in software.
 ResultCode CPlayer::SetDecodeEngine(uint32_t engine) {
   if (status_.state != kOpened) return TQ_ERR_ORDER;
-  if (engine == 1) return latency_.QueueLength() == LatencyControl::kLongQueue ? TQ_ERR_NOT_SUPPORTED : TQ_ERR_ORDER;
-  return engine == 0 ? TQ_OK : TQ_ERR_PARAM;
+  if (engine > kEngineHardware) return TQ_ERR_PARAM;
+  if (engine == kEngineHardware) {
+    if (latency_.QueueLength() == LatencyControl::kLongQueue) return TQ_ERR_NOT_SUPPORTED;
+    if (const ResultCode result = CheckHardwareDecoder(); result != TQ_OK) return result;
+    const uint32_t codec = chain_.MediaInfo().video[0].codec;
+    if (codec != kCodecH264 && codec != kCodecOwnH264) return codec == kCodecNone ? TQ_ERR_ORDER : TQ_ERR_NOT_SUPPORTED;
+  }
+  chain_.decoder.SetDecodeEngine(engine);
+  return chain_.renderer.SetDecodeEngine(engine);
 }
 
 ResultCode CPlayer::SetVideoTrackCnt(int32_t track) {
@@ -81,6 +89,8 @@ ResultCode CPlayer::SetBufferValue(_TQ_BUFFER_ kind, uint32_t value) {
   }
   if (kind != kBufferVideo && kind != kBufferAudio) return TQ_ERR_NOT_SUPPORTED;
   if (status_.state != kOpened) return TQ_ERR_ORDER;
+  const bool long_queue = kind == kBufferVideo && value == LatencyControl::kLongQueue;
+  if (long_queue && chain_.renderer.HasHardwareEngine()) return TQ_ERR_NOT_SUPPORTED;  // surfaces are few
   if (kind == kBufferVideo && status_.IsLive()) latency_.SetQueueLength(value);
   return chain_.renderer.SetBufferValue(kind, value);
 }
@@ -124,6 +134,7 @@ ResultCode CPlayer::SetVideoWindow(WindowHandle window, uint32_t region) {
   const Control control(*this, Control::kDisplay);
   if (!control) return TQ_ERR_ORDER;
   chain_.renderer.SetRegionActive(region, window != 0 || region == 0);
+  if (region == 0) chain_.decoder.SetVideoWindow(window);
   return chain_.renderer.SetVideoWindow(window, region);
 }
 

@@ -27,7 +27,7 @@ void Fisheye::Take(const FrameNode& frame, uint64_t number) {
     library_->CallAll(&Entries::update_frame_data, next_copy_.data(), record.width, record.height);
     std::swap(copy_, next_copy_);
   }
-  shared_picture_ = record.storage;
+  shared_picture_ = SurfaceOf(frame) ? nullptr : record.storage;  // the library has copied a surface
   picture_number_ = number;
 }
 
