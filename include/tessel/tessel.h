@@ -37,7 +37,7 @@
  * STANDARD OUTPUT. The library prints a short line there for some kinds of damaged or unsupported video. It never waits
  * for that and raises no signal: what cannot be written at once is dropped.
  *
- * NOT BUILT YET are sync groups, motion flow and hardware decoding. Their functions are there, and say so beside them.
+ * NOT BUILT YET are sync groups and motion flow. Their functions are there, and say so beside them.
  */
 #ifndef TESSEL_TESSEL_H
 #define TESSEL_TESSEL_H
@@ -151,7 +151,7 @@ typedef struct TQ_CROP_PIC_INFO {
 
 typedef struct _KAVRA_DISPLAY_INFO_ {
   int32_t port;
-  const uint8_t* data; /* YV12 */
+  const uint8_t* data; /* YV12; NULL when the surface of a hardware decoder cannot be read */
   uint32_t size;
   uint32_t width;
   uint32_t height;
@@ -162,14 +162,14 @@ typedef struct _KAVRA_DISPLAY_INFO_ {
 
 typedef struct _KAVRA_DISPLAY_INNER_INFO_ {
   int32_t port;
-  const uint8_t* data; /* YV12 */
+  const uint8_t* data; /* YV12; with type 10 the surface of a hardware decoder, which is not to be read as bytes */
   uint32_t size;
   const uint8_t* analysis; /* the analysis data that came with the picture, or NULL */
   uint32_t analysis_size;
   uint32_t width;
   uint32_t height;
   uint32_t stamp_ms;
-  uint32_t type; /* KAVRA_FRAME_PICTURE */
+  uint32_t type; /* KAVRA_FRAME_PICTURE, or 10 */
   void* user;
 } _KAVRA_DISPLAY_INNER_INFO_;
 
@@ -621,7 +621,18 @@ KAVRA_API KAVRA_BOOL Kavra_ThrowBFrameNum(int32_t port, uint32_t count);
 KAVRA_API KAVRA_BOOL Kavra_CheckDiscontinuousFrameNum(int32_t port, uint32_t on);
 /* 1: damaged data is dropped before it is decoded. */
 KAVRA_API KAVRA_BOOL Kavra_SkipErrorData(int32_t port, uint32_t on);
-/* 0 decodes on the processor, 1 in hardware, which is not built yet and fails. Between opening and Kavra_Play. */
+/*
+ * 0 decodes on the processor, 1 hands H.264 to a libtarnel.so beside libtessel.so; the project ships none. Between
+ * opening and Kavra_Play, and until the close or a new media header. 1 fails with KAVRA_ERR_ORDER without that library
+ * or a known codec, and with KAVRA_ERR_NOT_SUPPORTED without the hardware, for other codecs than H.264 (its older
+ * dialect is accepted, but stays on the processor) and with a live display buffer of 15.
+ *
+ * With 1, parts of the picture, colours, sharpness, display types, rotation, that buffer, reverse play and motion flow
+ * answer KAVRA_ERR_NOT_SUPPORTED, and so does a Kavra_RegisterDrawFun after Kavra_Play. Late pictures are not dropped;
+ * none is deinterlaced, has a watermark or gets text written into it. A seek or step gives up with KAVRA_ERR_DECODE
+ * when the hardware is busy for a second. Its failure ends the pictures until the close, and is told once to the
+ * function of Kavra_SetRunTimeInfoCallBack: module 2, kind 1, and as values the frame's stamp and number.
+ */
 KAVRA_API KAVRA_BOOL Kavra_SetDecodeEngine(int32_t port, uint32_t engine);
 KAVRA_API KAVRA_BOOL Kavra_SetDecodeEngineEx(int32_t port, uint32_t engine);
 /*
