@@ -25,11 +25,18 @@ void SetDate(int64_t days, _TQ_SYSTEM_TIME_* time) {
   time->year = static_cast<uint16_t>(year_of_era + era * 400 + (time->month <= 2));
 }
 
+int64_t TimeOfDayMs(const _TQ_SYSTEM_TIME_& time) {
+  return ((time.hour * 60 + time.minute) * 60 + time.second) * int64_t{1000} + time.milliseconds;
+}
+
 }  // namespace
 
+int64_t Milliseconds(const _TQ_SYSTEM_TIME_& time) {
+  return (DaysOf(time.year, time.month, time.day) - DaysOf(1970, 1, 1)) * kMsPerDay + TimeOfDayMs(time);
+}
+
 void AdvanceSystemTime(int64_t delta_ms, _TQ_SYSTEM_TIME_* time) {
-  const int64_t in_day = ((time->hour * 60 + time->minute) * 60 + time->second) * int64_t{1000} + time->milliseconds;
-  const int64_t sum = in_day + delta_ms;
+  const int64_t sum = TimeOfDayMs(*time) + delta_ms;
   const int64_t day_step = sum >= 0 ? sum / kMsPerDay : -((-sum + kMsPerDay - 1) / kMsPerDay);
   const int64_t rest = sum - day_step * kMsPerDay;
   time->milliseconds = static_cast<uint16_t>(rest % 1000);

@@ -19,6 +19,9 @@ struct _TQ_SYSTEM_TIME_ {
 };
 static_assert(sizeof(_TQ_SYSTEM_TIME_) == 16);
 
+// Since the begin of 1970, by the same clock.
+int64_t Milliseconds(const _TQ_SYSTEM_TIME_& time);
+
 // Moves the time by a signed number of milliseconds, over month and year ends. The day of week stays.
 void AdvanceSystemTime(int64_t delta_ms, _TQ_SYSTEM_TIME_* time);
 

@@ -3,20 +3,6 @@
 #include <algorithm>
 
 namespace tessel {
-namespace {
-
-// Counts with years that begin in March, so that the leap day is their last one.
-int64_t DayNumber(const _TQ_SYSTEM_TIME_& time) {
-  const int64_t year = time.year - (time.month <= 2);
-  const int64_t month = (time.month + 9) % 12;
-  return 365 * year + year / 4 - year / 100 + year / 400 + (153 * month + 2) / 5 + time.day;
-}
-
-int64_t Milliseconds(const _TQ_SYSTEM_TIME_& time) {
-  return (((DayNumber(time) * 24 + time.hour) * 60 + time.minute) * 60 + time.second) * 1000 + time.milliseconds;
-}
-
-}  // namespace
 
 uint64_t GetFileFrameCount(const VideoTrackInfo& video) {
   return video.last_frame > video.first_frame ? std::min<uint64_t>(video.last_frame - video.first_frame, UINT32_MAX) + 1
