@@ -36,8 +36,6 @@
  *
  * STANDARD OUTPUT. The library prints a short line there for some kinds of damaged or unsupported video. It never waits
  * for that and raises no signal: what cannot be written at once is dropped.
- *
- * NOT BUILT YET are sync groups and motion flow. Their functions are there, and say so beside them.
  */
 #ifndef TESSEL_TESSEL_H
 #define TESSEL_TESSEL_H
@@ -417,7 +415,15 @@ KAVRA_API KAVRA_BOOL Kavra_RefreshPlayEx(int32_t port, uint32_t region);
  */
 KAVRA_API KAVRA_BOOL Kavra_SetFileEndCallback(int32_t port, KAVRA_PORT_CB function, void* user);
 
-/* Joins one of the groups 0 to 3, whose players keep together; 0xFFFFFFFF leaves it. Not built yet: fails. */
+/*
+ * Joins one of the groups 0 to 3, once something is open; 0xFFFFFFFF leaves, as do a close and a new media header. The
+ * members show their pictures by the dates in them, and a late one holds the others back. Give play commands and seeks
+ * to each member: the group goes on from the earliest picture of those that play. A member that is ahead shows its
+ * first picture and waits; more than 30 s ahead, or at its end, it is black. Live views (stream mode 0), display mode 0
+ * and pictures without a date keep their own time, and so does a member around a change of daylight saving that its
+ * vehicle data (kind 6, while asked for) announces. Joining does Kavra_SyncToAudio(0), leaving Kavra_SyncToAudio(1).
+ * KAVRA_ERR_NOT_SUPPORTED for an MP4 file, and for the 17th member, which is then in no group.
+ */
 KAVRA_API KAVRA_BOOL Kavra_SetSycGroup(int32_t port, uint32_t group);
 /* The same for the group `port` modulo 4. */
 KAVRA_API KAVRA_BOOL Kavra_SetSyncRef(int32_t port, uint32_t reserved1, uint32_t reserved2);

@@ -244,7 +244,9 @@ uint32_t TQ_CalculateFiletimeByGolbeTime(PlayerHandle handle, const _TQ_SYSTEM_T
   if (!IsValidHandle(handle) || !start || !end) return 0;
   return static_cast<uint32_t>(std::min<uint64_t>(CalculateFiletimeByGolbeTime(*start, *end), UINT32_MAX));
 }
-ResultCode TQ_SetSyncGroup(PlayerHandle handle, uint32_t) { return Refuse(handle, TQ_ERR_NOT_SUPPORTED); }
+ResultCode TQ_SetSyncGroup(PlayerHandle handle, uint32_t group) {
+  return Forward(handle, kActs, &CPlayer::SetSyncGroup, group);
+}
 ResultCode TQ_SetSyncStartTime(PlayerHandle handle, const _TQ_SYSTEM_TIME_*) {
   return Refuse(handle, TQ_ERR_NOT_SUPPORTED);
 }

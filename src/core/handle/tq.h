@@ -26,7 +26,7 @@ struct _TQ_STREAM_DATA_ {
   const uint8_t* data = nullptr;
 };
 
-// Handles. The player's id, a port number as a rule, will tell the members of a sync group apart.
+// Handles. The player's id, a port number as a rule, is not used: two handles may share one.
 TQ_API ResultCode TQ_CreateHandle(PlayerHandle* handle, _THREAD_STATUS_ mode, int32_t player_id);
 TQ_API ResultCode TQ_DestroyHandle(PlayerHandle handle);
 TQ_API uint32_t TQ_GetSdkVersion();

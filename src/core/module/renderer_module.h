@@ -99,6 +99,9 @@ class CRenderer final : public StageModule<CRenderer, IRenderer, CRendererInput>
   }
   void RestartPacing() { Call(kPinVideo, TQ_OK, &IRenderer::RestartPacing, 1u); }
   ResultCode GetNextFrameRate(float* rate) { return Call(kPinVideo, TQ_ERR_ORDER, &IRenderer::GetNextFrameRate, rate); }
+  ResultCode GetNextFrameTime(_TQ_SYSTEM_TIME_* time) {
+    return Call(kPinVideo, TQ_ERR_ORDER, &IRenderer::GetNextFrameTime, time);
+  }
   ResultCode RefreshPlay(uint32_t region) { return Call(kPinVideo, TQ_ERR_ORDER, &IRenderer::RefreshPlay, region); }
   ResultCode Repaint() { return Call(kPinVideo, TQ_ERR_ORDER, &IRenderer::Repaint, 0u); }
   ResultCode ShowBlackFrame() { return Call(kPinVideo, TQ_ERR_ORDER, &IRenderer::ShowBlackFrame, 0u); }

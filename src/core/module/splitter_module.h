@@ -50,6 +50,9 @@ class CSplitter final : public StageModule<CSplitter, ISplitter, CSplitterInput>
     return Call(kChannel, TQ_OK, &ISplitter::RegisterPreRecordCB, stamp_ms);
   }
   ResultCode SetVehDecodeLevel(uint32_t level) { return Call(kChannel, TQ_OK, &ISplitter::SetVehDecodeLevel, level); }
+  ResultCode GetExtraInfo(uint8_t* twelve_bytes) {
+    return Call(kChannel, TQ_OK, &ISplitter::GetExtraInfo, twelve_bytes);
+  }
 
  private:
   static constexpr uint32_t kChannel = 0;

@@ -19,10 +19,11 @@ Ms GetPerfMs() { return std::chrono::steady_clock::now().time_since_epoch(); }
 
 }  // namespace
 
-Display::Display(ModuleChain& chain, const PlayStatus& status, LatencyControl& latency)
+Display::Display(ModuleChain& chain, const PlayStatus& status, LatencyControl& latency, const Pump& pump)
     : chain_(chain),
       status_(status),
       latency_(latency),
+      pump_(pump),
       clock_(latency),
       sound_(chain, status, clock_),
       loop_(chain.link.display_bell) {
@@ -34,6 +35,7 @@ ResultCode Display::StartDisplay(DisplayMode mode, uint32_t timer_type) {
   clock_.Reset(status_.IsLive());
   last_picture_ = GetPerfMs();
   own_format_ = chain_.MediaInfo().system_format == kFormatOwn;
+  ShowFirstAtOnce();
   const auto type = static_cast<_TQ_TIMER_>(timer_type);
   const bool started = mode == kDisplayByThread ? loop_.Start("display", [this] { return DisplayLoop(); })
                                                 : timer_.Start(status_.IsLive(), [this, type] { TimerDisplay(type); });
@@ -43,12 +45,19 @@ ResultCode Display::StartDisplay(DisplayMode mode, uint32_t timer_type) {
 void Display::StopDisplay() {
   timer_.Stop();
   loop_.Stop();
+  groups_.OnStop(member_);
 }
 
 void Display::Resync() {
   clock_.Resync();
+  groups_.Resync(member_);
   chain_.renderer.RestartPacing();
   chain_.link.display_bell.Ring();
+}
+
+void Display::OnJump() {
+  groups_.OnJump(member_);
+  Resync();
 }
 
 void Display::OnSpeedChanged() {
@@ -59,6 +68,7 @@ void Display::OnSpeedChanged() {
 ResultCode Display::ShowNext() {
   uint32_t stamp_ms = 0;
   if (chain_.renderer.GetNextFrameStamp(&stamp_ms, kPinVideo) == TQ_OK) clock_.OnShown(stamp_ms);
+  first_at_once_ = false;
   const ResultCode result = chain_.renderer.DisplayFrame(kPinVideo);
   last_picture_ = GetPerfMs();
   return result;
@@ -77,7 +87,9 @@ Ms Display::DisplayLoop() {
   }
   uint32_t stamp_ms = 0;
   const bool has_picture = chain_.renderer.GetNextFrameStamp(&stamp_ms, kPinVideo) == TQ_OK;
-  const Ms until_picture = has_picture ? TimedDisplay(stamp_ms, now) : OnNoPicture(now);
+  const Ms until_picture = !has_picture            ? OnNoPicture(now)
+                           : status_.GoesByGroup() ? SyncDisplay(stamp_ms, now)
+                                                   : TimedDisplay(stamp_ms, now);
   return std::min(until_picture, sound_.Play(GetPerfMs()));
 }
 
@@ -87,6 +99,23 @@ bool Display::DataMayFollow() {
   if (status_.IsLive() || status_.IsBackwards() || GetPerfMs() - last_picture_ > kLongestWaitForData) return false;
   uint32_t queued = 0, free = 0;
   return chain_.renderer.GetQueueCounts(&queued, &free, kPinVideo) == TQ_OK && queued == 1 && chain_.link.pump_reads;
+}
+
+Ms Display::SyncDisplay(uint32_t stamp_ms, Ms now) {
+  using enum SyncGroupTable::Status;
+  SyncGroupTable::Head head{stamp_ms};
+  chain_.renderer.GetNextFrameTime(&head.date);
+  chain_.splitter.GetExtraInfo(head.rule.data());
+  const auto [status, until_due] = groups_.CompareSyncTime(member_, head, now);
+  if (status == kOwnClock) return TimedDisplay(stamp_ms, now);
+  clock_.Resync();  // its anchor is worth nothing by the time it is asked again
+  if (status == kDue || first_at_once_) {
+    if (DataMayFollow()) return Ms(1);
+    ShowNext();
+    return kAtOnce;
+  }
+  const bool stands = status == kFarAhead || now - last_picture_ >= kRepaintInterval;
+  return std::min({until_due, kUntilRung, stands ? Repaint(now, status == kFarAhead) : kUntilRung});
 }
 
 Ms Display::TimedDisplay(uint32_t stamp_ms, Ms now) {
@@ -126,7 +155,9 @@ void Display::DisplayOneFrame() {
 
 Ms Display::OnNoPicture(Ms now) {
   clock_.OnQueueEmpty();
-  return now - last_picture_ > kBlackAfter ? Repaint(now, true) : kUntilRung;
+  const bool gone = now - last_picture_ > kBlackAfter || (status_.GoesByGroup() && pump_.EndReported());
+  if (status_.GoesByGroup()) groups_.OnNoPicture(member_, gone);
+  return gone ? Repaint(now, true) : kUntilRung;
 }
 
 Ms Display::Repaint(Ms now, bool black) {

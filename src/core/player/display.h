@@ -6,8 +6,10 @@
 #include "core/player/display_clock.h"
 #include "core/player/display_timer.h"
 #include "core/player/module_chain.h"
+#include "core/player/pump.h"
 #include "core/player/sound_pacer.h"
 #include "core/player/step_loop.h"
+#include "core/player/sync_group_table.h"
 
 namespace tessel {
 
@@ -20,7 +22,7 @@ enum _TQ_TIMER_ : uint32_t {
 
 class Display {
  public:
-  Display(ModuleChain& chain, const PlayStatus& status, LatencyControl& latency);
+  Display(ModuleChain& chain, const PlayStatus& status, LatencyControl& latency, const Pump& pump);
 
   ResultCode StartDisplay(DisplayMode mode, uint32_t timer_type);
   void StopDisplay();
@@ -28,7 +30,13 @@ class Display {
 
   // From any thread.
   void Resync();  // time has passed that the stamps know nothing of
+  void OnJump();  // and the next picture does not follow the last one
   void OnSpeedChanged();
+  bool JoinGroup(uint32_t group) { return groups_.Join(member_, group); }  // false when it is full
+  void LeaveGroup() { groups_.Leave(member_); }
+
+  // The next picture does not wait for the group: it shows where this member stands. Expects the turn.
+  void ShowFirstAtOnce() { first_at_once_ = true; }
 
   // Shows the head of the queue now. Expects the turn.
   ResultCode ShowNext();
@@ -36,6 +44,7 @@ class Display {
 
  private:
   Ms DisplayLoop();
+  Ms SyncDisplay(uint32_t stamp_ms, Ms now);
   Ms TimedDisplay(uint32_t stamp_ms, Ms now);
   bool MayDropLatePicture();
   void DisplayOneFrame();
@@ -48,6 +57,9 @@ class Display {
   ModuleChain& chain_;
   const PlayStatus& status_;
   LatencyControl& latency_;
+  const Pump& pump_;
+  SyncGroupTable& groups_ = SyncGroupTable::Get();
+  SyncGroupTable::Member member_{status_, chain_.link.display_bell};
   Turn turn_;
 
   // These belong to the turn.
@@ -57,6 +69,7 @@ class Display {
   Ms last_repaint_{0};
   uint32_t ticks_ = 0;
   bool own_format_ = false;
+  bool first_at_once_ = false;
 
   StepLoop loop_;
   DisplayTimer timer_;

@@ -21,6 +21,7 @@ ResultCode CPlayer::Close() {
   Stop();
   chain_.CloseChannels();
   status_.state = kClosed;
+  display_.LeaveGroup();
   ResetSettings();
   return TQ_OK;
 }
@@ -28,6 +29,7 @@ ResultCode CPlayer::Close() {
 void CPlayer::ResetSettings() {
   ForgetInput();
   status_.speed = 1;
+  status_.sync_member = false;
   status_.audible = false;
   status_.sound_timed = true;
   latency_.Reset(LatencyControl::kUsual);

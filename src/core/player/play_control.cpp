@@ -65,7 +65,7 @@ ResultCode CPlayer::Stop() {
 void CPlayer::FlushModules() {
   chain_.FlushModules();
   pump_.Restart();
-  display_.Resync();
+  display_.OnJump();
 }
 
 // Also ends a pause and single steps.

@@ -46,11 +46,13 @@ struct PlayStatus {
   bool IsFile() const { return source == SourceKind::kFile; }
   bool IsLive() const { return source == SourceKind::kLiveStream; }
   bool IsStream() const { return !IsFile() && source != SourceKind::kNone; }
+  bool GoesByGroup() const { return sync_member && !IsLive(); }
 
   std::atomic<PlayState> state{kClosed};
   std::atomic<PlayState> resume_state{kPlaying};  // the direction: kPlaying or kReverse, also while paused or stepping
   std::atomic<SourceKind> source{SourceKind::kNone};
   std::atomic<int32_t> speed{1};
+  std::atomic<bool> sync_member{false};
   std::atomic<bool> audible{false};     // sound is on, and play goes forwards at normal speed
   std::atomic<bool> sound_timed{true};  // the display hands sound on by the pictures' clock; else it goes as it comes
 };

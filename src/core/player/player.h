@@ -64,6 +64,7 @@ class CPlayer {
   uint32_t GetTimerType() { return timer_type_; }
   ResultCode SetDisplayMode(uint32_t mode);  // a DisplayMode
   ResultCode SyncToAudio(bool on);
+  ResultCode SetSyncGroup(uint32_t group);  // 0xFFFFFFFF leaves
   ResultCode SetStreamMode(_TQ_STREAM_PARA_ parameters);
   _TQ_STREAM_PARA_ GetStreamMode() { return stream_parameters_; }
   ResultCode SetDecodeEngine(uint32_t engine);
@@ -124,7 +125,7 @@ class CPlayer {
   PlayStatus status_;
   LatencyControl latency_;
   Pump pump_{chain_, status_};
-  Display display_{chain_, status_, latency_};
+  Display display_{chain_, status_, latency_, pump_};
 
   // Settings that questions read.
   std::atomic<uint32_t> timer_type_{kTimerMultimedia};

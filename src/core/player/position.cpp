@@ -34,6 +34,7 @@ ResultCode CPlayer::SetPlayPosition(_TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& pla
   const Control control(*this, Control::kBothTurns);
   if (!control) return TQ_ERR_ORDER;
   if (status_.IsFile()) return MoveTo(target);
+  display_.ShowFirstAtOnce();
   if (status_.IsBackwards() && kind != kPosTime) return StartReverse();
   FlushModules();  // the application feeds from the new place on
   return status_.IsBackwards() ? chain_.decoder.SetPlayMode(kPlayUpToLimit, place.value, 0) : TQ_OK;
@@ -45,7 +46,7 @@ ResultCode CPlayer::MoveTo(const SeekTarget& target) {
   Seeker seeker(chain_);
   if (const ResultCode result = seeker.SetPositionDirect(target); result != TQ_OK) return result;
   pump_.Restart();
-  display_.Resync();
+  display_.OnJump();
   const ResultCode result = seeker.DecodeToTarget(target, [this] { display_.ShowNext(); });
   if (status_.IsBackwards()) StartReverse();
   return result;

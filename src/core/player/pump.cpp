@@ -85,6 +85,7 @@ bool Pump::ReadsOnForPictures() {
 bool Pump::ReadsOnForSound() {
   CDecoder& decoder = chain_.decoder;
   if (status_.IsLive() || !status_.audible) return false;
+  if (status_.sync_member) return false;  // its sound would play on while its pictures wait, and stay ahead of them
   if ((decoder.GetDecodeFlags(kPinAudio) & (kDecodeAudio | kDecodeCallbackOnly)) != kDecodeAudio) return false;
   if (decoder.InputMediaType(kPinPrivate) != 0) return false;  // private data would not wait with its picture
   return Queued(kBufferAudioRemain) < kFewBlocks && IsBelow(decoder.GetWaitingUnits(kPinVideo), kMostWaitingPictures);

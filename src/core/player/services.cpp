@@ -6,6 +6,7 @@ namespace tessel {
 namespace {
 
 constexpr int32_t kLastTrack = 16;
+constexpr uint32_t kNoSyncGroup = 0xFFFFFFFF;
 constexpr uint32_t kNothingLeft = 0xFFFFFFFF;  // as the bytes in the source buffer: all that came has been played
 
 // Bits of the display type. The two sizes exclude each other, and their bits are the values of the scaling effect.
@@ -33,6 +34,21 @@ ResultCode CPlayer::SyncToAudio(bool on) {
   sync_to_audio_ = on;
   status_.sound_timed = sync_to_audio_ && display_mode_ == kDisplayByThread;
   return chain_.renderer.SetSyncGroup(on);
+}
+
+ResultCode CPlayer::SetSyncGroup(uint32_t group) {
+  const bool was_member = status_.sync_member, leaves = group == kNoSyncGroup;
+  // MP4 has no dates. A member may have opened such a file after a stop, and can still leave.
+  if (chain_.MediaInfo().system_format == kFormatMp4 && !(leaves && was_member)) return TQ_ERR_NOT_SUPPORTED;
+  if (!leaves && status_.state == kClosed) return TQ_ERR_ORDER;
+  if (!leaves && group >= SyncGroupTable::kGroups) return TQ_ERR_PARAM;
+  if (leaves) display_.LeaveGroup();
+  const bool joined = !leaves && display_.JoinGroup(group);
+  status_.sync_member = joined;
+  if (joined || was_member || leaves) SyncToAudio(!joined);
+  if (joined || was_member) display_.Resync();
+  if (leaves) return was_member ? TQ_OK : TQ_ERR_ORDER;
+  return joined ? TQ_OK : TQ_ERR_NOT_SUPPORTED;
 }
 
 // The count is only kept: pump threads would share one turn, so one does the work of all.

@@ -1,0 +1,28 @@
+// The moment at which a device sets its clock for daylight saving. The dates of its pictures jump there.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+
+namespace tessel {
+
+using ClockChangeRule = std::array<uint8_t, 12>;  // as ISplitter::GetExtraInfo tells it
+
+// Times are milliseconds since 1970 by the device's clock.
+class ClockChange {
+ public:
+  // Nothing when there is no rule, or one with a field out of range.
+  static std::optional<ClockChange> Of(const ClockChangeRule& rule, uint16_t year);
+
+  bool IsNear(int64_t time_ms, bool backwards) const;  // play is about to come to it
+  bool IsOver(int64_t time_ms, bool backwards) const;  // play that was near it has left it behind
+
+ private:
+  ClockChange(int64_t moment_s, int64_t shifted_s) : moment_s_(moment_s), shifted_s_(shifted_s) {}
+
+  int64_t moment_s_;
+  int64_t shifted_s_;  // what a clock that is set back reads then
+};
+
+}  // namespace tessel

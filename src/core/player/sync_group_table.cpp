@@ -1,0 +1,164 @@
+#include "core/player/sync_group_table.h"
+
+#include <algorithm>
+#include <type_traits>
+#include <utility>
+
+#include "core/player/display_clock.h"
+
+namespace tessel {
+namespace {
+
+constexpr int64_t kCoarsestDateMs = 1000;  // the own format dates its key frames in whole seconds
+
+// From one time to another in the direction of play.
+int64_t Distance(int64_t from_ms, int64_t to_ms, bool backwards) {
+  return backwards ? from_ms - to_ms : to_ms - from_ms;
+}
+
+bool Runs(const PlayStatus& status, bool backwards) {
+  return status.IsDisplayActive() && status.IsBackwards() == backwards;
+}
+
+}  // namespace
+
+SyncGroupTable& SyncGroupTable::Get() {
+  static_assert(std::is_trivially_destructible_v<SyncGroupTable>, "players may still run when the process ends");
+  static SyncGroupTable table;
+  return table;
+}
+
+// ---- commands
+
+bool SyncGroupTable::Join(Member& member, uint32_t group) {
+  std::lock_guard lock(mutex_);
+  Group& joined = groups_[group];
+  if (member.group_ == &joined) return true;
+  if (member.group_) LeaveSyncSlot(member);
+  const auto slot = std::ranges::find(joined.slots, nullptr);
+  if (slot == joined.slots.end()) return false;
+  *slot = &member;
+  member.group_ = &joined;
+  member.place_ = {};
+  return true;
+}
+
+void SyncGroupTable::Leave(Member& member) {
+  std::lock_guard lock(mutex_);
+  if (member.group_) LeaveSyncSlot(member);
+}
+
+void SyncGroupTable::LeaveSyncSlot(Member& member) {
+  Group& group = *std::exchange(member.group_, nullptr);
+  *std::ranges::find(group.slots, &member) = nullptr;
+}
+
+void SyncGroupTable::Resync(Member& member) {
+  std::lock_guard lock(mutex_);
+  if (!member.group_) return;
+  member.place_.resynced = true;
+  DropAnchors(member);
+}
+
+void SyncGroupTable::OnJump(Member& member) {
+  std::lock_guard lock(mutex_);
+  member.place_.absence.reset();
+}
+
+void SyncGroupTable::OnStop(Member& member) {
+  std::lock_guard lock(mutex_);
+  member.place_ = {};
+}
+
+// ---- display steps
+
+SyncGroupTable::Answer SyncGroupTable::CompareSyncTime(Member& member, const Head& head, Ms now) {
+  std::lock_guard lock(mutex_);
+  if (!member.group_) return {};
+  Group& group = *member.group_;
+  Member::Place& place = member.place_;
+  const bool backwards = member.status_.IsBackwards();
+  const int32_t speed = member.status_.speed;
+  const std::optional<int64_t> time_ms = TimeOf(place, head, backwards);
+  place.resynced |= std::exchange(place.speed, speed) != speed;  // a step may see it before its Resync
+  Report(member, time_ms, !time_ms);
+  if (!time_ms) return {};
+
+  std::optional<Anchor>& anchor = group.anchors[backwards];
+  const auto ahead = [&] { return Ms(static_cast<double>(Distance(anchor->time_ms, *time_ms, backwards))); };
+  const auto until_due = [&] { return anchor->reading + ahead() / SpeedFactor(speed) - now; };
+  place.idle = anchor && until_due() > kLongestWait;
+  if (!anchor || AllSyncMembersIdle(group, backwards)) {
+    anchor = AnchorAtFirstHead(member, backwards, now);
+    RingOthers(member);
+  } else if (ahead() < Ms::zero() || until_due() < -DisplayClock::kLate) {
+    anchor = {*time_ms, std::max(now, anchor->reading)};
+    RingOthers(member);
+  }
+  const Ms wait = until_due();
+  place.idle = wait > kLongestWait;
+  return {place.idle ? Status::kFarAhead : wait > DisplayClock::kSoon ? Status::kWait : Status::kDue, wait};
+}
+
+void SyncGroupTable::OnNoPicture(Member& member, bool idle) {
+  std::lock_guard lock(mutex_);
+  if (member.group_) Report(member, {}, idle || member.place_.absence);
+}
+
+// Nothing for a picture that goes by its player's own clock.
+std::optional<int64_t> SyncGroupTable::TimeOf(Member::Place& place, const Head& head, bool backwards) {
+  if (head.date.year == 0) return {};
+  // A date that was rounded down would step back, and stall the group.
+  const int64_t offset_ms = Milliseconds(head.date) - head.stamp_ms;
+  const int64_t fall_ms = place.offset_ms.value_or(offset_ms) - offset_ms;
+  if (fall_ms <= 0 || fall_ms >= kCoarsestDateMs) place.offset_ms = offset_ms;
+  const int64_t time_ms = head.stamp_ms + *place.offset_ms;
+
+  if (!place.absence) {
+    const std::optional<ClockChange> change = ClockChange::Of(head.rule, head.date.year);
+    if (change && change->IsNear(time_ms, backwards)) place.absence = change;
+  } else if (place.absence->IsOver(time_ms, backwards)) {
+    place.absence.reset();
+    place.resynced = true;
+  }
+  return place.absence ? std::nullopt : std::optional(time_ms);
+}
+
+// A seek takes its time. The others keep to the member's old place meanwhile, until it knows its new one.
+void SyncGroupTable::Report(Member& member, std::optional<int64_t> head_ms, bool idle) {
+  Member::Place& place = member.place_;
+  place.head_ms = head_ms;
+  place.idle = idle;
+  if ((head_ms || idle) && std::exchange(place.resynced, false)) DropAnchors(member);
+}
+
+bool SyncGroupTable::AllSyncMembersIdle(const Group& group, bool backwards) {
+  return std::ranges::all_of(group.slots, [&](const Member* member) {
+    return !member || member->place_.idle || !Runs(member->status_, backwards);
+  });
+}
+
+SyncGroupTable::Anchor SyncGroupTable::AnchorAtFirstHead(Member& member, bool backwards, Ms now) {
+  Group& group = *member.group_;
+  Member::Place* first = &member.place_;
+  for (Member* other : group.slots) {
+    if (!other || !other->place_.head_ms || !Runs(other->status_, backwards)) continue;
+    if (Distance(*first->head_ms, *other->place_.head_ms, backwards) < 0) first = &other->place_;
+  }
+  first->idle = false;  // or the others would take anchors, and ring each other, until its next step
+  if (now >= group.gathers_until) group.gathers_until = now + kGather;
+  return {*first->head_ms, group.gathers_until};
+}
+
+void SyncGroupTable::DropAnchors(const Member& member) {
+  member.group_->anchors = {};
+  RingOthers(member);
+}
+
+void SyncGroupTable::RingOthers(const Member& member) {
+  for (Member* other : member.group_->slots) {
+    if (other && other != &member) other->bell_.Ring();
+  }
+}
+
+}  // namespace tessel

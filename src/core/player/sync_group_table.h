@@ -1,0 +1,104 @@
+// Keeps the players of a group in step by the dates of their pictures. A group is tied to one time, its anchor; every
+// picture is due as much later as its date says, divided by the speed. A member that is late drops nothing: it pulls
+// the anchor back to itself. The table reads no clock, and nobody waits in it.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <mutex>
+#include <optional>
+
+#include "core/media/system_time.h"
+#include "core/os/bell.h"
+#include "core/player/clock_change.h"
+#include "core/player/play_status.h"
+
+namespace tessel {
+
+class SyncGroupTable {
+  struct Group;
+
+ public:
+  static constexpr uint32_t kGroups = 4, kSlots = 16;
+  static constexpr Ms kLongestWait{30000};
+  // Commands reach the members one by one. A new anchor lies this far ahead, so that the first to hear of one does not
+  // show a picture before the others have told theirs.
+  static constexpr Ms kGather{20};
+
+  // A player as the table knows it. It must leave before it ends.
+  class Member {
+   public:
+    Member(const PlayStatus& status, Bell& display_bell) : status_(status), bell_(display_bell) {}
+
+   private:
+    friend SyncGroupTable;
+    struct Place {
+      bool idle = true;                    // nobody shall sit out a gap for it
+      bool resynced = true;                // the anchor may rest on what it told before a command
+      int32_t speed = 1;                   // when it last asked
+      std::optional<int64_t> head_ms;      // the time of its next picture
+      std::optional<int64_t> offset_ms;    // from its stamps to its times
+      std::optional<ClockChange> absence;  // which it passes by its own clock
+    };
+
+    const PlayStatus& status_;
+    Bell& bell_;
+    Group* group_ = nullptr;
+    Place place_;
+  };
+
+  struct Head {  // the next picture
+    uint32_t stamp_ms = 0;
+    _TQ_SYSTEM_TIME_ date{};
+    ClockChangeRule rule{};
+  };
+  enum class Status {
+    kDue,
+    kWait,
+    kFarAhead,  // by more than kLongestWait
+    kOwnClock,  // no member, no date, or at a clock change
+  };
+  struct Answer {
+    Status status = Status::kOwnClock;
+    Ms until_due{0};
+  };
+
+  static SyncGroupTable& Get();  // the one of the process
+
+  // From any thread. Joining leaves any other group first, also when it fails because the new one is full.
+  bool Join(Member& member, uint32_t group);
+  void Leave(Member& member);
+  void Resync(Member& member);  // after a play command: the group takes a new anchor
+  void OnJump(Member& member);  // a seek or a turn: no clock change is being passed any more
+  void OnStop(Member& member);  // the next picture may be of another recording
+
+  // From the member's display step.
+  Answer CompareSyncTime(Member& member, const Head& head, Ms now);
+  void OnNoPicture(Member& member, bool idle);  // idle: none is to be expected
+
+ private:
+  struct Anchor {
+    int64_t time_ms = 0;
+    Ms reading{0};
+  };
+  struct Group {
+    std::array<Member*, kSlots> slots{};
+    // Forwards and backwards: while a group turns round, its two halves would pull each other on without end.
+    std::array<std::optional<Anchor>, 2> anchors{};
+    Ms gathers_until{0};
+  };
+
+  // These expect the mutex, and that the member is one.
+  static void LeaveSyncSlot(Member& member);
+  static std::optional<int64_t> TimeOf(Member::Place& place, const Head& head, bool backwards);
+  static void Report(Member& member, std::optional<int64_t> head_ms, bool idle);
+  static bool AllSyncMembersIdle(const Group& group, bool backwards);
+  static Anchor AnchorAtFirstHead(Member& member, bool backwards, Ms now);
+  static void DropAnchors(const Member& member);
+  static void RingOthers(const Member& member);
+
+  std::mutex mutex_;  // guards the groups and the members' fields; under it only bells are rung
+  std::array<Group, kGroups> groups_{};
+};
+
+}  // namespace tessel
