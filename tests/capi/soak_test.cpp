@@ -119,6 +119,7 @@ const Call kCalls[] = {
       const _KAVRA_SYSTEM_TIME_ time = {2024, 5, 17, 10, 20, 29 + Value(6), 0};
       Kavra_SetPlayedGlobalTimeEx(port, &time);
     },
+    [](int32_t port) { Kavra_SetSycGroup(port, Value(2)); },
     [](int32_t port) { Kavra_OneByOne(port); },
     [](int32_t port) { Kavra_OneByOneBack(port); },
     [](int32_t port) { Kavra_ReversePlay(port); },

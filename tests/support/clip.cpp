@@ -158,6 +158,7 @@ std::vector<Clip::Piece> WriteSystemStream(const Material& material, bool record
                  .width = video.width,
                  .height = video.height,
                  .rate = video.rate,
+                 .start = video.start,
                  .interlaced = video.interlaced,
                  .b_pictures = video.codec == kCodecOwnH264 ? BPictures(video) : 0,
                  .sound_bit_rate = material.bit_rate,
@@ -184,7 +185,8 @@ std::vector<Clip::Piece> WriteOwnStream(const Material& material) {
                     .audio = material.sound,
                     .width = video.width,
                     .height = video.height,
-                    .rate = video.rate});
+                    .rate = video.rate,
+                    .start = video.start});
   Growth growth(stream);
   const auto put_group = [&](const Frame& anchor) {  // of codec 1, with its B pictures
     std::vector<ByteSpan> pictures{anchor.bytes};
@@ -369,6 +371,17 @@ Clip MakeClip(Container container, const CodedVideo& video, CodecId sound) {
   clip.shown = video.shown;
   TellSound(material, &clip);
   return clip;
+}
+
+Clip MakeDatedClip(Container container, int frames, int later_s, CodecId sound) {
+  CodedVideo video = Encode({.width = 176,
+                             .height = 144,
+                             .frames = frames,
+                             .key_distance = 14,
+                             .numbered = true,
+                             .more = "-bf 0 -sc_threshold 0"});
+  video.start.second += later_s;  // the writers carry it over
+  return MakeClip(container, video, sound);
 }
 
 }  // namespace tessel::test

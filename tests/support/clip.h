@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "core/media/ids.h"
+#include "core/media/system_time.h"
 #include "support/media_files.h"
 #include "support/private_units.h"
 #include "support/sounds.h"
@@ -44,8 +45,9 @@ struct CodedVideo {
   uint32_t height = 0;
   uint32_t rate = 50;
   bool interlaced = false;
-  std::vector<Unit> units{};                  // in decoding order
-  std::vector<std::vector<uint8_t>> shown{};  // as in a Clip
+  std::vector<Unit> units{};                              // in decoding order
+  std::vector<std::vector<uint8_t>> shown{};              // as in a Clip
+  _TQ_SYSTEM_TIME_ start{2024, 5, 0, 17, 10, 20, 30, 0};  // in the containers that have dates
 };
 
 // The units that ffmpeg makes of a test picture, without `shown`.
@@ -75,5 +77,8 @@ Clip MakeClip(Container container, const ClipContent& content);
 Clip MakeClipToPlay(Container container, const ClipContent& content);
 // In any container but MP4. For codec 1, which doesn't tell its size, a transport stream has the devices' descriptors.
 Clip MakeClip(Container container, const CodedVideo& video, CodecId sound = kCodecNone);
+// Small grey pictures, 25 a second, from a camera that began to record so many seconds after the others. Most of its
+// key frames lie between two seconds. Without `shown`.
+Clip MakeDatedClip(Container container, int frames, int later_s = 0, CodecId sound = kCodecNone);
 
 }  // namespace tessel::test

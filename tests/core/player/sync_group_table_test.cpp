@@ -1,0 +1,218 @@
+// The table of the sync groups alone, with given clock readings.
+#include "core/player/sync_group_table.h"
+
+#include <gtest/gtest.h>
+
+#include <deque>
+#include <functional>
+
+namespace tessel {
+namespace {
+
+using enum SyncGroupTable::Status;
+using Answer = SyncGroupTable::Answer;
+constexpr double kGather = SyncGroupTable::kGather.count();
+constexpr int64_t kSecond = 1000, kMinute = 60 * kSecond, kHour = 60 * kMinute;
+
+class SyncTable : public testing::Test {
+ protected:
+  struct Player {
+    PlayStatus status;
+    Bell bell;
+    SyncGroupTable::Member member{status, bell};
+  };
+
+  Player& Join(uint32_t group = 0, bool backwards = false) {
+    Player& player = players_.emplace_back();
+    player.status.state = player.status.resume_state = backwards ? kReverse : kPlaying;
+    EXPECT_TRUE(table_.Join(player.member, group));
+    return player;
+  }
+  // About a picture that is dated so long after `zero_`.
+  Answer Ask(Player& player, int64_t time_ms, double now_ms, std::optional<uint32_t> stamp_ms = {}) {
+    SyncGroupTable::Head head{stamp_ms.value_or(static_cast<uint32_t>(time_ms + 10 * kHour)), zero_, rule_};
+    AdvanceSystemTime(time_ms, &head.date);
+    return table_.CompareSyncTime(player.member, head, Ms(now_ms));
+  }
+  double Wait(Player& player, int64_t time_ms, double now_ms) { return Ask(player, time_ms, now_ms).until_due.count(); }
+  // A member whose picture at `zero_` is due at the reading 0.
+  Player& Leader(uint32_t group = 0, bool backwards = false) {
+    Player& player = Join(group, backwards);
+    EXPECT_EQ(Wait(player, 0, -kGather), kGather);
+    return player;
+  }
+  // One that has told its first picture in time.
+  Player& Follower(int64_t time_ms, bool backwards = false) {
+    Player& player = Join(0, backwards);
+    Ask(player, time_ms, -kGather);
+    return player;
+  }
+
+  SyncGroupTable table_;
+  std::deque<Player> players_;
+  _TQ_SYSTEM_TIME_ zero_{2024, 12, 0, 31, 23, 59, 59, 0};
+  ClockChangeRule rule_{};
+};
+
+TEST_F(SyncTable, PicturesAreDueByTheirDatesInBothDirectionsAndOverTheYearsEnd) {
+  for (const int sign : {1, -1}) {
+    Player& first = Leader(0, sign < 0);
+    Player& second = Follower(sign * 2000, sign < 0);
+    EXPECT_EQ(Ask(first, 0, 0).status, kDue);
+    EXPECT_EQ(Wait(second, sign * 2000, 500), 1500);
+    EXPECT_EQ(Ask(second, sign * 2000, 1990).status, kWait);
+    EXPECT_EQ(Ask(second, sign * 2000, 2000).status, kDue);
+    EXPECT_EQ(Ask(second, sign * ((int64_t{1} << 32) + 2000), 2000).status, kFarAhead);
+    table_.Leave(first.member);
+    table_.Leave(second.member);
+    AdvanceSystemTime(2000, &zero_);
+  }
+}
+
+TEST_F(SyncTable, ALateMemberPullsItsGroupBackAndNoOther) {
+  Player &late = Leader(), &other = Follower(1000), &stranger = Leader(1);
+  EXPECT_EQ(Ask(late, 40, 55).status, kDue);
+  EXPECT_EQ(Wait(other, 1000, 55), 945);
+  const uint64_t rings = other.bell.Look();
+  EXPECT_EQ(Ask(late, 80, 580).status, kDue);
+  EXPECT_GT(other.bell.Look(), rings);
+  EXPECT_EQ(Wait(other, 1000, 580), 920);
+  EXPECT_EQ(Wait(stranger, 1000, 580), 420);
+}
+
+TEST_F(SyncTable, AfterACommandTheEarliestPictureLeadsWhoeverAsksFirst) {
+  Player &first = Leader(), &second = Follower(2000);
+  Ask(first, 400, 390);
+  for (Player* player : {&first, &second}) {
+    player->status.speed = 4;
+    table_.Resync(player->member);
+  }
+  EXPECT_EQ(Wait(second, 2000, 395), kGather + 400);
+  EXPECT_EQ(Wait(first, 400, 400), kGather - 5);
+  // A seek: the old place counts until the new one is known.
+  table_.Resync(first.member);
+  EXPECT_EQ(Wait(second, 2000, 500), kGather + 400);
+  table_.OnNoPicture(first.member, false);
+  EXPECT_EQ(Wait(first, 6000, 600), kGather + 1000);
+  EXPECT_EQ(Wait(second, 2000, 600), kGather);
+}
+
+TEST_F(SyncTable, MembersOfOppositeDirectionsDoNotHurryEachOther) {
+  Player &forwards = Leader(), &backwards = Follower(2000, true);
+  Ask(forwards, 0, -kGather);
+  EXPECT_EQ(Wait(backwards, 1960, 0), 40);
+  EXPECT_EQ(Wait(forwards, 40, 0), 40);
+}
+
+TEST_F(SyncTable, AGapIsSkippedOnceNobodyElsePlays) {
+  const std::pair<const char*, std::function<void(Player&)>> ways[] = {
+      {"paused", [](Player& player) { player.status.state = kPaused; }},
+      {"stepping", [](Player& player) { player.status.state = kSteppingForward; }},
+      {"playing by a timer after a stop", [&](Player& player) { table_.OnStop(player.member); }},
+      {"ended", [&](Player& player) { table_.OnNoPicture(player.member, true); }},
+      {"gone", [&](Player& player) { table_.Leave(player.member); }},
+      {"in a longer gap", [&](Player& player) { Ask(player, 3 * kHour, 100); }},
+      {"undated",
+       [&](Player& player) { EXPECT_EQ(table_.CompareSyncTime(player.member, {}, Ms(100)).status, kOwnClock); }},
+  };
+  for (const auto& [name, make_idle] : ways) {
+    Player &first = Follower(0), &ahead = Follower(kHour);
+    table_.OnNoPicture(first.member, false);
+    EXPECT_EQ(Ask(ahead, kHour, 100).status, kFarAhead) << name;
+    make_idle(first);
+    EXPECT_EQ(Wait(ahead, kHour, 100), kGather) << name;
+    table_.Leave(first.member);
+    table_.Leave(ahead.member);
+  }
+}
+
+TEST_F(SyncTable, DatesInWholeSecondsDoNotStepBack) {
+  Player& player = Join();
+  Ask(player, 0, -kGather, 0);
+  EXPECT_EQ(Ask(player, 1000, 1540, 1560).until_due, Ms(20));
+  EXPECT_EQ(Ask(player, 3000, 2000, 2900).until_due, Ms(1000));  // the first date was rounded down too
+  EXPECT_EQ(Ask(player, 2100, 2000, 3000).until_due, Ms(100));   // the camera's clock was set back by a second
+}
+
+struct Change {
+  const char* name;
+  ClockChangeRule rule;
+  _TQ_SYSTEM_TIME_ moment;
+  bool backwards;
+  std::vector<std::pair<int64_t, bool>> pictures;  // from the moment; whether it goes by its own clock
+};
+constexpr ClockChangeRule Rule(uint8_t month, uint8_t week, uint8_t weekday, uint8_t hour = 2, uint8_t minute = 0) {
+  return {1, 60, 0, 0, 0, 0, 0, static_cast<uint8_t>(month - 1), static_cast<uint8_t>(week - 1), weekday, hour, minute};
+}
+constexpr _TQ_SYSTEM_TIME_ kAutumn{2024, 10, 0, 27, 2}, kSpring{2024, 3, 0, 10, 2};
+
+TEST_F(SyncTable, AMemberPassesAClockChangeByItsOwnClock) {
+  const std::vector<std::pair<int64_t, bool>> found = {{-10001, false}, {-10000, true}}, ignored = {{-5000, false}};
+  const Change changes[] = {
+      {"autumn, both passes",
+       Rule(10, 5, 0),
+       kAutumn,
+       false,
+       {{-10001, false},
+        {-10000, true},
+        {-kHour, true},
+        {-kHour + 9999, true},
+        {-kHour + 10000, false},
+        {-1000, true},
+        {9999, true},
+        {10000, false}}},
+      {"spring", Rule(3, 2, 0), kSpring, false, {{-5000, true}, {kHour, false}}},
+      {"autumn backwards, both passes",
+       Rule(10, 5, 0),
+       kAutumn,
+       true,
+       {{-kHour + 11000, false},
+        {-kHour + 10999, true},
+        {-1, true},
+        {-9000, true},
+        {-9001, false},
+        {-kHour + 1000, true},
+        {-kHour - 9000, true},
+        {-kHour - 9001, false}}},
+      {"a leap day", Rule(2, 5, 4), {2024, 2, 0, 29, 2}, false, found},
+      {"the first of a month", Rule(9, 1, 0, 23, 59), {2024, 9, 0, 1, 23, 59}, false, found},
+      {"the last week of the year", Rule(12, 5, 3), {2024, 12, 0, 25, 2}, false, found},
+      // Each of these would overflow into the moment.
+      {"week 6", Rule(9, 6, 0), {2024, 10, 0, 6, 2}, false, ignored},
+      {"weekday 7", Rule(10, 5, 7), kAutumn, false, ignored},
+      {"hour 26", Rule(10, 4, 6, 26), kAutumn, false, ignored},
+      {"minute 60", Rule(10, 5, 0, 1, 60), kAutumn, false, ignored},
+  };
+  for (const Change& change : changes) {
+    zero_ = change.moment;
+    rule_ = change.rule;
+    Player& player = Join(0, change.backwards);
+    for (const auto& [time_ms, own_clock] : change.pictures) {
+      EXPECT_EQ(Ask(player, time_ms, 0).status == kOwnClock, own_clock) << change.name << ", " << time_ms;
+    }
+    table_.Leave(player.member);
+  }
+}
+
+TEST_F(SyncTable, AMemberAtAClockChangeIsIdleUntilItJumpsStopsOrLeaves) {
+  zero_ = kAutumn;
+  rule_ = Rule(10, 5, 0);
+  const std::function<void(Player&)> ends[] = {
+      [&](Player& player) { table_.OnJump(player.member); },
+      [&](Player& player) { table_.OnStop(player.member); },
+      [&](Player& player) { table_.Leave(player.member), table_.Join(player.member, 0); },
+  };
+  Player &absent = Join(), &ahead = Join();
+  for (const auto& end : ends) {
+    EXPECT_EQ(Ask(absent, -5000, 0).status, kOwnClock);
+    table_.Resync(absent.member);  // a pause does not end it
+    EXPECT_EQ(Ask(absent, -30 * kMinute, 0).status, kOwnClock);
+    EXPECT_EQ(Ask(ahead, kHour, 0).status, kWait);
+    end(absent);
+    EXPECT_EQ(Ask(absent, -30 * kMinute, 0).status, kWait);
+    EXPECT_EQ(Ask(ahead, kHour, 0).status, kFarAhead);
+  }
+}
+
+}  // namespace
+}  // namespace tessel
