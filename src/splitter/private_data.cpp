@@ -152,7 +152,6 @@ ResultCode PrivateData::OnWatermarkData(const PrivatePacket& packet, ByteSpan* u
 
   _TQ_FRAME_INFO_ frame;
   frame.extra = watermark;
-  frame.extra_kind = 1;
   callback.Call(owner_.Handle(),
                 [&](WatermarkCB function, void* user) { function(owner_.Handle(), &frame, user, channel_); });
   *unit = watermark;

@@ -145,6 +145,7 @@ class WatermarkTest : public PrivateDataTest {
   void SetUp() override {
     owner_.Callbacks().watermark.Set(
         [](PlayerHandle, const _TQ_FRAME_INFO_* info, void* user, int32_t) {
+          EXPECT_EQ(info->extra_kind, 0u) << "only the display's call says 1";
           static_cast<std::vector<uint8_t>*>(user)->assign(info->extra.begin(), info->extra.end());
         },
         &shown_);

@@ -32,7 +32,7 @@ struct _TQ_FRAME_INFO_ {
   const uint8_t* data = nullptr;  // valid during the call
   _TQ_SYSTEM_TIME_ time;
   ByteSpan extra;           // watermark or private data, by the callback
-  uint32_t extra_kind = 0;  // watermark: 1 when present; drawing of analysis data: 2
+  uint32_t extra_kind = 0;  // watermark: 1 when a shown picture has one; drawing of analysis data: 2
 };
 
 struct _TQ_ENCRYPT_INFO_ {
