@@ -533,6 +533,7 @@ KAVRA_API KAVRA_BOOL Kavra_SetVideoWindow(int32_t port, uint32_t region, uintptr
 /*
  * Shows a part of the picture (NULL: all of it, else at least 16 x 16) in one of four regions. Region 0 is the window
  * of Kavra_Play; `window` and `enable` count only for 1 to 3, which have windows of their own. Enable 0 gives one up.
+ * In a region that is turned already, `rect` lies in the turned picture.
  */
 KAVRA_API KAVRA_BOOL Kavra_SetDisplayRegion(int32_t port, uint32_t region, const _TQ_RECT_* rect, uintptr_t window,
                                             uint32_t enable);
@@ -703,14 +704,14 @@ KAVRA_API KAVRA_BOOL KAvra_ConvertToBmpFile(const uint8_t* picture, uint32_t pic
 /* ---- analysis data, private data, recording --------------------------------------------------------------------- */
 
 /*
- * Bits of private data to draw with the pictures that it belongs to. With Kavra_SetDisplayBuf(port, 1), data that the
- * stream sends behind its picture may come with a later one.
+ * Bits of private data to draw with the pictures that it belongs to. A live view waits for none: in stream mode 0, and
+ * most of all with Kavra_SetDisplayBuf(port, 1), data that is sent behind its picture may come with a later one.
  */
 enum {
   KAVRA_DRAW_ANALYSIS = 1,   /* targets, rules, alarms, counting lines, regions, numbered boxes; on at first */
   KAVRA_DRAW_MOTION = 2,     /* cells with motion; on at first */
   KAVRA_DRAW_TEXT = 4,       /* goes into the picture itself, so display callbacks and snapshots have it too */
-  KAVRA_DRAW_PICTURE = 8,    /* a small picture over the video */
+  KAVRA_DRAW_PICTURE = 8,    /* a small picture over the video, sent as 16-bit little-endian ARGB 1:5:5:5 */
   KAVRA_DRAW_HOT_SPOTS = 16, /* switched by its parts only, which are on at first */
   KAVRA_DRAW_THERMAL = 32    /* a window shows a rule when this AND its part are on; all are off at first */
 };
@@ -740,14 +741,19 @@ KAVRA_API KAVRA_BOOL Kavra_RegisterIVSDrawFunCB(int32_t port, KAVRA_IVS_DRAW_CB 
 /*
  * Hands out data that travels beside the pictures. There are two groups of kinds: 6 (private data), 9, 257 and 259;
  * 7 (text) and 2049. Of each group one kind at a time, the one asked for last. Data that says of itself that it is of
- * kind 6 or 7 goes ONLY to the functions of the next two, whichever of the three asked for it.
+ * kind 6 or 7 goes ONLY to the functions of the next two, whichever of the three asked for it. Text comes only while
+ * KAVRA_DRAW_TEXT is on, as 32 lines of 44 bytes with every picture, empty ones included; kind 2049 needs a window.
  */
 KAVRA_API KAVRA_BOOL Kavra_SetAdditionDataCallBack(int32_t port, uint32_t kind, KAVRA_ADDITION_DATA_CB function,
                                                    void* user);
 /* These ask for kind 6 and for kind 7. A close does not forget their functions, but they must be asked for again. */
 KAVRA_API KAVRA_BOOL Kavra_SetPrivateDataCallBack(int32_t port, KAVRA_PRIVATE_DATA_CB function, void* user);
 KAVRA_API KAVRA_BOOL Kavra_SetTextCallBack(int32_t port, KAVRA_TEXT_CB function, void* user);
-/* The function receives the watermark of each picture that has one. */
+/*
+ * The function receives the watermark of each picture that has one, when it is shown: `kind` is 1. One that the device
+ * has sent encrypted beside its picture also comes once before that, when it was checked: `kind` and `frame_number`
+ * are 0.
+ */
 KAVRA_API KAVRA_BOOL Kavra_SetCheckWatermarkCallBack(int32_t port, KAVRA_WATERMARK_CB function, void* user);
 
 /*
