@@ -1,0 +1,105 @@
+// What the steps of the motion-flow engine share.
+#pragma once
+
+#include <algorithm>
+#include <cstddef>
+#include <cstdint>
+#include <cstdlib>
+#include <span>
+
+#include "picture/motion_flow/engine.h"
+
+namespace tessel {
+
+// Half the way, in whole luma pixels: the new picture at p is made of the earlier one at p + v and the later at p - v.
+struct MotionVector {
+  int32_t x = 0;
+  int32_t y = 0;
+
+  friend bool operator==(MotionVector, MotionVector) = default;
+  friend MotionVector operator+(MotionVector a, MotionVector b) { return {a.x + b.x, a.y + b.y}; }
+  friend MotionVector operator-(MotionVector a, MotionVector b) { return {a.x - b.x, a.y - b.y}; }
+  friend MotionVector operator*(MotionVector v, int32_t factor) { return {v.x * factor, v.y * factor}; }
+  friend MotionVector operator/(MotionVector v, int32_t divisor) { return {v.x / divisor, v.y / divisor}; }
+
+  int32_t Length() const { return std::abs(x) + std::abs(y); }
+  ptrdiff_t Offset(int32_t stride) const { return ptrdiff_t{y} * stride + x; }
+  MotionVector Within(MotionVector reach) const {
+    return {std::clamp(x, -reach.x, reach.x), std::clamp(y, -reach.y, reach.y)};
+  }
+};
+
+// Motion is sought in the band: the middle lines of the picture, as many as make whole macroblocks. Of those the
+// interior is searched; the border, two columns and one row deep, takes the vectors of its neighbours.
+struct MotionFlowContext {
+  static constexpr int32_t kBlock = 16;
+  static constexpr int32_t kBorderColumns = 2, kBorderRows = 1;
+
+  struct Digest {                  // of one picture's band
+    uint32_t* integral = nullptr;  // sums of the luma above and left of each place, which may wrap; width + 1 a line
+    uint8_t* quarter = nullptr;    // every fourth sample of every fourth line
+    int64_t total = 0;             // of the luma
+  };
+  struct LargeVectors {  // counted in macroblocks
+    int32_t count = 0;
+    int64_t x_sum = 0;
+    int64_t y_sum = 0;
+  };
+
+  int32_t Columns() const { return width / kBlock; }
+  int32_t Rows() const { return band_height / kBlock; }
+  int32_t BandTop() const { return (height - band_height) / 2; }
+  int32_t IntegralStride() const { return width + 1; }
+  const uint8_t* Band(const MotionFlowPlanes& picture) const { return picture.luma + ptrdiff_t{BandTop()} * width; }
+  MotionVector* VectorAt(int32_t x, int32_t y) const { return &field[y / kBlock * Columns() + x / kBlock]; }
+
+  int32_t width = 0;
+  int32_t height = 0;
+  int32_t band_height = 0;
+  int32_t poor_block_limit = 0;
+
+  // From pair to pair.
+  bool first_pair = true;
+  Digest earlier;
+  Digest later;
+  std::span<MotionVector> field;  // one for each macroblock, row by row
+  MotionVector global;
+  uint32_t random_state = 1;
+
+  // Of the pair at hand.
+  MotionFlowIo io;
+  int32_t poor_blocks = 0;
+  bool abandoned = false;
+  LargeVectors large;
+};
+
+// The sum of absolute differences over blocks 32 samples wide, in the form that the compiler has an instruction for.
+template <int kLines, int kLineStep>
+int32_t Sad32(const uint8_t* a, const uint8_t* b, ptrdiff_t stride) {
+  int32_t sum = 0;
+  for (int line = 0; line < kLines; ++line) {
+    const ptrdiff_t start = line * kLineStep * stride;
+#pragma GCC unroll 1
+    for (int x = 0; x < 32; ++x) sum += std::abs(a[start + x] - b[start + x]);
+  }
+  return sum;
+}
+inline constexpr auto MOTIONFLOW_Sad32x32 = &Sad32<32, 1>;
+inline constexpr auto MOTIONFLOW_SadWindow = &Sad32<12, 2>;
+
+// What a superblock has found, when that was not good enough for all its macroblocks.
+struct SuperblockMatch {
+  MotionVector vector;
+  int32_t cost = 0;
+  int32_t area = 0;
+};
+
+// The steps of a pair, in their order.
+void MOTIONFLOW_GlobalSearch(MotionFlowContext& context);
+void MOTIONFLOW_SearchBlocks(MotionFlowContext& context);
+int32_t MOTIONFLOW_RefineMacroblock(MotionFlowContext& context, int32_t x, int32_t y,
+                                    const SuperblockMatch& superblock);
+void MOTIONFLOW_DominantVector(MotionFlowContext& context);
+void MOTIONFLOW_Synthesize(const MotionFlowContext& context);
+
+}  // namespace tessel

@@ -1,0 +1,55 @@
+// Builds the picture halfway between two 4:2:0 pictures: it finds a motion vector for each macroblock and averages the
+// two along it. Across a cut, and where too much finds no match, the new picture is the earlier one again.
+//
+// An engine lives in its caller's memory and allocates nothing. One thread at a time uses it.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+namespace tessel {
+
+enum MotionFlowResult : uint32_t {
+  kMotionFlowOk = 1,
+  kMotionFlowNullArgument = 0x80000001,
+  kMotionFlowBadParam = 0x80000002,
+  kMotionFlowBadFlag = 0x80000003,  // only 0 is known
+};
+
+struct MotionFlowParam {
+  int32_t width = 0;   // a multiple of 16, from 80 on
+  int32_t height = 0;  // from 48 on
+  int32_t first_check = 2;
+  int32_t second_check = 1;
+};
+
+struct MotionFlowMemTab {
+  void* base = nullptr;  // 16-byte aligned
+  size_t size = 0;
+};
+
+// Lines lie without gaps. The two chroma planes are treated alike, so their order is the caller's.
+struct MotionFlowPlanes {
+  uint8_t* luma = nullptr;
+  uint8_t* chroma[2] = {};
+};
+
+struct MotionFlowIo {
+  MotionFlowPlanes earlier;  // only read, as is the later one
+  MotionFlowPlanes later;
+  MotionFlowPlanes output;  // overlaps neither
+};
+
+struct MotionFlowContext;
+
+MotionFlowResult MOTIONFLOW_GetMemSize(MotionFlowMemTab* memory, const MotionFlowParam* param, uint32_t flag);
+MotionFlowResult MOTIONFLOW_Create(const MotionFlowMemTab* memory, const MotionFlowParam* param, uint32_t flag,
+                                   MotionFlowContext** handle);
+
+// What was learnt of the later picture is kept: it must be the earlier one of the next call.
+MotionFlowResult MOTIONFLOW_Process(MotionFlowContext* handle, const MotionFlowIo* io);
+
+// Only resets, for a pair that does not follow the last one. The engine ends when its memory is freed.
+MotionFlowResult MOTIONFLOW_Destroy(MotionFlowContext* handle);
+
+}  // namespace tessel

@@ -1,0 +1,98 @@
+// The motion that the whole picture shares, a pan for example. It predicts the vector of every superblock.
+#include <array>
+
+#include "picture/motion_flow/context.h"
+
+namespace tessel {
+namespace {
+
+constexpr int32_t kLargestUnsearchedSide = 400;
+constexpr int32_t kLongestSlowVector = 5;  // the block search follows that much by itself
+constexpr int32_t kAgreement = 5;          // what differs by less agrees
+constexpr int32_t kRegionRoom = 33;        // a region of 32 x 32 samples and one to spare
+constexpr MotionVector kRegionReach{32, 24};
+constexpr int32_t kLargestRandom = 32767;
+
+using Displacements = std::array<MotionVector, 4>;  // of the regions, in samples of the quarter pictures
+
+// How much farther than predicted the region at `corner` has moved.
+MotionVector MatchRegion(const MotionFlowContext& context, MotionVector corner) {
+  const int32_t width = context.width / 4, height = context.band_height / 4;
+  const MotionVector predicted = corner - context.global * 2 / 4;
+  const MotionVector low{std::max(predicted.x - width + kRegionRoom, -kRegionReach.x),
+                         std::max(predicted.y - height + kRegionRoom, -kRegionReach.y)};
+  const MotionVector high{std::min(predicted.x, kRegionReach.x), std::min(predicted.y, kRegionReach.y)};
+  const uint8_t* const region = context.earlier.quarter + corner.Offset(width);
+  MotionVector best;
+  int32_t best_cost = INT32_MAX;
+  for (MotionVector d = low; d.y < high.y; ++d.y) {
+    for (d.x = low.x; d.x < high.x; ++d.x) {
+      const int32_t cost = MOTIONFLOW_Sad32x32(region, context.later.quarter + (predicted - d).Offset(width), width);
+      if (cost >= best_cost) continue;
+      best_cost = cost;
+      best = d;
+    }
+  }
+  return best;
+}
+
+MotionVector Spread(const Displacements& found, MotionVector around) {
+  MotionVector spread;
+  for (const MotionVector d : found) spread = spread + MotionVector{std::abs(d.x - around.x), std::abs(d.y - around.y)};
+  return spread;
+}
+
+// Where nothing is known to move yet, all regions must agree.
+MotionVector AgreedMean(const Displacements& found) {
+  const MotionVector mean = (found[0] + found[1] + found[2] + found[3]) / 4;
+  const MotionVector spread = Spread(found, mean);
+  return spread.x < kAgreement && spread.y < kAgreement ? mean : MotionVector{};
+}
+
+MotionVector Median(const Displacements& found) {
+  return std::ranges::min(found, {}, [&](MotionVector d) { return Spread(found, d).Length(); });
+}
+
+// The generator is the engine's own: that of the C library belongs to the application.
+MotionVector DrawVector(MotionFlowContext& context) {
+  context.random_state = context.random_state * 1103515245 + 12345;
+  const uint64_t random = (context.random_state >> 16) & kLargestRandom;
+  const uint64_t count = context.field.size();
+  return context.field[std::min(random * count / kLargestRandom, count - 1)];
+}
+
+}  // namespace
+
+void MOTIONFLOW_GlobalSearch(MotionFlowContext& context) {
+  if (context.width <= kLargestUnsearchedSide || context.band_height <= kLargestUnsearchedSide) return;
+  if (!context.first_pair && context.global.Length() <= kLongestSlowVector) return;
+  const int32_t width = context.width / 4, height = context.band_height / 4;
+  const int32_t left = width / 4, right = width - left - kRegionRoom;
+  const int32_t top = height / 4, bottom = height - top - kRegionRoom;
+  const Displacements found = {MatchRegion(context, {left, top}), MatchRegion(context, {right, top}),
+                               MatchRegion(context, {left, bottom}), MatchRegion(context, {right, bottom})};
+  context.global = context.global + (context.first_pair ? AgreedMean(found) : Median(found)) * 2;
+}
+
+// A consensus by chance: of some vectors, the one that most of a sample agree with.
+void MOTIONFLOW_DominantVector(MotionFlowContext& context) {
+  const auto vectors = static_cast<int32_t>(context.field.size());
+  const int32_t hypotheses = std::max(vectors / 250, 10), samples = std::max(vectors / 30, 50);
+  int32_t best_count = 0;
+  for (int32_t hypothesis = 0; hypothesis < hypotheses; ++hypothesis) {
+    const MotionVector seed = DrawVector(context);
+    MotionVector sum = seed;
+    int32_t count = 1;
+    for (int32_t sample = 0; sample < samples; ++sample) {
+      const MotionVector drawn = DrawVector(context);
+      if ((drawn - seed).Length() >= kAgreement) continue;
+      sum = sum + drawn;
+      ++count;
+    }
+    if (count <= best_count) continue;
+    best_count = count;
+    context.global = sum / count;
+  }
+}
+
+}  // namespace tessel
