@@ -9,9 +9,9 @@
 
 #include "core/media/decoder.h"
 #include "core/media/frame_info.h"
+#include "core/media/picture_pool.h"
 #include "core/os/bell.h"
 #include "decoder/picture_cache.h"
-#include "decoder/picture_pool.h"
 #include "decoder/video_library.h"
 
 namespace tessel {

@@ -5,9 +5,9 @@
 #include <cstdint>
 
 #include "core/media/decoder.h"
+#include "core/media/picture_pool.h"
 #include "core/media/stage_owner.h"
 #include "decoder/picture_cache.h"
-#include "decoder/picture_pool.h"
 #include "picture/deinterlace.h"
 
 namespace tessel {

@@ -1,4 +1,4 @@
-#include "decoder/picture_pool.h"
+#include "core/media/picture_pool.h"
 
 #include <array>
 #include <cstring>
