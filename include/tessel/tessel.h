@@ -664,7 +664,12 @@ KAVRA_API KAVRA_BOOL Kavra_SetPicQuality(int32_t port, uint32_t quality);
 KAVRA_API KAVRA_BOOL Kavra_GetPictureQuality(int32_t port, uint32_t* quality);
 /* 1: less flicker at key frames. Only the cameras' own codec has that filter. */
 KAVRA_API KAVRA_BOOL Kavra_SetDeflash(int32_t port, uint32_t on);
-/* 1 doubles the frame rate with pictures computed in between, 0 stops that. Not built yet: fails. */
+/*
+ * 1 doubles the frame rate with pictures computed in between, 0 stops that; so do stop, close and reverse play. Needs
+ * an opened port. It works at normal speed on 15 to 30 pictures a second that are wider than 352, by a multiple of 16,
+ * and higher than 240; all others are shown as they are. A computed picture has the number of the one behind it. The
+ * decode callback and steps see none. KAVRA_ERR_NOT_SUPPORTED in reverse play and with hardware decoding.
+ */
 KAVRA_API KAVRA_BOOL Kavra_MotionFlow(int32_t port, int32_t on);
 
 /* ---- snapshots and conversions ---------------------------------------------------------------------------------- */

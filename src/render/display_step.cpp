@@ -39,7 +39,7 @@ ResultCode CVideoDisplay::DisplayFrame(uint32_t region) {
   for (uint32_t each = 0; each < kMaxRegions; ++each) Show(*frame, each, regions_.Get(each));
 
   const PictureInfo shown = frame->record;
-  pacing_.OnShown({shown.frame_number, shown.stamp_ms});
+  pacing_.OnShown({shown.frame_number, shown.stamp_ms, frame->record.computed});
   Pop();
   ReportSize(shown.width, shown.height);
   return TQ_OK;
@@ -49,13 +49,20 @@ void CVideoDisplay::PopFrame() {
   if (BeginPicture()) Pop();
 }
 
+bool CVideoDisplay::SkipComputed() {
+  bool computed = false;
+  pictures_.ReadNext([&](const FrameNode& frame) { computed = frame.record.computed; });
+  if (computed) PopFrame();
+  return computed;
+}
+
 // Seen or not, the next picture is what refreshes will show.
 FrameNode* CVideoDisplay::BeginPicture() {
   FrameNode* const frame = pictures_.BorrowNext();
   if (frame && frame->type != NodeType::kRefresh) {
     ++picture_count_;
     blackened_ = false;
-    analysis_.TakeIn(frame->PrivateInfo(), frame->record);
+    if (!frame->record.computed) analysis_.TakeIn(frame->PrivateInfo(), frame->record);  // data ages by real pictures
     text_.BeginPicture(overlays_.Text());
   }
   return frame;
@@ -72,7 +79,7 @@ void CVideoDisplay::WriteText(FrameNode& frame) {
 void CVideoDisplay::Pop() {
   snapshot_overlay_.SetRules(analysis_.GetPrivateSection());
   pictures_.Pop();
-  owner_.PlayerBell().Ring();  // there is room again
+  owner_.OnPictureTaken();
 }
 
 void CVideoDisplay::Report(const FrameNode& frame, uint32_t region) {
@@ -123,6 +130,7 @@ void CVideoDisplay::ReportInterval(uint32_t interval_ms) {
   const uint32_t reported_ms = reported_interval_ms_;
   if (std::max(interval_ms, reported_ms) - std::min(interval_ms, reported_ms) <= kIntervalToleranceMs) return;
   reported_interval_ms_ = interval_ms;
+  if (reported_ms != 0) pacing_.SetRestart(true);  // the ticks so far had another length
   owner_.OnFrameInterval(interval_ms);
 }
 

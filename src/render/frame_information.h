@@ -32,6 +32,7 @@ inline _TQ_FRAME_INFO_ DescribeFrame(const FrameNode& frame) {
   const DecodedFrameRecord& record = frame.record;
   _TQ_FRAME_INFO_ info = DescribePicture(frame, nullptr);
   info.key_frame = record.key_frame;
+  info.computed = record.computed;
   info.absolute_frame_number = record.absolute_frame_number;
   info.further_pictures = record.further_pictures;
   info.second_stamp_ms = record.second_stamp_ms;

@@ -23,7 +23,7 @@ FramePacing::Due FramePacing::CheckFrameDue(const Frame& next, bool reverse, uin
   const auto ahead = [reverse](uint32_t later, uint32_t earlier) {
     return reverse ? earlier - later : later - earlier;
   };
-  if (restart_.exchange(false) || ahead(next.number, last_.number) != 1 ||
+  if (restart_.exchange(false) || ahead(next.number, last_.number) != (last_.computed ? 0 : 1) ||
       !IsUsualStep(ahead(next.stamp_ms, last_.stamp_ms))) {
     *ticks = 0;
     base_stamp_ms_ = next.stamp_ms;

@@ -26,6 +26,12 @@ uint32_t BytesOf(const DecodedFrameRecord& record) {
   return static_cast<uint32_t>(PictureBytes(record.width, record.height));
 }
 
+ResultCode GetWriteNode(CDataQueue& queue, FrameNode** node) {
+  if (queue.GetFreeCount() == 0) return TQ_ERR_NO_ROOM;
+  *node = queue.GetWriteNode();
+  return *node ? TQ_OK : TQ_ERR_ALLOC;
+}
+
 // Of queued pictures, the one that is nearest to a stamp.
 class NearestPicture {
  public:
@@ -60,7 +66,10 @@ std::optional<PictureQueue::Counts> PictureQueue::GetCounts() {
   std::lock_guard lock(mutex_);
   if (!display_queue_) return std::nullopt;
   CDataQueue* const cache = reverse_cache_ ? reverse_cache_->Queue() : nullptr;
-  return Counts{display_queue_->GetUsedCount(), display_queue_->GetFreeCount(), cache ? cache->GetUsedCount() : 0};
+  Counts counts{display_queue_->GetUsedCount(), display_queue_->GetFreeCount(), cache ? cache->GetUsedCount() : 0,
+                motion_flow_queue_.GetUsedCount()};
+  display_queue_->ForEachNode([&](const FrameNode& picture, bool) { counts.computed += picture.record.computed; });
+  return counts;
 }
 
 void PictureQueue::Reset() {
@@ -83,6 +92,8 @@ bool PictureQueue::DropSurfaces() {
 
 void PictureQueue::ResetQueues() {
   if (display_queue_) display_queue_->Reset();
+  motion_flow_queue_.Reset();
+  first_diverted_ = true;
   waiting_.Clear();
   if (reverse_cache_) reverse_cache_->Reset();
   deinterlacer_.has_previous = false;
@@ -122,7 +133,7 @@ ResultCode PictureQueue::Put(const uint8_t* data, uint32_t size, DecodedFrameRec
   std::lock_guard lock(mutex_);
   waiting_.HandTo(*node, GroupBegin(*node));
   StampAdditionalInfo(*node);
-  (reverse_cache_ ? reverse_cache_->Queue() : display_queue_.get())->CommitWriteNode();
+  (reverse_cache_ ? *reverse_cache_->Queue() : InputQueue()).CommitWriteNode();
   return TQ_OK;
 } catch (const std::bad_alloc&) {
   return TQ_ERR_ALLOC;
@@ -133,7 +144,7 @@ ResultCode PictureQueue::PutFrame(const uint8_t* data, uint32_t size, const Deco
   std::lock_guard lock(mutex_);
   EnsureQueues();
   FrameNode* node = nullptr;
-  if (const ResultCode result = GetDisplayNode(&node); result != TQ_OK) return result;
+  if (const ResultCode result = GetWriteNode(*display_queue_, &node); result != TQ_OK) return result;
   if (!FillQueueNode(*node, data, size, record)) return TQ_ERR_ALLOC;
   waiting_.HandToFound(*node);
   StampAdditionalInfo(*node);
@@ -152,13 +163,8 @@ ResultCode PictureQueue::SelectInputQueue(DecodedFrameRecord* record, FrameNode*
   std::lock_guard lock(mutex_);
   if (reverse_cache_ && !reverse_cache_->Accept(record)) return TQ_OK;
   EnsureQueues();
-  return reverse_cache_ ? reverse_cache_->GetWriteNode(*record, *display_queue_, node) : GetDisplayNode(node);
-}
-
-ResultCode PictureQueue::GetDisplayNode(FrameNode** node) {
-  if (display_queue_->GetFreeCount() == 0) return TQ_ERR_NO_ROOM;
-  *node = display_queue_->GetWriteNode();
-  return *node ? TQ_OK : TQ_ERR_ALLOC;
+  if (reverse_cache_) return reverse_cache_->GetWriteNode(*record, *display_queue_, node);
+  return ReleaseDiverted() ? GetWriteNode(InputQueue(), node) : TQ_ERR_NO_ROOM;
 }
 
 // False when memory runs out.
@@ -204,10 +210,11 @@ void PictureQueue::StampAdditionalInfo(FrameNode& node) {
 FrameNode* PictureQueue::FindPicture(uint32_t stamp_ms) {
   NearestPicture nearest(stamp_ms);
   const auto offer = [&](FrameNode& picture, bool gathers) {
-    if (&picture == borrowed_ || picture.type == NodeType::kRefresh) return;
+    if (&picture == borrowed_ || picture.type == NodeType::kRefresh || picture.record.computed) return;
     if (!reverse_cache_ || gathers || picture.record.stamp_ms == stamp_ms) nearest.Offer(picture);
   };
   if (display_queue_) display_queue_->ForEachNode(offer);
+  motion_flow_queue_.ForEachNode(offer);
   if (reverse_cache_ && reverse_cache_->Queue()) reverse_cache_->Queue()->ForEachNode(offer);
   return nearest.Found();
 }
@@ -241,6 +248,7 @@ ResultCode PictureQueue::AttachExtraData(ByteSpan bytes, uint32_t stamp_ms) try 
 FrameNode* PictureQueue::BorrowNext() {
   std::lock_guard lock(mutex_);
   FrameNode* const next = Choose(&CDataQueue::GetReadNode);
+  if (next && next->record.computed) InheritAnalysis(*next);
   borrowed_ = next;
   return next;
 }
@@ -267,6 +275,7 @@ void PictureQueue::Pop() {
   borrowed_ = nullptr;
   if (!Choose(&CDataQueue::GetReadNode)) return;
   display_queue_->PopReadNode();
+  ReleaseDiverted();
   if (reverse_cache_) reverse_cache_->MoveTo(*display_queue_);  // the next picture may be long in coming
 }
 

@@ -7,6 +7,7 @@
 #include <optional>
 
 #include "core/media/frame_queue.h"
+#include "core/media/renderer.h"
 #include "picture/deinterlace.h"
 #include "render/reverse_cache.h"
 #include "render/waiting_data.h"
@@ -14,14 +15,17 @@
 namespace tessel {
 
 // One thread at a time brings pictures and data; whoever has the display's turn takes pictures; questions come from any
-// thread. Switching reverse play and Reset expect that nobody brings or takes.
+// thread. Switching reverse play or motion flow and Reset expect that nobody brings, passes on or takes.
 class PictureQueue {
  public:
   struct Counts {
     uint32_t used = 0;  // nodes of the display queue
     uint32_t free = 0;
     uint32_t reversing = 0;  // pictures in the reverse cache
+    uint32_t diverted = 0;   // in the motion-flow queue, the one in work included
+    uint32_t computed = 0;   // of the used nodes
   };
+  static constexpr uint32_t kMotionFlowNodes = 3;
 
   void SetNodeCount(uint32_t nodes);  // of the display queue, which the first picture makes
   std::optional<Counts> GetCounts();  // none before that
@@ -39,6 +43,12 @@ class PictureQueue {
   void SetReverse(bool on);
   bool IsReverse();
   ResultCode TurnGroup();  // in reverse play, when the group that gathers is complete
+
+  // Passing on, by the motion-flow thread (diverted_pictures.cpp); see IRenderer.
+  void SetMotionFlow(bool on);
+  bool PeekDiverted(DivertedPicture* picture);
+  void PutComputed(const DecodedFrameRecord& record);
+  void PassDiverted(float frame_rate);
 
   // Taking. What is borrowed is the display's alone until it is given back or popped.
   FrameNode* BorrowNext();
@@ -77,7 +87,9 @@ class PictureQueue {
   // These expect the lock.
   FrameNode* Choose(Choice choice) { return display_queue_ ? (*display_queue_.*choice)() : nullptr; }
   void EnsureQueues();
-  ResultCode GetDisplayNode(FrameNode** node);
+  CDataQueue& InputQueue() { return motion_flow_ ? motion_flow_queue_ : *display_queue_; }  // in forward play
+  bool ReleaseDiverted();
+  void InheritAnalysis(FrameNode& computed);
   void ResetQueues();
   void ClearHeldNode();
   std::optional<uint32_t> GroupBegin(const FrameNode& arriving);
@@ -91,6 +103,9 @@ class PictureQueue {
   std::unique_ptr<CDataQueue> display_queue_;
   WaitingData waiting_;
   std::optional<ReverseCache> reverse_cache_;  // during reverse play
+  CDataQueue motion_flow_queue_{kMotionFlowNodes};
+  bool motion_flow_ = false;
+  bool first_diverted_ = true;  // none was passed on since the queues were emptied
   const FrameNode* borrowed_ = nullptr;
   PrivateInfoRecord::Additional additional_info_ = {};  // the last that has found a picture
 

@@ -1,7 +1,6 @@
 #include "render/reverse_cache.h"
 
 #include <algorithm>
-#include <utility>
 
 namespace tessel {
 namespace {
@@ -14,9 +13,6 @@ uint32_t NodeCount(uint64_t picture_bytes) {
   if (picture_bytes <= PictureBytes(352, 288)) return 400;
   return picture_bytes < PictureBytes(1280, 960) ? 100 : 25;
 }
-
-// Exchanges their memory and copies no picture.
-void SwapNodes(FrameNode& a, FrameNode& b) { std::swap(a, b); }
 
 }  // namespace
 
@@ -74,13 +70,7 @@ void ReverseCache::Reset() {
 }
 
 void ReverseCache::MoveTo(CDataQueue& display) {
-  if (!queue_) return;
-  while (FrameNode* const from = queue_->GetReadNode()) {
-    FrameNode* const to = display.GetWriteNode();
-    if (!to) return;
-    SwapNodes(*from, *to);
-    display.CommitWriteNode();
-    queue_->PopReadNode();
+  while (queue_ && queue_->MoveOldestTo(display)) {
   }
 }
 

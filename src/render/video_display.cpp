@@ -1,6 +1,7 @@
 // What comes into the video renderer: pictures, private data and settings.
 #include "render/video_display.h"
 
+#include <algorithm>
 #include <new>
 
 namespace tessel {
@@ -63,15 +64,18 @@ ResultCode CVideoDisplay::GetBufferValue(_TQ_BUFFER_ kind, uint32_t* value) {
   const std::optional<PictureQueue::Counts> counts = pictures_.GetCounts();
   if (!counts) return TQ_ERR_ORDER;
   if (!value || (kind != kBufferVideo && kind != kBufferVideoRemain)) return TQ_ERR_PARAM;
-  *value = counts->used + (kind == kBufferVideo ? counts->free : counts->reversing);
+  *value = counts->used + (kind == kBufferVideo ? counts->free : counts->reversing + counts->diverted);
   return TQ_OK;
 }
 
+// Those who ask want to know how much of the stream waits. So the motion-flow queue counts, and computed pictures only
+// where they take more nodes than that queue adds.
 ResultCode CVideoDisplay::GetQueueCounts(uint32_t* used, uint32_t* free) {
   const std::optional<PictureQueue::Counts> counts = pictures_.GetCounts();
   if (!counts) return TQ_ERR_NO_OBJECT;
-  *used = counts->used;
-  *free = counts->free;
+  const uint32_t nodes = counts->used + counts->free;
+  *used = std::min(counts->used + counts->diverted - std::min(counts->computed, PictureQueue::kMotionFlowNodes), nodes);
+  *free = nodes - *used;
   return TQ_OK;
 }
 
@@ -119,6 +123,11 @@ ResultCode CVideoDisplay::SetStopped(bool stopped) {
 bool CVideoDisplay::EnableReverseCache(bool on) {
   pictures_.SetReverse(on);
   return true;
+}
+
+ResultCode CVideoDisplay::SetMotionFlowMode(bool on) {
+  pictures_.SetMotionFlow(on);
+  return TQ_OK;
 }
 
 ResultCode CVideoDisplay::SetStreamTimeMode(uint32_t mode) {

@@ -44,6 +44,12 @@ class CVideoDisplay final : public IRenderer {
   ResultCode SetDecodeEngine(uint32_t engine) override;
   bool ShowsSurfaces() override { return hardware_surface_mode_; }
 
+  // Motion flow.
+  ResultCode SetMotionFlowMode(bool on) override;
+  bool PeekDiverted(DivertedPicture* picture) override { return pictures_.PeekDiverted(picture); }
+  void PutComputed(const DecodedFrameRecord& record) override { pictures_.PutComputed(record); }
+  void PassDiverted(float frame_rate) override { pictures_.PassDiverted(frame_rate); }
+
   // Windows and effects; they hold from the next picture or refresh on.
   ResultCode SetRegionWindow(WindowHandle window, uint32_t region) override;
   ResultCode SetRegionActive(uint32_t region, bool active) override;
@@ -61,6 +67,7 @@ class CVideoDisplay final : public IRenderer {
   ResultCode Repaint(uint32_t region) override;
   ResultCode ShowBlackFrame(uint32_t region) override;
   void PopFrame() override;
+  bool SkipComputed() override;
   bool HasFrame() override;
   bool NeedsFrames() override;
   int CheckFrameDue(uint32_t* ticks, uint32_t period_ms, int32_t speed) override;

@@ -310,7 +310,9 @@ ResultCode TQ_SetOverlayPriInfoFlag(PlayerHandle handle, uint32_t flags, int32_t
   if (!IsOverlayType(flags)) return Refuse(handle, TQ_ERR_PARAM);
   return Forward(handle, kActs, &CRenderer::SetOverlayPriInfoFlag, flags, on != 0);
 }
-ResultCode TQ_MotionFlow(PlayerHandle handle, uint32_t) { return Refuse(handle, TQ_ERR_NOT_SUPPORTED); }
+ResultCode TQ_MotionFlow(PlayerHandle handle, uint32_t mode) {
+  return Forward(handle, kActs, &CPlayer::MotionFlow, mode);
+}
 ResultCode TQ_SetPreRecordFlag(PlayerHandle handle, uint32_t on) {
   return Forward(handle, kWaits, &CPlayer::SetPreRecordFlag, on);
 }

@@ -17,6 +17,7 @@ using PlayerHandle = void*;
 struct _TQ_FRAME_INFO_ {
   uint32_t type = 0;  // FrameKind
   bool key_frame = false;
+  bool computed = false;  // by motion flow
   uint32_t data_size = 0;
   uint32_t frame_number = 0;
   uint32_t absolute_frame_number = 0;

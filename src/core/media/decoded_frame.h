@@ -29,6 +29,7 @@ struct DecodedFrameRecord : PictureInfo {
   FrameKind kind = kKindPicture;
   PrivateDelivery delivery = kPrivateRecord;  // private data only
   bool key_frame = false;
+  bool computed = false;             // by motion flow; it has the number of the picture behind it
   bool interleaved_fields = false;   // else the top field stands above the bottom field
   ByteSpan watermark;                // valid during the delivery: who keeps the record copies the bytes
   uint8_t additional_info[24] = {};  // the renderer's: information of the stream that was current with this picture

@@ -152,6 +152,15 @@ bool CDataQueue::PopReadNode() {
   return true;
 }
 
+bool CDataQueue::MoveOldestTo(CDataQueue& target) {
+  FrameNode* const from = GetReadNode();
+  FrameNode* const to = from ? target.GetWriteNode() : nullptr;
+  if (!to) return false;
+  std::swap(*from, *to);
+  target.CommitWriteNode();
+  return PopReadNode();
+}
+
 FrameNode* CDataQueue::GetHeldNode() {
   std::lock_guard lock(mutex_);
   return held_ && held_->Filled() ? held_.get() : nullptr;

@@ -102,6 +102,9 @@ class CDataQueue {
   // Lets go of the oldest node. Its frame becomes the held one, and the node's address stays good until the next pop. A
   // kRefresh leaves the held frame alone.
   bool PopReadNode();
+  // The oldest frame becomes the newest of another queue: the nodes exchange their memory. False when there is no frame
+  // or no room.
+  bool MoveOldestTo(CDataQueue& target);
   FrameNode* GetHeldNode();  // the frame taken out last; null when there is none
   void ClearHeldNode();
 

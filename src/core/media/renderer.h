@@ -33,6 +33,13 @@ struct PictureRequest {
   uint32_t* length = nullptr;  // in: room, out: bytes written
 };
 
+// The oldest picture of the motion-flow queue. Its bytes stay until it is passed on or the queue is emptied.
+struct DivertedPicture {
+  const uint8_t* data = nullptr;  // null: an empty frame
+  DecodedFrameRecord record;      // without its watermark
+  bool first = false;             // since the queue was emptied
+};
+
 class IRenderer {
  public:
   virtual ~IRenderer() = default;
@@ -68,6 +75,13 @@ class IRenderer {
   virtual ResultCode GetLastFlaggedStamp(uint32_t* /*stamp_ms*/) { return kNo; }
   virtual bool EnableReverseCache(bool) { return false; }  // false: this kind has none
   virtual ResultCode SetStreamTimeMode(uint32_t /*mode*/) { return kNo; }
+
+  // Motion flow: pictures wait in a queue of their own, from which the player's thread sends them on.
+  virtual ResultCode SetMotionFlowMode(bool) { return kNo; }
+  virtual bool PeekDiverted(DivertedPicture*) { return false; }  // true: there is room for one of these two
+  virtual void PutComputed(const DecodedFrameRecord&) {}         // the picture in its storage
+  virtual void PassDiverted(float /*frame_rate*/) {}
+  virtual bool SkipComputed() { return false; }  // the next picture, if it is one; with the display's turn
 
   // Windows and effects.
   virtual ResultCode SetRegionWindow(WindowHandle, uint32_t /*region*/) { return kNo; }

@@ -30,6 +30,8 @@ class IStageOwner {
 
   // Sources: the bytes between input and splitter, made on first use; null when memory runs out.
   virtual std::shared_ptr<CStreamBuffer> StreamBuffer(uint32_t /*channel*/) { return nullptr; }
+  // Renderers: the display queue has room again.
+  virtual void OnPictureTaken() { PlayerBell().Ring(); }
   // Renderers: a picture with another frame interval arrived.
   virtual void OnFrameInterval(uint32_t /*interval_ms*/) {}
 };

@@ -33,6 +33,10 @@ class CBaseModule : public IModule, public IStageOwner {
   PlayerHandle Handle() final { return player_.handle; }
   PlayerCallbacks& Callbacks() final { return player_.callbacks; }
   Bell& PlayerBell() final { return player_.pump_bell; }
+  void OnPictureTaken() final {
+    player_.pump_bell.Ring();
+    player_.flow_bell.Ring();
+  }
   void OnFrameInterval(uint32_t interval_ms) final { player_.on_frame_interval(interval_ms); }
 
  protected:

@@ -28,8 +28,10 @@ ResultCode CRendererInput::Receive(const uint8_t* data, uint32_t length, const U
     if (record->kind != kKindPicture && record->kind != kKindSurface) return TQ_OK;
   }
   const ResultCode result = renderer->InputData(data, length, info);
-  if (result == TQ_OK) module_.player_.display_bell.Ring();
-  return result;
+  if (result != TQ_OK) return result;
+  module_.player_.display_bell.Ring();
+  if (kind == kRendererVideo) module_.player_.flow_bell.Ring();
+  return TQ_OK;
 }
 
 std::shared_ptr<IRenderer> CRenderer::Make(MediaType kind, uint32_t channel) {
@@ -47,6 +49,7 @@ std::shared_ptr<IRenderer> CRenderer::CreateVideoRenderer(uint32_t channel) {
   renderer->SetBufferValue(kBufferVideo, settings_.nodes[kPinVideo].value_or(kUsualPictureNodes));
   renderer->SetDisplayType(settings_.video_engine);
   renderer->SetDecodeEngine(settings_.decode_engine);
+  renderer->SetMotionFlowMode(settings_.motion_flow);
   renderer->SetStreamTimeMode(settings_.stream_time_mode);
   return renderer;
 }
@@ -198,6 +201,22 @@ ResultCode CRenderer::PutFrame(ByteSpan picture, const DecodedFrameRecord& recor
 
 void CRenderer::PopFrame(Pin channel) {
   if (const std::shared_ptr<IRenderer> renderer = Get(channel)) renderer->PopFrame();
+}
+
+// ---- motion flow
+
+void CRenderer::SetMotionFlowMode(bool on) {
+  std::lock_guard lock(mutex_);
+  settings_.motion_flow = on;
+  Call(kPinVideo, TQ_OK, &IRenderer::SetMotionFlowMode, on);
+}
+
+void CRenderer::PutComputed(const DecodedFrameRecord& record) {
+  if (const std::shared_ptr<IRenderer> renderer = Get(kPinVideo)) renderer->PutComputed(record);
+}
+
+void CRenderer::PassDiverted(float frame_rate) {
+  if (const std::shared_ptr<IRenderer> renderer = Get(kPinVideo)) renderer->PassDiverted(frame_rate);
 }
 
 // ---- sound

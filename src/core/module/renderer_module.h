@@ -44,6 +44,7 @@ class CRenderer final : public StageModule<CRenderer, IRenderer, CRendererInput>
   ResultCode AdjustWaveAudio(int32_t level);  // -100 to 100
   ResultCode SetDisplayMode(bool sound_on_input);
   ResultCode SetSyncGroup(bool sound_synced);
+  void SetMotionFlowMode(bool on);
 
   // An engine is chosen before its renderer exists.
   ResultCode SetVideoEngine(uint32_t engine);
@@ -127,6 +128,12 @@ class CRenderer final : public StageModule<CRenderer, IRenderer, CRendererInput>
     return Call(kPinVideo, TQ_ERR_ORDER, &IRenderer::GetCropPictureData, format, quality, info);
   }
 
+  // Of motion flow.
+  bool PeekDiverted(DivertedPicture* picture) { return Call(kPinVideo, false, &IRenderer::PeekDiverted, picture); }
+  void PutComputed(const DecodedFrameRecord& record);
+  void PassDiverted(float frame_rate);
+  bool SkipComputed() { return Call(kPinVideo, false, &IRenderer::SkipComputed); }
+
   // Of the sound.
   void EnableSound(bool on) { Call(kPinAudio, TQ_OK, &IRenderer::EnableSound, on); }  // the device plays or stands
   void EnableAudioOutput() { Call(kPinAudio, TQ_OK, &IRenderer::EnableAudioOutput); }
@@ -155,6 +162,7 @@ class CRenderer final : public StageModule<CRenderer, IRenderer, CRendererInput>
     int32_t wave_level = 0;
     bool sound_on_input = false;
     bool sound_synced = true;
+    bool motion_flow = false;
   };
 
   std::shared_ptr<IRenderer> Make(MediaType kind, uint32_t channel) override;

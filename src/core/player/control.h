@@ -13,7 +13,7 @@ class CPlayer::Control {
  public:
   enum Needs {
     kDisplay,    // the display stands still, the pump goes on
-    kBothTurns,  // the chain is the caller's
+    kBothTurns,  // the chain is the caller's; motion flow stands still too
     kThreads,    // ends threads: never from the player's own callbacks
   };
 
@@ -21,9 +21,11 @@ class CPlayer::Control {
     if (!wait_.Allowed()) return;
     granted_ = needs == kThreads ? !InCallback::Of(&player)
                                  : display_.emplace(player.display_.GetTurn()) &&
-                                       (needs == kDisplay || pump_.emplace(player.pump_.GetTurn()));
+                                       (needs == kDisplay || (pump_.emplace(player.pump_.GetTurn()) &&
+                                                              flow_.emplace(player.motion_flow_.GetTurn())));
   }
   ~Control() {
+    flow_.reset();
     pump_.reset();
     display_.reset();
     link_.RingAll();
@@ -35,6 +37,7 @@ class CPlayer::Control {
   ForeignWait wait_;
   std::optional<Turn::Hold> display_;
   std::optional<Turn::Hold> pump_;
+  std::optional<Turn::Hold> flow_;
   bool granted_ = false;
 };
 

@@ -138,6 +138,10 @@ Ms Display::TimedDisplay(uint32_t stamp_ms, Ms now) {
 bool Display::MayDropLatePicture() {
   if (chain_.renderer.HasHardwareEngine()) return false;
   if (status_.IsLive() ? latency_.TimingValid() || own_format_ : status_.speed < 2) return false;
+  return HasBacklog();
+}
+
+bool Display::HasBacklog() {
   uint32_t queued = 0, free = 0;
   chain_.renderer.GetQueueCounts(&queued, &free, kPinVideo);
   return queued > 1;
@@ -147,7 +151,7 @@ void Display::DisplayOneFrame() {
   ShowNext();
   _TQ_FRAME_INFO_ info;
   if (!status_.IsLive() || chain_.renderer.GetCurrentFrameInfo(&info) != TQ_OK) return;
-  if (info.frame_interval_ms > kLongestSteeredIntervalMs) return;
+  if (info.computed || info.frame_interval_ms > kLongestSteeredIntervalMs) return;
   LatencyControl::Shown shown{info.frame_number, info.stamp_ms, info.second_stamp_ms};
   chain_.renderer.GetQueueCounts(&shown.queued, &shown.free, kPinVideo);
   clock_.Steer(shown);
@@ -182,6 +186,8 @@ void Display::TimerDisplay(_TQ_TIMER_ type) try {
   } else if (type == kTimerWaitable && !status_.IsLive()) {
     TimerStepWaitable();
   } else if (chain_.renderer.HasFrame()) {
+    // The ticks of a live view have a fixed length, too long to make up for anything at twice the rate.
+    if (status_.IsLive() && HasBacklog()) chain_.renderer.SkipComputed();
     ShowNext();
   }
 } catch (const std::exception&) {  // this picture is lost, not the timer

@@ -47,6 +47,7 @@ class Display {
   Ms SyncDisplay(uint32_t stamp_ms, Ms now);
   Ms TimedDisplay(uint32_t stamp_ms, Ms now);
   bool MayDropLatePicture();
+  bool HasBacklog();  // more than one picture of the stream waits
   void DisplayOneFrame();
   Ms OnNoPicture(Ms now);
   Ms Repaint(Ms now, bool black);

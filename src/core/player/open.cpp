@@ -19,6 +19,7 @@ ResultCode CPlayer::Close() {
   const Control control(*this, Control::kThreads);
   if (!control) return TQ_ERR_ORDER;
   Stop();
+  motion_flow_.StopMotionFlow();  // it may have been switched on behind a stop
   chain_.CloseChannels();
   status_.state = kClosed;
   display_.LeaveGroup();

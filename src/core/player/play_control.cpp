@@ -50,6 +50,7 @@ ResultCode CPlayer::Stop() {
   SetState(kStopped);
   display_.StopDisplay();
   pump_.StopPumpThreads();
+  motion_flow_.StopMotionFlow();
 
   LeaveReverse();
   FlushModules();
@@ -88,6 +89,20 @@ void CPlayer::SetState(PlayState state) {
   status_.state = state;
   ApplySound();
   chain_.link.RingAll();
+}
+
+ResultCode CPlayer::MotionFlow(uint32_t mode) {
+  constexpr uint32_t kLastMode = 2;
+  if (status_.IsBackwards()) return TQ_ERR_NOT_SUPPORTED;
+  if (status_.state == kClosed) return TQ_ERR_ORDER;
+  if (mode > kLastMode) return TQ_ERR_PARAM;
+  if (chain_.renderer.HasHardwareEngine()) return TQ_ERR_NOT_SUPPORTED;
+  if ((mode != 0) == motion_flow_.IsOn()) return TQ_OK;
+  const Control control(*this, Control::kBothTurns);
+  if (!control) return TQ_ERR_ORDER;
+  if (mode != 0) return motion_flow_.StartMotionFlowThread() ? TQ_OK : TQ_ERR_ALLOC;
+  motion_flow_.StopMotionFlow();
+  return TQ_OK;
 }
 
 ResultCode CPlayer::SetSkipType(uint32_t type, bool on) {

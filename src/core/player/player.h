@@ -1,5 +1,6 @@
 // One player plays one recorded file or one live stream. It owns the chain of modules and two loops: the pump moves
-// units from the source to the renderers' queues, the display shows them at their time.
+// units from the source to the renderers' queues, the display shows them at their time. Motion flow puts a third
+// one between them.
 //
 // Each loop runs one step at a time inside its turn. Operations that need a loop to stand still hold its turn (display
 // before pump) and have the chain to themselves; those that only set values take none. Operations of one player are
@@ -17,6 +18,7 @@
 #include "core/player/display.h"
 #include "core/player/latency_control.h"
 #include "core/player/module_chain.h"
+#include "core/player/motion_flow.h"
 #include "core/player/play_status.h"
 #include "core/player/pump.h"
 #include "core/player/seeker.h"
@@ -48,6 +50,7 @@ class CPlayer {
   ResultCode SetPlaySpeed(int32_t speed);
   int32_t GetPlaySpeed() { return status_.speed; }
   ResultCode SetSkipType(uint32_t type, bool on);  // kSkipAudio switches the sound: on = silent
+  ResultCode MotionFlow(uint32_t mode);            // 0 off, 1 and 2 on
 
   // Positions, steps and reverse play (position.cpp).
   ResultCode SetPlayPosition(_TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place);
@@ -126,6 +129,7 @@ class CPlayer {
   LatencyControl latency_;
   Pump pump_{chain_, status_};
   Display display_{chain_, status_, latency_, pump_};
+  MotionFlowThread motion_flow_{chain_, status_};
 
   // Settings that questions read.
   std::atomic<uint32_t> timer_type_{kTimerMultimedia};

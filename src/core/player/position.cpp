@@ -59,6 +59,7 @@ ResultCode CPlayer::CheckStep(bool towards_begin) {
   _TQ_FRAME_INFO_ shown;
   if (!status_.IsFile() || chain_.renderer.GetCurrentFrameInfo(&shown) != TQ_OK) return TQ_OK;
   if (towards_begin) return shown.frame_number == 0 ? TQ_ERR_NO_OBJECT : TQ_OK;
+  if (shown.computed) return TQ_OK;  // the picture whose number it has is still to come
   const VideoTrackInfo video = chain_.MediaInfo().video[0];
   const uint64_t frames = GetFileFrameCount(video);
   TQ_FRAME_POS key;
@@ -83,15 +84,19 @@ ResultCode CPlayer::WaitForPicture() {
   for (;;) {
     const uint64_t seen = chain_.link.display_bell.Look();
     const bool ended = pump_.EndReported();
+    uint32_t queued = 0, free = 0;  // what motion flow has is as good as there
+    chain_.renderer.GetQueueCounts(&queued, &free, kPinVideo);
     const bool has_picture = chain_.renderer.HasFrame();
+    if (has_picture && chain_.renderer.SkipComputed()) continue;  // steps show what the camera saw
     if (has_picture && (InCallback::Of(this) || !display_.DataMayFollow())) return TQ_OK;
-    if (!has_picture && status_.IsStream() && waited.ElapsedMs() >= kStepPoll.count()) return TQ_ERR_NEED_DATA;
+    const bool none_comes = !has_picture && queued == 0;
+    if (none_comes && status_.IsStream() && waited.ElapsedMs() >= kStepPoll.count()) return TQ_ERR_NEED_DATA;
     if (waited.ElapsedMs() >= kLongestBusy.count() && chain_.decoder.IsBusy()) {
       return has_picture ? TQ_OK : TQ_ERR_DECODE;
     }
     if (waited.ElapsedMs() >= kLongestStepMs) return TQ_ERR_ORDER;
     // In one of the player's own callbacks this may be the very thread that would have to bring the picture.
-    if (ended || !chain_.renderer.Get(kPinVideo) || InCallback::Of(this)) return TQ_ERR_ORDER;
+    if (ended || !chain_.renderer.Get(kPinVideo) || (none_comes && InCallback::Of(this))) return TQ_ERR_ORDER;
     PortLock::Waits lends;
     chain_.link.display_bell.Wait(seen, kStepPoll);
   }
@@ -133,6 +138,7 @@ ResultCode CPlayer::StartReverse() {
   _TQ_FRAME_INFO_ shown;
   if (chain_.renderer.GetCurrentFrameInfo(&shown) != TQ_OK) return TQ_ERR_NO_OBJECT;
   if (status_.IsFile() && !chain_.source.HasKeyFrameIndex()) return TQ_ERR_NO_OBJECT;
+  motion_flow_.StopMotionFlow();
   status_.resume_state = kReverse;
   chain_.renderer.EnableReverseCache(true);
   FlushModules();

@@ -68,6 +68,7 @@ ResultCode CPlayer::SetDecodeEngine(uint32_t engine) {
     if (const ResultCode result = CheckHardwareDecoder(); result != TQ_OK) return result;
     const uint32_t codec = chain_.MediaInfo().video[0].codec;
     if (codec != kCodecH264 && codec != kCodecOwnH264) return codec == kCodecNone ? TQ_ERR_ORDER : TQ_ERR_NOT_SUPPORTED;
+    motion_flow_.StopMotionFlow();  // its queue would only hold surfaces back
   }
   chain_.decoder.SetDecodeEngine(engine);
   return chain_.renderer.SetDecodeEngine(engine);

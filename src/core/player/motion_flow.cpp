@@ -1,0 +1,138 @@
+#include "core/player/motion_flow.h"
+
+#include <algorithm>
+#include <new>
+#include <utility>
+
+#include "picture/image_utils.h"
+
+namespace tessel {
+namespace {
+
+constexpr float kSlowestRate = 15, kFastestRate = 30;
+constexpr uint32_t kSmallWidth = 352, kSmallHeight = 240;  // only what is larger is worth it
+
+MotionFlowPlanes PlanesOf(const DecodedFrameRecord& record) {
+  const Yv12Layout layout(record.width, record.height);
+  uint8_t* const picture = const_cast<uint8_t*>(record.storage.get());  // only a new one is written
+  return {picture, {picture + layout.cr, picture + layout.cb}};
+}
+
+bool Follows(const DecodedFrameRecord& earlier, const DecodedFrameRecord& later) {
+  return later.frame_number == earlier.frame_number + 1 && later.width == earlier.width &&
+         later.height == earlier.height;
+}
+
+}  // namespace
+
+// Streams misstate their rate, so no stamp goes beyond halfway to the later picture's.
+DecodedFrameRecord HalfwayRecord(const DecodedFrameRecord& earlier, const DecodedFrameRecord& later) {
+  DecodedFrameRecord record = later;
+  record.computed = true;
+  record.key_frame = false;
+  record.watermark = {};
+  record.storage = nullptr;
+  record.frame_rate = 2 * later.frame_rate;
+  const auto half_interval_ms = static_cast<int32_t>(FrameIntervalMs(2 * earlier.frame_rate));
+  for (const auto stamp : {&PictureInfo::stamp_ms, &PictureInfo::second_stamp_ms, &PictureInfo::absolute_stamp_ms,
+                           &PictureInfo::running_time_ms}) {
+    const auto step_ms = static_cast<int32_t>(later.*stamp - earlier.*stamp);
+    record.*stamp = earlier.*stamp + std::clamp(step_ms / 2, 0, half_interval_ms);
+  }
+  record.time = earlier.time;
+  if (later.time != earlier.time) AdvanceSystemTime(record.stamp_ms - earlier.stamp_ms, &record.time);
+  return record;
+}
+
+bool MotionFlowThread::StartMotionFlowThread() {
+  work_.emplace();
+  if (!loop_.Start("motion flow", [this] { return MotionFlowLoop(); })) {
+    work_.reset();
+    return false;
+  }
+  chain_.renderer.SetMotionFlowMode(true);
+  return true;
+}
+
+void MotionFlowThread::StopMotionFlow() {
+  loop_.Stop();
+  work_.reset();
+  chain_.renderer.SetMotionFlowMode(false);
+}
+
+// A step queues one picture: the shortest display queue never has room for two.
+Ms MotionFlowThread::MotionFlowLoop() {
+  const Turn::Step step(turn_);
+  DivertedPicture picture;
+  if (!step || !chain_.renderer.PeekDiverted(&picture)) return kUntilRung;
+  if (picture.first) work_->earlier.reset();
+
+  if (std::exchange(work_->halfway_queued, false) && work_->earlier) {
+    chain_.renderer.PassDiverted(2 * picture.record.frame_rate);
+  } else if (MotionFlowInterpolate(picture)) {
+    work_->halfway_queued = true;
+  } else {
+    MOTIONFLOW_Destroy(work_->engine);  // it has not seen this picture
+    chain_.renderer.PassDiverted(picture.record.frame_rate);
+  }
+  chain_.link.display_bell.Ring();
+  chain_.link.pump_bell.Ring();
+  return Ms::zero();
+}
+
+bool MotionFlowThread::Suits(const DivertedPicture& picture) const {
+  const PlayState state = status_.state;
+  if (status_.speed != 1 || state == kSteppingForward || state == kSteppingBackward) return false;
+  const DecodedFrameRecord& record = picture.record;
+  return picture.data && record.kind == kKindPicture && record.frame_rate >= kSlowestRate &&
+         record.frame_rate <= kFastestRate && record.width > kSmallWidth && record.width % 16 == 0 &&
+         record.height > kSmallHeight && record.height % 2 == 0;
+}
+
+// Makes the picture the earlier one, if it suits. True when one was computed and queued to go before it.
+bool MotionFlowThread::MotionFlowInterpolate(const DivertedPicture& picture) try {
+  const std::optional<DecodedFrameRecord> earlier = std::exchange(work_->earlier, std::nullopt);
+  if (Suits(picture)) work_->earlier = Keep(picture);
+  if (!earlier || !work_->earlier) return false;
+  const DecodedFrameRecord& later = *work_->earlier;
+  if (!Follows(*earlier, later) || !PrepareEngine(later)) return false;
+
+  DecodedFrameRecord computed = HalfwayRecord(*earlier, later);
+  computed.storage = work_->pool.Take(PictureBytes(later.width, later.height));
+  if (!computed.storage) return false;
+  const MotionFlowIo io{PlanesOf(*earlier), PlanesOf(later), PlanesOf(computed)};
+  if (MOTIONFLOW_Process(work_->engine, &io) != kMotionFlowOk) return false;
+  chain_.renderer.PutComputed(computed);
+  return true;
+} catch (const std::bad_alloc&) {
+  return false;
+}
+
+// The decoder's pictures are shared and never written again. One in the memory of its node lasts only until it is
+// shown.
+std::optional<DecodedFrameRecord> MotionFlowThread::Keep(const DivertedPicture& picture) {
+  DecodedFrameRecord kept = picture.record;
+  if (kept.storage.get() == picture.data) return kept;
+  const size_t size = PictureBytes(kept.width, kept.height);
+  const PictureMemory copy = work_->pool.Take(size);
+  if (!copy) return std::nullopt;
+  std::copy_n(picture.data, size, copy.get());
+  kept.storage = copy;
+  return kept;
+}
+
+bool MotionFlowThread::PrepareEngine(const DecodedFrameRecord& record) {
+  Work& work = *work_;
+  const MotionFlowParam size{static_cast<int32_t>(record.width), static_cast<int32_t>(record.height)};
+  if (work.engine && size.width == work.size.width && size.height == work.size.height) return true;
+  work.engine = nullptr;
+  work.engine_memory.reset();
+  work.size = size;
+  MotionFlowMemTab memory;
+  if (MOTIONFLOW_GetMemSize(&memory, &size, 0) != kMotionFlowOk) return false;
+  work.engine_memory = AllocAligned(memory.size);
+  memory.base = work.engine_memory.get();
+  return MOTIONFLOW_Create(&memory, &size, 0, &work.engine) == kMotionFlowOk;
+}
+
+}  // namespace tessel

@@ -1,0 +1,56 @@
+// The motion-flow queue of the PictureQueue. A picture keeps its node, and with it its analysis data and watermark,
+// until it moves on to the display queue.
+#include <algorithm>
+
+#include "render/picture_queue.h"
+
+namespace tessel {
+
+void PictureQueue::SetMotionFlow(bool on) {
+  std::lock_guard lock(mutex_);
+  motion_flow_ = on;
+  ReleaseDiverted();
+}
+
+// Once motion flow is off, what still waits for it goes first. False while some of that finds no room.
+bool PictureQueue::ReleaseDiverted() {
+  while (!motion_flow_ && motion_flow_queue_.GetUsedCount() != 0) {
+    if (!motion_flow_queue_.MoveOldestTo(*display_queue_)) return false;
+  }
+  return true;
+}
+
+// The room stays, since nobody else fills the display queue meanwhile.
+bool PictureQueue::PeekDiverted(DivertedPicture* picture) {
+  std::lock_guard lock(mutex_);
+  const FrameNode* const oldest = motion_flow_ ? motion_flow_queue_.GetReadNode() : nullptr;
+  if (!oldest || !display_queue_->GetWriteNode()) return false;
+  *picture = {oldest->data(), oldest->record, first_diverted_};
+  picture->record.watermark = {};
+  return true;
+}
+
+void PictureQueue::PutComputed(const DecodedFrameRecord& record) {
+  std::lock_guard lock(mutex_);
+  const auto size = static_cast<uint32_t>(PictureBytes(record.width, record.height));
+  display_queue_->PutFrame(record.storage.get(), size, record);
+}
+
+void PictureQueue::PassDiverted(float frame_rate) {
+  std::lock_guard lock(mutex_);
+  FrameNode* const oldest = motion_flow_queue_.GetReadNode();
+  if (!oldest) return;  // a surface that its decoder has taken back
+  oldest->record.frame_rate = frame_rate;
+  motion_flow_queue_.MoveOldestTo(*display_queue_);
+  first_diverted_ = false;
+}
+
+// Only when it is about to be shown: until the earlier picture was, more data could come for that.
+void PictureQueue::InheritAnalysis(FrameNode& computed) {
+  const FrameNode* const earlier = display_queue_->GetHeldNode();
+  if (!earlier) return;
+  computed.second.Assign(earlier->second.Bytes());  // without memory it goes without
+  std::ranges::copy(earlier->record.additional_info, computed.record.additional_info);
+}
+
+}  // namespace tessel
