@@ -22,8 +22,11 @@ struct Media {
   std::vector<uint8_t> stream;
 };
 const Media& TheMedia() {
+  // Wide enough for motion flow.
   const auto file = [](Container container, const char* codec, CodecId sound) -> std::string {
-    return MakeClipToPlay(container, {{.codec = codec, .frames = 75, .numbered = true, .more = "-bf 2"}, sound}).file;
+    return MakeClipToPlay(container,
+                          {{.codec = codec, .width = 368, .frames = 75, .numbered = true, .more = "-bf 2"}, sound})
+        .file;
   };
   static const Media& media = *new Media{
       {Recording(75, true), file(Container::kMp4, "libx264", kCodecAac), file(Container::kOwn, "libx264", kCodecG711Mu),
@@ -87,6 +90,7 @@ const Call kCalls[] = {
       Kavra_OpenFile(port, TheMedia().files[Random(4)].c_str());
       Kavra_SetDisplayCallBackEx(port, OnShown, nullptr);
       Kavra_SetDisplayBuf(port, Value(20));
+      Kavra_MotionFlow(port, Signed(2));
       Kavra_Play(port, Window());
     },
     [](int32_t port) {
@@ -120,6 +124,7 @@ const Call kCalls[] = {
       Kavra_SetPlayedGlobalTimeEx(port, &time);
     },
     [](int32_t port) { Kavra_SetSycGroup(port, Value(2)); },
+    [](int32_t port) { Kavra_MotionFlow(port, Signed(3)); },
     [](int32_t port) { Kavra_OneByOne(port); },
     [](int32_t port) { Kavra_OneByOneBack(port); },
     [](int32_t port) { Kavra_ReversePlay(port); },
@@ -162,7 +167,7 @@ const Call kCalls[] = {
       if (Kavra_GetRefValue(port, index, &length)) Kavra_SetRefValue(AnyPort(), index, length);
     },
     [](int32_t port) {
-      static thread_local std::vector<uint8_t> jpeg(352 * 288 * 3 / 2);
+      static thread_local std::vector<uint8_t> jpeg(368 * 288 * 3 / 2);
       uint32_t size = 0;
       Kavra_GetJPEG(port, jpeg.data(), jpeg.size(), &size);
       _TQ_RECT_ part = Rectangle();

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 #include <vector>
 
@@ -36,6 +37,7 @@ class Viewer {
   Recorder<std::vector<int16_t>> sound;
   Recorder<_KAVRA_FRAME_INFO_> sound_formats;
   Recorder<int32_t> ends, indexes;
+  std::atomic<uint32_t> pause_at_ms = UINT32_MAX;  // with the picture of this stamp on the screen
 
   // Before the port is opened.
   void AskForIndex(int32_t port) { Kavra_SetFileRefCallBack(port, OnIndex, this); }
@@ -62,6 +64,7 @@ class Viewer {
   }
   static void OnShown(const _KAVRA_DISPLAY_INFO_* info) {
     auto& viewer = *static_cast<Viewer*>(info->user);
+    if (info->stamp_ms == viewer.pause_at_ms) Kavra_Pause(info->port, 1);
     viewer.shown.Add({PlaceOf(viewer.clip_, {info->data, info->size}, viewer.shown.size()), info->stamp_ms});
   }
   static void OnIndex(int32_t port, void* user) { static_cast<Viewer*>(user)->indexes.Add(port); }

@@ -17,8 +17,9 @@ struct Seen {
 void PrintTo(const Seen& seen, std::ostream* out) { *out << seen.square << "/" << seen.target << "/" << seen.mask; }
 
 struct Watcher {
-  Watcher(const Clip& clip, bool as_file) {
+  Watcher(const Clip& clip, bool as_file, bool motion_flow = false) {
     OpenClip(port, clip, as_file);
+    Kavra_MotionFlow(port, motion_flow);
     Kavra_SetDisplayInnerCB(port, OnShown, this);
     Kavra_SetFileEndCallback(port, Calls::Count, &ends);
     EXPECT_TRUE(Kavra_Play(port, 0));
@@ -123,6 +124,22 @@ TEST(RightPicture, InStreamsForwardsAndBackwards) {
   for (Watcher& watcher : watchers) {
     ASSERT_TRUE(watcher.ends.Reach(2)) << watcher.name;
     EXPECT_EQ(watcher.seen.Entries(), OwnRecords(28, 0)) << watcher.name;
+  }
+}
+
+TEST(RightPicture, AComputedOneHasTheDataOfTheOneBefore) {
+  std::list<Watcher> watchers;
+  ForEachStream({Container::kRecorderStream}, [&](const Scene&, const Clip& clip, const std::string& name) {
+    watchers.emplace_back(clip, true, true).name = name;
+  });
+  for (Watcher& watcher : watchers) {
+    ASSERT_TRUE(watcher.ends.Reach()) << watcher.name;
+    const std::vector<Seen> seen = watcher.seen.Entries(), own = OwnRecords(0, 29);
+    ASSERT_EQ(seen.size(), 59u) << watcher.name;
+    for (size_t i = 0; i < seen.size(); ++i) {
+      const Seen wanted{i % 2 == 0 ? own[i / 2].square : seen[i].square, own[i / 2].target, own[i / 2].mask};
+      EXPECT_EQ(seen[i], wanted) << watcher.name << ", picture " << i;
+    }
   }
 }
 

@@ -46,6 +46,14 @@ TEST(FramePacing, DecidesByTicks) {
   }
 }
 
+TEST(FramePacing, TheNumberOfAComputedPictureComesTwice) {
+  FramePacing pacing;
+  uint32_t ticks = 0;
+  pacing.CheckFrameDue({11, 20}, false, &ticks, 20, 1);
+  pacing.OnShown({11, 20, true});
+  EXPECT_EQ(FramePacing::kNotYet, pacing.CheckFrameDue({11, 40}, false, &ticks, 20, 1));
+}
+
 TEST(FramePacing, KeepsTimeForWeeks) {
   FramePacing pacing;
   uint32_t ticks = 0;

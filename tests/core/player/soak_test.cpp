@@ -21,13 +21,14 @@ void Operate(std::unique_ptr<TestPlayer>& slot, const std::vector<const Clip*>& 
     TQ_SetDisplayMode(player, pick(4) != 0);
     player.OpenFile();
     TQ_SetBufferValue(player, kBufferVideo, pick(3) == 0 ? 1 : 6);
+    TQ_MotionFlow(player, pick(2));
     EXPECT_EQ(TQ_Play(player), TQ_OK);
     return;
   }
   TestPlayer& player = *slot;
   constexpr int kSpeeds[] = {-4, 1, 1, 4, 16};
   // clang-format off
-  switch (pick(14)) {
+  switch (pick(15)) {
     case 0: if (pick(3) == 0) slot.reset(); return;
     case 1: if (pick(3) == 0) TQ_Stop(player); break;
     case 2: case 3: TQ_Play(player); break;
@@ -38,6 +39,7 @@ void Operate(std::unique_ptr<TestPlayer>& slot, const std::vector<const Clip*>& 
     case 8: TQ_BackPlay(player); break;
     case 9: TQ_SetSkipType(player, kSkipAudio, pick(2)); break;
     case 10: std::this_thread::sleep_for(std::chrono::milliseconds(pick(20))); break;
+    case 11: TQ_MotionFlow(player, pick(3)); break;
     // clang-format on
     default:
       const int target = pick(kFrames);
@@ -51,6 +53,7 @@ void Operate(std::unique_ptr<TestPlayer>& slot, const std::vector<const Clip*>& 
       EXPECT_EQ(landed, Numbers{target}) << std::hex << result << " in " << player.File();
   }
   for (const TestPlayer::Shown& picture : player.shown.Entries()) {
+    if (picture.stamp_ms % 40 == 20) continue;                         // computed
     EXPECT_EQ(picture.place, static_cast<int>(picture.frame_number));  // never a broken picture
   }
 }
@@ -58,10 +61,13 @@ void Operate(std::unique_ptr<TestPlayer>& slot, const std::vector<const Clip*>& 
 TEST(Soak, ThirtyTwoPlayersNeitherHangNorMissAPicture) {
   TestVideo hevc = SmallVideo(kFrames);
   hevc.codec = "libx265";
+  TestVideo wide = SmallVideo(kFrames);  // enough for motion flow
+  wide.width = 368;
+  wide.height = 256;
   const std::vector<const Clip*> clips = {
-      &SmallClip(Container::kMp4, kFrames, kCodecAac), &SmallClip(Container::kTransportStream, kFrames, kCodecAac),
+      &SmallClip(Container::kMp4, kFrames, kCodecAac),    &SmallClip(Container::kTransportStream, kFrames, kCodecAac),
       &SmallClip(Container::kOwn, kFrames, kCodecG711Mu), &SmallClip(Container::kRecorderStream, kFrames, kCodecG711A),
-      &ClipOf(Container::kProgramStream, {hevc})};
+      &ClipOf(Container::kProgramStream, {hevc}),         &ClipOf(Container::kMp4, {wide})};
   const char* const seconds = std::getenv("TESSEL_SOAK_SECONDS");
   const auto end = Clock::now() + std::chrono::seconds(seconds ? std::atoi(seconds) : 2);
   std::atomic<int> operations = 0;
