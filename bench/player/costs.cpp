@@ -2,6 +2,7 @@
 //
 //   bench_costs            the table
 //   bench_costs MINUTES    only the delay of a live view in the default setting, minute by minute
+//   bench_costs flow       only the table of motion flow
 #include <malloc.h>
 #include <sys/resource.h>
 
@@ -90,10 +91,14 @@ class Port {
   }
 
   Recorder<Shown> shown;
+  Recorder<Shown> computed;  // by motion flow, each before its frame
 
  private:
   static void OnShown(const _KAVRA_DISPLAY_INFO_* info) {
-    static_cast<Port*>(info->user)->shown.Add({(info->stamp_ms * uint64_t{kRate} + 500) / 1000, Clock::now()});
+    Port& port = *static_cast<Port*>(info->user);
+    // Stamps of the own format lie up to 1/64 s early.
+    const bool halfway = (info->stamp_ms + kInterval.count() - 1) % kInterval.count() < kInterval.count() / 2;
+    (halfway ? port.computed : port.shown).Add({(info->stamp_ms * uint64_t{kRate} + 500) / 1000, Clock::now()});
   }
   static void OnIndex(int32_t port, void* user) { static_cast<Port*>(user)->indexed_.Add(port); }
 
@@ -105,11 +110,14 @@ struct LiveSetting {
   uint32_t display_buffer = 0;  // 0: the default
   Ms jitter{0};                 // a frame arrives up to this much late
   Ms start_after{0};
+  bool motion_flow = false;
+  bool by_timer = false;
 };
 
 struct LiveView {
   size_t sent = 0;
   std::vector<double> delays_ms;  // of each picture shown, from the last byte of its frame
+  size_t computed = 0;
 
   bool KeptUp() const { return delays_ms.size() * 100 >= sent * 99 && Percentile(delays_ms, 100) < 500; }
 };
@@ -120,6 +128,7 @@ LiveView Watch(const Clip& clip, const LiveSetting& setting = {}) {
   Port port;
   Must(Kavra_OpenStream(port, clip.header.data(), static_cast<uint32_t>(clip.header.size()), 2 << 20), "cannot open");
   if (setting.display_buffer) Must(Kavra_SetDisplayBuf(port, setting.display_buffer), "no such display buffer");
+  Must(Kavra_MotionFlow(port, setting.motion_flow) && Kavra_SetDisplayMode(port, !setting.by_timer), "cannot set up");
   port.Play(0);
 
   std::vector<Clock::time_point> arrived;
@@ -138,7 +147,7 @@ LiveView Watch(const Clip& clip, const LiveSetting& setting = {}) {
   Kavra_InputData(port, nullptr, KAVRA_END_OF_STREAM);
   port.shown.WaitFor(arrived.size(), 1s);
 
-  LiveView view{arrived.size(), {}};
+  LiveView view{arrived.size(), {}, port.computed.size()};
   for (const Port::Shown& shown : port.shown.Entries()) {
     view.delays_ms.push_back(Ms(shown.time - arrived.at(shown.frame)).count());
   }
@@ -282,12 +291,76 @@ void PrintLongDelay(int minutes) {
               views[1].sent - views[1].delays_ms.size());
 }
 
+// Timer 0 is the display thread.
+void PaceWithMotionFlow(const Clip& clip, uint32_t timer) {
+  Port port;
+  if (timer != 0) Must(Kavra_SetTimerType(port, timer, 0) && Kavra_SetDisplayMode(port, 0), "no such timer");
+  port.OpenIndexed(clip);
+  Must(Kavra_MotionFlow(port, 1), "no motion flow");
+  const double processor = ProcessorSeconds();
+  port.Play(0);
+  Must(port.shown.WaitFor(kRate * kSeconds), "pictures are missing");
+  const std::vector<Port::Shown> shown = port.shown.Entries(), computed = port.computed.Entries();
+  const auto between = [&](const Port::Shown& picture) {
+    return std::abs(Ms(shown[picture.frame].time - picture.time - kInterval / 2).count()) <= 5;
+  };
+  std::printf(
+      "| File, %s | %zu pictures in %.2f s, %zd of %zu computed ones within 5 ms of halfway, %.0f %% of a core | |\n",
+      timer == 0   ? "thread"
+      : timer == 1 ? "timer 1"
+                   : "timer 2",
+      shown.size() + computed.size(), Ms(shown.back().time - shown[0].time + kInterval).count() / 1000,
+      std::ranges::count_if(computed, between), computed.size(), (ProcessorSeconds() - processor) / kSeconds * 100);
+}
+
+// The latency control moves slowly: the views run for a minute, side by side, and its last quarter counts.
+void DelayWithMotionFlow() {
+  const TestVideo video{.width = 368, .height = 256, .frames = 60 * kRate, .more = "-preset ultrafast"};
+  const Clip rtp = MakeClipToPlay(Container::kRtp, {video}), own = MakeClipToPlay(Container::kOwn, {video});
+  const struct {
+    const char* name;
+    const Clip& clip;
+    LiveSetting setting;
+  } rows[] = {{"RTP", rtp, {}},
+              {"RTP, display buffer 1", rtp, {.display_buffer = 1}},
+              {"RTP, display buffer 15", rtp, {.display_buffer = 15}},
+              {"RTP, timer", rtp, {.by_timer = true}},
+              {"own format", own, {}}};
+  const std::vector<LiveView> views = AllAtOnce(2 * std::size(rows), [&](int i) {
+    LiveSetting setting = rows[i / 2].setting;
+    setting.jitter = 30ms;
+    setting.motion_flow = i % 2 == 0;
+    return Watch(rows[i / 2].clip, setting);
+  });
+  const auto delay = [](const LiveView& view) {
+    return Percentile({view.delays_ms.end() - view.delays_ms.size() / 4, view.delays_ms.end()}, 50);
+  };
+  for (size_t i = 0; i < std::size(rows); ++i) {
+    const LiveView &with = views[2 * i], &without = views[2 * i + 1];
+    std::printf("| Delay, %s | %.0f ms, %zu + %zu pictures | %.0f ms, %zu pictures |\n", rows[i].name, delay(with),
+                with.delays_ms.size(), with.computed, delay(without), without.delays_ms.size());
+  }
+}
+
+void PrintMotionFlow() {
+  const Clip mp4 = MakeClipToPlay(Container::kMp4, {kFullHd});
+  std::puts("| | with motion flow | without |\n|---|---|---|");
+  for (const uint32_t timer : {0, 1, 2}) PaceWithMotionFlow(mp4, timer);
+  DelayWithMotionFlow();
+}
+
 }  // namespace
 }  // namespace tessel::test
 
 int main(int argc, char** argv) try {
   std::setvbuf(stdout, nullptr, _IOLBF, 0);
-  argc > 1 ? tessel::test::PrintLongDelay(std::stoi(argv[1])) : tessel::test::PrintTable();
+  if (argc == 1) {
+    tessel::test::PrintTable();
+  } else if (argv[1] == std::string("flow")) {
+    tessel::test::PrintMotionFlow();
+  } else {
+    tessel::test::PrintLongDelay(std::stoi(argv[1]));
+  }
 } catch (const std::exception& failure) {
   std::fprintf(stderr, "%s\n", failure.what());
   return 1;
