@@ -33,9 +33,9 @@ extern "C" {
 #include <utility>
 #include <vector>
 
+#include "base/bytes/annex_b.h"
 #include "codec/avc/avcdec.h"
 #include "codec/avc/kernels/avc_dsp.h"
-#include "core/bytes/annex_b.h"
 #include "support/access_units.h"
 #include "support/media_files.h"
 

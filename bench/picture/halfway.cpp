@@ -7,7 +7,7 @@
 
 #include <ctime>
 
-#include "core/os/memory.h"
+#include "base/os/memory.h"
 #include "picture/image_utils.h"
 #include "picture/motion_flow/engine.h"
 

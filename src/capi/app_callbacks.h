@@ -6,8 +6,8 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "core/media/callbacks.h"
-#include "core/os/callback_slot.h"
+#include "base/media/callbacks.h"
+#include "base/os/callback_slot.h"
 #include "tessel/tessel.h"
 
 namespace tessel {

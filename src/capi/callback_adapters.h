@@ -1,7 +1,7 @@
 // What the player calls in place of the application's functions. The user value is the port's CPortRecord.
 #pragma once
 
-#include "core/media/callbacks.h"
+#include "base/media/callbacks.h"
 
 namespace tessel {
 

@@ -1,6 +1,6 @@
 // Functions that exist so that older programs link: some answer a fixed value, the others that they are not supported.
 #include "capi/port_call.h"
-#include "core/media/media_header.h"
+#include "format/media_header.h"
 
 using namespace tessel;
 

@@ -1,5 +1,5 @@
 // BMP and JPEG from pictures that the application holds. No port is needed, and no reason of a failure is kept.
-#include "core/os/memory.h"
+#include "base/os/memory.h"
 #include "picture/picture_tools.h"
 #include "picture/snapshot_file.h"
 #include "tessel/tessel.h"

@@ -1,8 +1,8 @@
 // What is decoded, and how.
 #include <span>
 
+#include "base/media/splitter.h"
 #include "capi/port_call.h"
-#include "core/media/splitter.h"
 
 namespace tessel {
 namespace {

@@ -4,7 +4,7 @@
 
 #include "capi/port_call.h"
 #include "capi/port_operations.h"
-#include "core/media/media_header.h"
+#include "format/media_header.h"
 
 namespace tessel {
 namespace {

@@ -4,8 +4,8 @@
 #include <exception>
 #include <optional>
 
+#include "base/os/port_lock.h"
 #include "capi/port_table.h"
-#include "core/os/port_lock.h"
 #include "tessel/tessel.h"
 
 namespace tessel {

@@ -5,9 +5,9 @@
 #include <cstdint>
 #include <memory>
 
+#include "base/os/port_lock.h"
 #include "capi/app_callbacks.h"
 #include "core/handle/tq.h"
-#include "core/os/port_lock.h"
 
 namespace tessel {
 

@@ -1,6 +1,6 @@
 // Private data: its drawing and its keys. And the recording before an alarm.
+#include "base/media/private_keys.h"
 #include "capi/port_call.h"
-#include "core/media/private_keys.h"
 
 using namespace tessel;
 

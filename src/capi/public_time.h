@@ -1,7 +1,7 @@
 // Times and rates as the public functions give and take them.
 #pragma once
 
-#include "core/media/system_time.h"
+#include "base/media/system_time.h"
 #include "tessel/tessel.h"
 
 namespace tessel {

@@ -1,7 +1,7 @@
 // Which ports are heard: any number with shared sound, and one that has taken the sound from the port before it.
+#include "base/media/splitter.h"
 #include "capi/port_call.h"
 #include "capi/port_operations.h"
-#include "core/media/splitter.h"
 
 namespace tessel {
 namespace {

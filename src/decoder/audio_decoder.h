@@ -6,9 +6,9 @@
 #include <deque>
 #include <vector>
 
-#include "core/media/decoder.h"
-#include "core/media/stage_owner.h"
-#include "core/os/memory.h"
+#include "base/media/decoder.h"
+#include "base/media/stage_owner.h"
+#include "base/os/memory.h"
 #include "decoder/audio/audio_dec.h"
 
 namespace tessel {

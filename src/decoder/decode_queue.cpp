@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <new>
 
-#include "core/os/print.h"
+#include "base/os/print.h"
 #include "decoder/layered_stream.h"
 #include "decoder/picture_packing.h"
 

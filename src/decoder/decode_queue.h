@@ -7,12 +7,12 @@
 #include <utility>
 #include <vector>
 
-#include "core/media/decoder.h"
-#include "core/media/frame_info.h"
-#include "core/media/picture_pool.h"
-#include "core/os/bell.h"
+#include "base/media/decoder.h"
+#include "base/media/frame_info.h"
+#include "base/media/picture_pool.h"
+#include "base/os/bell.h"
+#include "decoder/libraries/video_library.h"
 #include "decoder/picture_cache.h"
-#include "decoder/video_library.h"
 
 namespace tessel {
 

@@ -1,6 +1,6 @@
 #include "decoder/layered_stream.h"
 
-#include "core/bytes/annex_b.h"
+#include "base/bytes/annex_b.h"
 
 namespace tessel {
 

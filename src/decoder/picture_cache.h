@@ -5,8 +5,8 @@
 #include <optional>
 #include <vector>
 
-#include "core/media/decoded_frame.h"
-#include "decoder/video_library.h"
+#include "base/media/decoded_frame.h"
+#include "decoder/libraries/video_library.h"
 
 namespace tessel {
 

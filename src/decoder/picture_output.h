@@ -4,9 +4,9 @@
 #include <atomic>
 #include <cstdint>
 
-#include "core/media/decoder.h"
-#include "core/media/picture_pool.h"
-#include "core/media/stage_owner.h"
+#include "base/media/decoder.h"
+#include "base/media/picture_pool.h"
+#include "base/media/stage_owner.h"
 #include "decoder/picture_cache.h"
 #include "picture/deinterlace.h"
 

@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-#include "decoder/video_library.h"
+#include "decoder/libraries/video_library.h"
 
 namespace tessel {
 

@@ -5,8 +5,8 @@
 #include <thread>
 #include <utility>
 
-#include "decoder/hardware_library.h"
 #include "decoder/layered_stream.h"
+#include "decoder/libraries/hardware_library.h"
 
 namespace tessel {
 namespace {

@@ -6,12 +6,12 @@
 #include <memory>
 #include <optional>
 
-#include "core/media/decoder.h"
-#include "core/media/stage_owner.h"
+#include "base/media/decoder.h"
+#include "base/media/stage_owner.h"
 #include "decoder/decode_queue.h"
+#include "decoder/libraries/video_library.h"
 #include "decoder/picture_cache.h"
 #include "decoder/picture_output.h"
-#include "decoder/video_library.h"
 
 namespace tessel {
 

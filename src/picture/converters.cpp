@@ -1,6 +1,6 @@
 #include "picture/converters.h"
 
-#include "core/os/memory.h"
+#include "base/os/memory.h"
 
 namespace tessel {
 namespace {

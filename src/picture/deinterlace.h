@@ -4,8 +4,8 @@
 
 #include <cstdint>
 
-#include "core/os/memory.h"
-#include "core/os/result_code.h"
+#include "base/os/memory.h"
+#include "base/os/result_code.h"
 
 namespace tessel {
 

@@ -2,8 +2,8 @@
 
 #include <cstring>
 
-#include "core/bytes/byte_reader.h"
-#include "core/os/memory.h"
+#include "base/bytes/byte_reader.h"
+#include "base/os/memory.h"
 #include "picture/converters.h"
 #include "picture/jpeg_encoder.h"
 #include "picture/snapshot_file.h"

@@ -1,6 +1,6 @@
 #include "picture/snapshot_file.h"
 
-#include "core/os/file.h"
+#include "base/os/file.h"
 
 namespace tessel {
 

@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "core/os/result_code.h"
+#include "base/os/result_code.h"
 
 namespace tessel {
 

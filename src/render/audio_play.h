@@ -5,9 +5,9 @@
 #include <memory>
 #include <mutex>
 
-#include "core/media/frame_queue.h"
-#include "core/media/renderer.h"
-#include "core/media/stage_owner.h"
+#include "base/media/frame_queue.h"
+#include "base/media/renderer.h"
+#include "base/media/stage_owner.h"
 #include "platform/audio_output.h"
 
 namespace tessel {

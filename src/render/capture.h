@@ -3,8 +3,8 @@
 
 #include <cstdint>
 
-#include "core/media/frame_queue.h"
-#include "core/media/renderer.h"
+#include "base/media/frame_queue.h"
+#include "base/media/renderer.h"
 #include "picture/picture_tools.h"
 
 namespace tessel {

@@ -7,8 +7,8 @@
 #include <mutex>
 #include <optional>
 
-#include "core/os/memory.h"
-#include "core/os/result_code.h"
+#include "base/os/memory.h"
+#include "base/os/result_code.h"
 #include "platform/library.h"
 #include "render/region_picture.h"
 #include "siblings/enhance/tq_vie.h"

@@ -1,8 +1,8 @@
 // What callbacks and questions learn about a picture.
 #pragma once
 
-#include "core/media/callbacks.h"
-#include "core/media/frame_queue.h"
+#include "base/media/callbacks.h"
+#include "base/media/frame_queue.h"
 
 namespace tessel {
 

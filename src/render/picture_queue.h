@@ -6,8 +6,8 @@
 #include <mutex>
 #include <optional>
 
-#include "core/media/frame_queue.h"
-#include "core/media/renderer.h"
+#include "base/media/frame_queue.h"
+#include "base/media/renderer.h"
 #include "picture/deinterlace.h"
 #include "render/reverse_cache.h"
 #include "render/waiting_data.h"

@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "core/media/private_info.h"
+#include "base/media/private_info.h"
 
 namespace tessel {
 

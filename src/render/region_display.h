@@ -6,8 +6,8 @@
 #include <memory>
 #include <optional>
 
-#include "core/media/frame_queue.h"
-#include "core/media/stage_owner.h"
+#include "base/media/frame_queue.h"
+#include "base/media/stage_owner.h"
 #include "platform/video_output.h"
 #include "platform/window.h"
 #include "render/overlays/analysis_state.h"

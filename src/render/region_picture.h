@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "core/media/frame_queue.h"
+#include "base/media/frame_queue.h"
 #include "render/region_settings.h"
 
 namespace tessel {

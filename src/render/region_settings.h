@@ -5,8 +5,8 @@
 #include <cstdint>
 #include <mutex>
 
-#include "core/media/callbacks.h"
-#include "core/media/renderer.h"
+#include "base/media/callbacks.h"
+#include "base/media/renderer.h"
 #include "render/video_effects.h"
 
 namespace tessel {

@@ -5,7 +5,7 @@
 #include <memory>
 #include <optional>
 
-#include "core/media/frame_queue.h"
+#include "base/media/frame_queue.h"
 
 namespace tessel {
 

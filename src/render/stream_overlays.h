@@ -6,7 +6,7 @@
 #include <mutex>
 #include <vector>
 
-#include "core/media/private_info.h"
+#include "base/media/private_info.h"
 
 namespace tessel {
 

@@ -1,7 +1,7 @@
 // A queued picture is either bytes in memory or a surface of a hardware decoder; this makes bytes of both.
 #pragma once
 
-#include "core/media/frame_queue.h"
+#include "base/media/frame_queue.h"
 #include "platform/video_output.h"
 
 namespace tessel {

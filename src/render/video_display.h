@@ -5,8 +5,8 @@
 #include <atomic>
 #include <cstdint>
 
-#include "core/media/renderer.h"
-#include "core/media/stage_owner.h"
+#include "base/media/renderer.h"
+#include "base/media/stage_owner.h"
 #include "render/enhancement.h"
 #include "render/fisheye/fisheye.h"
 #include "render/frame_pacing.h"

@@ -7,7 +7,7 @@
 #include <optional>
 #include <vector>
 
-#include "core/media/frame_queue.h"
+#include "base/media/frame_queue.h"
 #include "render/private_merge.h"
 
 namespace tessel {

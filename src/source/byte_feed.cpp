@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "core/media/own_groups.h"
+#include "format/own_groups.h"
 #include "source/pump_step.h"
 #include "source/seek_points.h"
 

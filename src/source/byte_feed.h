@@ -5,8 +5,8 @@
 #include <memory>
 #include <optional>
 
-#include "core/media/stage_owner.h"
-#include "core/os/file.h"
+#include "base/media/stage_owner.h"
+#include "base/os/file.h"
 #include "source/file_description.h"
 #include "source/file_feed.h"
 #include "source/stream_buffer.h"

@@ -7,10 +7,10 @@
 #include <optional>
 #include <vector>
 
-#include "core/media/media_header.h"
-#include "core/media/own_groups.h"
-#include "core/media/ts_packets.h"
-#include "core/os/result_code.h"
+#include "base/os/result_code.h"
+#include "format/media_header.h"
+#include "format/own_groups.h"
+#include "format/ts_packets.h"
 
 namespace tessel {
 

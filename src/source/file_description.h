@@ -4,8 +4,8 @@
 #include <cstdint>
 #include <vector>
 
-#include "core/media/media_header.h"
-#include "core/media/media_info.h"
+#include "base/media/media_info.h"
+#include "format/media_header.h"
 
 namespace tessel {
 

@@ -2,7 +2,7 @@
 // names the frames to a splitter that reads the file itself.
 #pragma once
 
-#include "core/media/source.h"
+#include "base/media/source.h"
 #include "source/key_frame_list.h"
 
 namespace tessel {

@@ -4,8 +4,8 @@
 #include <optional>
 #include <utility>
 
-#include "core/os/port_lock.h"
-#include "core/os/thread.h"
+#include "base/os/port_lock.h"
+#include "base/os/thread.h"
 #include "source/index/iso_source.h"
 #include "source/index/ps_source.h"
 #include "source/index/ts_source.h"

@@ -5,8 +5,8 @@
 #include <memory>
 #include <mutex>
 
-#include "core/media/source.h"
-#include "core/media/stage_owner.h"
+#include "base/media/source.h"
+#include "base/media/stage_owner.h"
 #include "source/file_feed.h"
 #include "source/file_manager.h"
 #include "source/reverse_reading.h"

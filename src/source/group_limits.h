@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <span>
 
-#include "core/media/own_groups.h"
+#include "format/own_groups.h"
 
 namespace tessel {
 

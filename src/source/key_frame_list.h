@@ -6,7 +6,7 @@
 #include <memory>
 #include <vector>
 
-#include "core/media/system_time.h"
+#include "base/media/system_time.h"
 
 namespace tessel {
 

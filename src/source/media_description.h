@@ -1,8 +1,8 @@
 // What a media header alone says of its stream or file.
 #pragma once
 
-#include "core/media/media_header.h"
-#include "core/media/media_info.h"
+#include "base/media/media_info.h"
+#include "format/media_header.h"
 
 namespace tessel {
 

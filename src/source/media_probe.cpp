@@ -5,8 +5,8 @@
 #include <new>
 #include <string_view>
 
-#include "core/media/mp4_boxes.h"
-#include "core/os/file.h"
+#include "base/os/file.h"
+#include "format/mp4_boxes.h"
 #include "source/probe/container_probes.h"
 
 namespace tessel {

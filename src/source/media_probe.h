@@ -1,9 +1,9 @@
 // Tells from raw bytes which container they are and which codecs it carries.
 #pragma once
 
-#include "core/bytes/byte_reader.h"
-#include "core/media/media_header.h"
-#include "core/os/result_code.h"
+#include "base/bytes/byte_reader.h"
+#include "base/os/result_code.h"
+#include "format/media_header.h"
 
 namespace tessel {
 

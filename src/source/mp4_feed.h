@@ -4,7 +4,7 @@
 #include <array>
 #include <string>
 
-#include "core/media/stage_owner.h"
+#include "base/media/stage_owner.h"
 #include "source/file_feed.h"
 
 namespace tessel {

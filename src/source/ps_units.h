@@ -1,7 +1,7 @@
 // The frame around every unit of a program stream (ISO/IEC 13818-1, 2.5.3). Units have at least kPesLengthEnd bytes.
 #pragma once
 
-#include "core/media/ts_packets.h"
+#include "format/ts_packets.h"
 
 namespace tessel {
 

@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "core/media/stage_owner.h"
+#include "base/media/stage_owner.h"
 #include "source/stream_buffer.h"
 
 namespace tessel {

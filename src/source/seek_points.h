@@ -2,7 +2,7 @@
 // can: recorders put a stream map into the pack of every key frame, and into no other.
 #pragma once
 
-#include "core/os/file.h"
+#include "base/os/file.h"
 #include "source/key_frame_list.h"
 
 namespace tessel {

@@ -6,7 +6,7 @@
 #include <new>
 #include <utility>
 
-#include "core/media/media_header.h"
+#include "format/media_header.h"
 
 namespace tessel {
 namespace {

@@ -2,8 +2,8 @@
 // records whose layout must never change.
 #pragma once
 
-#include "core/bytes/byte_reader.h"
-#include "core/os/file.h"
+#include "base/bytes/byte_reader.h"
+#include "base/os/file.h"
 #include "source/key_frame_list.h"
 
 namespace tessel {

@@ -6,8 +6,8 @@
 #include <mutex>
 #include <span>
 
-#include "core/bytes/byte_reader.h"
-#include "core/os/result_code.h"
+#include "base/bytes/byte_reader.h"
+#include "base/os/result_code.h"
 
 namespace tessel {
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "core/media/stream_types.h"
+#include "format/stream_types.h"
 #include "source/media_description.h"
 #include "source/pump_step.h"
 #include "source/whole_unit.h"

@@ -5,9 +5,9 @@
 #include <memory>
 #include <mutex>
 
-#include "core/media/media_header.h"
-#include "core/media/source.h"
-#include "core/media/stage_owner.h"
+#include "base/media/source.h"
+#include "base/media/stage_owner.h"
+#include "format/media_header.h"
 #include "source/stream_buffer.h"
 
 namespace tessel {

@@ -1,6 +1,6 @@
 #include "source/whole_unit.h"
 
-#include "core/media/ts_packets.h"
+#include "format/ts_packets.h"
 #include "source/group_limits.h"
 #include "source/ps_units.h"
 

@@ -2,8 +2,8 @@
 // does not count as data that waits.
 #pragma once
 
-#include "core/bytes/byte_reader.h"
-#include "core/media/ids.h"
+#include "base/bytes/byte_reader.h"
+#include "base/media/ids.h"
 
 namespace tessel {
 

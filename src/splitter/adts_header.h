@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cstdint>
 
-#include "core/media/aac_rates.h"
+#include "format/aac_rates.h"
 #include "splitter/frame_buffer.h"
 
 namespace tessel {

@@ -4,7 +4,7 @@
 #include <array>
 #include <bit>
 
-#include "core/bytes/byte_reader.h"
+#include "base/bytes/byte_reader.h"
 
 namespace tessel {
 namespace {

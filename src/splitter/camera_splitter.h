@@ -6,8 +6,8 @@
 #include <cstdint>
 #include <optional>
 
-#include "core/media/frame_probe.h"
-#include "core/media/ts_tables.h"
+#include "format/frame_probe.h"
+#include "format/ts_tables.h"
 #include "splitter/byte_splitter.h"
 #include "splitter/frame_buffer.h"
 #include "splitter/leading_packets.h"

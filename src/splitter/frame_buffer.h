@@ -8,8 +8,8 @@
 #include <new>
 #include <span>
 
-#include "core/bytes/byte_reader.h"
-#include "core/media/frame_info.h"
+#include "base/bytes/byte_reader.h"
+#include "base/media/frame_info.h"
 
 namespace tessel {
 

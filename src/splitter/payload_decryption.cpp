@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <optional>
 
-#include "core/bytes/annex_b.h"
-#include "core/media/frame_info.h"
+#include "base/bytes/annex_b.h"
+#include "base/media/frame_info.h"
 #include "splitter/adts_header.h"
 #include "splitter/aes.h"
 #include "splitter/jpeg_scan.h"

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <utility>
 
-#include "core/bytes/annex_b.h"
-#include "core/media/media_header.h"
-#include "core/media/stream_types.h"
-#include "core/media/ts_tables.h"
+#include "base/bytes/annex_b.h"
+#include "format/media_header.h"
+#include "format/stream_types.h"
+#include "format/ts_tables.h"
 #include "splitter/picture_merger.h"
 #include "splitter/private_data.h"
 

@@ -7,9 +7,9 @@
 #include <variant>
 #include <vector>
 
-#include "core/media/frame_info.h"
-#include "core/media/media_info.h"
-#include "core/media/stage_owner.h"
+#include "base/media/frame_info.h"
+#include "base/media/media_info.h"
+#include "base/media/stage_owner.h"
 #include "splitter/mpeg2/program_stream_packer.h"
 
 namespace tessel {

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <new>
 
-#include "core/os/port_lock.h"
-#include "core/os/thread.h"
+#include "base/os/port_lock.h"
+#include "base/os/thread.h"
 #include "splitter/frame_buffer.h"
 #include "splitter/refresh_level.h"
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/media/private_keys.h"
+#include "base/media/private_keys.h"
 #include "splitter/aes.h"
 
 namespace tessel {

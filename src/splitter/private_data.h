@@ -8,9 +8,9 @@
 #include <span>
 #include <vector>
 
-#include "core/media/frame_info.h"
-#include "core/media/private_types.h"
-#include "core/media/stage_owner.h"
+#include "base/media/frame_info.h"
+#include "base/media/private_types.h"
+#include "base/media/stage_owner.h"
 #include "splitter/frame_buffer.h"
 #include "splitter/watermark.h"
 

@@ -7,8 +7,8 @@
 #include <mutex>
 #include <optional>
 
-#include "core/media/splitter.h"
-#include "core/media/stage_owner.h"
+#include "base/media/splitter.h"
+#include "base/media/stage_owner.h"
 #include "splitter/payload_decryption.h"
 #include "splitter/pre_recorder.h"
 #include "splitter/timeline.h"

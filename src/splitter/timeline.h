@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <optional>
 
-#include "core/media/frame_info.h"
+#include "base/media/frame_info.h"
 
 namespace tessel {
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
-#include "core/bytes/annex_b.h"
-#include "core/media/private_keys.h"
+#include "base/bytes/annex_b.h"
+#include "base/media/private_keys.h"
 #include "splitter/aes.h"
 #include "splitter/crc32.h"
 #include "splitter/jpeg_scan.h"

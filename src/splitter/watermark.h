@@ -6,8 +6,8 @@
 #include <optional>
 #include <span>
 
-#include "core/bytes/byte_reader.h"
-#include "core/media/ids.h"
+#include "base/bytes/byte_reader.h"
+#include "base/media/ids.h"
 
 namespace tessel {
 

@@ -9,7 +9,7 @@
 #include <thread>
 #include <vector>
 
-#include "core/media/ids.h"
+#include "base/media/ids.h"
 #include "support/byte_writer.h"
 #include "support/media_files.h"
 #include "tessel/tessel.h"

@@ -1,7 +1,7 @@
 // What the front end asks of codec 1 and no stream of the other tests shows.
 #include <gtest/gtest.h>
 
-#include "decoder/video_library.h"
+#include "decoder/libraries/video_library.h"
 #include "support/own_h264.h"
 
 namespace tessel::test {

@@ -1,7 +1,7 @@
 // What the front end learns of MPEG-4 units that encoders don't write.
 #include <gtest/gtest.h>
 
-#include "decoder/video_library.h"
+#include "decoder/libraries/video_library.h"
 #include "support/mpeg4_writer.h"
 
 namespace tessel::test {

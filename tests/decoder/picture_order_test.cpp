@@ -5,8 +5,8 @@
 #include <utility>
 #include <vector>
 
-#include "core/bytes/annex_b.h"
-#include "core/bytes/bit_reader.h"
+#include "base/bytes/annex_b.h"
+#include "base/bytes/bit_reader.h"
 #include "decoder/picture_cache.h"
 #include "decoder/renderer_stand_in.h"
 #include "decoder/video_stream.h"

@@ -8,7 +8,7 @@
 #include <thread>
 #include <vector>
 
-#include "core/media/stage_owner.h"
+#include "base/media/stage_owner.h"
 #include "decoder/video_decoder.h"
 
 namespace tessel::test {

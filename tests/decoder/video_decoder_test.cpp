@@ -11,7 +11,7 @@
 #include <thread>
 #include <vector>
 
-#include "core/bytes/annex_b.h"
+#include "base/bytes/annex_b.h"
 #include "decoder/renderer_stand_in.h"
 #include "decoder/video_stream.h"
 #include "support/damage.h"

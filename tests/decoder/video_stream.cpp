@@ -4,7 +4,7 @@
 #include <map>
 #include <sstream>
 
-#include "core/media/frame_probe.h"
+#include "format/frame_probe.h"
 #include "support/access_units.h"
 
 namespace tessel::test {

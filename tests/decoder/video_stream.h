@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "core/media/frame_info.h"
+#include "base/media/frame_info.h"
 #include "support/media_files.h"
 
 namespace tessel::test {

@@ -3,7 +3,7 @@
 
 #include <random>
 
-#include "core/bytes/byte_reader.h"
+#include "base/bytes/byte_reader.h"
 #include "end_to_end/viewer.h"
 #include "support/jpeg_writer.h"
 #include "support/mpeg2_video.h"

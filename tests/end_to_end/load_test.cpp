@@ -10,7 +10,7 @@
 #include <deque>
 #include <random>
 
-#include "core/bytes/byte_reader.h"
+#include "base/bytes/byte_reader.h"
 #include "end_to_end/viewer.h"
 #include "support/xvfb.h"
 

@@ -6,7 +6,7 @@
 #include <cstring>
 #include <vector>
 
-#include "core/bytes/byte_reader.h"
+#include "base/bytes/byte_reader.h"
 #include "support/clip.h"
 #include "support/recorder.h"
 #include "tessel/tessel.h"

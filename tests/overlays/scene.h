@@ -6,8 +6,8 @@
 #include <functional>
 #include <optional>
 
+#include "base/media/private_info.h"
 #include "capi/port.h"
-#include "core/media/private_info.h"
 #include "support/clip.h"
 #include "support/recorder.h"
 #include "support/xvfb.h"

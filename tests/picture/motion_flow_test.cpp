@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/os/memory.h"
+#include "base/os/memory.h"
 #include "picture/motion_flow/context.h"
 #include "picture/pictures.h"
 

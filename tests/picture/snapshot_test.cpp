@@ -6,7 +6,7 @@
 #include <csignal>
 #include <filesystem>
 
-#include "core/bytes/byte_reader.h"
+#include "base/bytes/byte_reader.h"
 #include "picture/jpeg_reader.h"
 #include "picture/picture_tools.h"
 #include "picture/pictures.h"

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "core/media/stage_owner.h"
+#include "base/media/stage_owner.h"
 #include "platform/test_pictures.h"
 
 namespace tessel::test {

@@ -3,7 +3,7 @@
 
 #include <cstring>
 
-#include "core/media/own_groups.h"
+#include "format/own_groups.h"
 #include "source/byte_feed.h"
 #include "source/mp4_feed.h"
 #include "source/reverse_reading.h"

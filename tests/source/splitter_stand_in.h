@@ -5,7 +5,7 @@
 #include <memory>
 #include <vector>
 
-#include "core/media/stage_owner.h"
+#include "base/media/stage_owner.h"
 #include "source/stream_buffer.h"
 
 namespace tessel::test {

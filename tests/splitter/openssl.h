@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "core/bytes/byte_reader.h"
+#include "base/bytes/byte_reader.h"
 #include "support/media_files.h"
 
 namespace tessel::test {

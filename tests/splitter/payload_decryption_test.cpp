@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "core/bytes/annex_b.h"
+#include "base/bytes/annex_b.h"
 #include "splitter/aes.h"
 #include "splitter/mpeg2/mpeg2_splitter_fixture.h"
 #include "splitter/openssl.h"

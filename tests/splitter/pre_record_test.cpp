@@ -1,7 +1,7 @@
 // What pre-record hands out must play anywhere and read back here.
 #include <gtest/gtest.h>
 
-#include "core/media/media_header.h"
+#include "format/media_header.h"
 #include "splitter/mpeg2/mpeg2_splitter_fixture.h"
 #include "splitter/own/own_splitter.h"
 #include "splitter/rtp/rtp_splitter.h"

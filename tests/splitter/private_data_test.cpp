@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "core/media/private_keys.h"
+#include "base/media/private_keys.h"
 #include "splitter/openssl.h"
 #include "splitter/splitter_tester.h"
 #include "support/byte_writer.h"

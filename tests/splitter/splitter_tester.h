@@ -7,8 +7,8 @@
 #include <string>
 #include <vector>
 
-#include "core/media/splitter.h"
-#include "core/media/stage_owner.h"
+#include "base/media/splitter.h"
+#include "base/media/stage_owner.h"
 
 namespace tessel::test {
 

@@ -1,6 +1,6 @@
 #include "support/access_units.h"
 
-#include "core/bytes/annex_b.h"
+#include "base/bytes/annex_b.h"
 
 namespace tessel::test {
 

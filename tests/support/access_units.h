@@ -3,8 +3,8 @@
 
 #include <vector>
 
-#include "core/bytes/byte_reader.h"
-#include "core/media/ids.h"
+#include "base/bytes/byte_reader.h"
+#include "base/media/ids.h"
 
 namespace tessel::test {
 

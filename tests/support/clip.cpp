@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <string_view>
 
-#include "core/media/stream_types.h"
+#include "format/stream_types.h"
 #include "support/ffmpeg_packets.h"
 #include "support/own_stream.h"
 #include "support/program_stream.h"

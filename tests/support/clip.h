@@ -5,8 +5,8 @@
 #include <string>
 #include <vector>
 
-#include "core/media/ids.h"
-#include "core/media/system_time.h"
+#include "base/media/ids.h"
+#include "base/media/system_time.h"
 #include "support/media_files.h"
 #include "support/private_units.h"
 #include "support/sounds.h"

@@ -4,7 +4,7 @@
 #include <functional>
 #include <string>
 
-#include "core/bytes/byte_reader.h"
+#include "base/bytes/byte_reader.h"
 
 namespace tessel::test {
 

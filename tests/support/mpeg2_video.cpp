@@ -4,7 +4,7 @@
 
 #include <utility>
 
-#include "core/bytes/annex_b.h"
+#include "base/bytes/annex_b.h"
 #include "support/access_units.h"
 #include "support/byte_writer.h"
 

@@ -2,8 +2,8 @@
 
 #include <stdexcept>
 
-#include "core/bytes/annex_b.h"
-#include "core/bytes/bit_reader.h"
+#include "base/bytes/annex_b.h"
+#include "base/bytes/bit_reader.h"
 
 namespace tessel::test {
 namespace {

@@ -1,8 +1,8 @@
 // Writes Tessel's own stream format: a 40-byte header, then groups of blocks with wall-clock times.
 #pragma once
 
-#include "core/media/ids.h"
-#include "core/media/system_time.h"
+#include "base/media/ids.h"
+#include "base/media/system_time.h"
 #include "support/byte_writer.h"
 
 namespace tessel::test {

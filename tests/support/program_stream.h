@@ -1,7 +1,7 @@
 // Writes MPEG-2 program streams with a stream map, which ffmpeg leaves out and recorders don't.
 #pragma once
 
-#include "core/media/system_time.h"
+#include "base/media/system_time.h"
 #include "support/byte_writer.h"
 
 namespace tessel::test {

@@ -4,7 +4,7 @@
 #include <array>
 #include <utility>
 
-#include "core/bytes/annex_b.h"
+#include "base/bytes/annex_b.h"
 
 namespace tessel::test {
 

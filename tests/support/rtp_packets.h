@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "core/media/ids.h"
+#include "base/media/ids.h"
 #include "support/byte_writer.h"
 
 namespace tessel::test {

@@ -4,7 +4,7 @@
 #include <stdexcept>
 #include <vector>
 
-#include "core/bytes/byte_reader.h"
+#include "base/bytes/byte_reader.h"
 #include "decoder/audio/aac/aac_dec.h"
 #include "decoder/audio/g7221/g7221_dec.h"
 #include "decoder/audio/g726.h"

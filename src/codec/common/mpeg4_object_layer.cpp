@@ -2,8 +2,8 @@
 
 #include <bit>
 
+#include "base/bytes/bit_reader.h"
 #include "codec/common/scans.h"
-#include "core/bytes/bit_reader.h"
 
 namespace tessel {
 namespace {

@@ -7,7 +7,7 @@
 #include <cstdint>
 #include <cstring>
 
-#include "core/bytes/byte_reader.h"
+#include "base/bytes/byte_reader.h"
 
 namespace tessel {
 

@@ -1,8 +1,8 @@
 #include "codec/common/svac_sequence.h"
 
-#include "core/bytes/annex_b.h"
-#include "core/bytes/bit_reader.h"
-#include "core/os/print.h"
+#include "base/bytes/annex_b.h"
+#include "base/bytes/bit_reader.h"
+#include "base/os/print.h"
 
 namespace tessel {
 

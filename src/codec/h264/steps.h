@@ -1,8 +1,8 @@
 // The steps of decoding, from the frame down to the macroblock. Those that return bool fail on damaged data.
 #pragma once
 
+#include "base/bytes/byte_reader.h"
 #include "codec/h264/context.h"
-#include "core/bytes/byte_reader.h"
 
 namespace tessel {
 

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <memory>
 
-#include "core/bytes/byte_reader.h"
+#include "base/bytes/byte_reader.h"
 
 struct AVCodecContext;
 struct AVFrame;

@@ -1,7 +1,7 @@
 // The slice type of an access unit.
+#include "base/bytes/annex_b.h"
 #include "codec/hevc/decoder.h"
 #include "codec/hevc/hevcdec.h"
-#include "core/bytes/annex_b.h"
 
 namespace tessel {
 

@@ -5,8 +5,8 @@
 #include <cstdint>
 #include <span>
 
-#include "core/bytes/bit_reader.h"
-#include "core/bytes/byte_reader.h"
+#include "base/bytes/bit_reader.h"
+#include "base/bytes/byte_reader.h"
 
 namespace tessel {
 

@@ -7,9 +7,9 @@
 #include <optional>
 #include <vector>
 
+#include "base/bytes/bit_reader.h"
 #include "codec/common/video_dec.h"
 #include "codec/hevc/nal.h"
-#include "core/bytes/bit_reader.h"
 
 namespace tessel {
 

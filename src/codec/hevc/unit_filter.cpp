@@ -2,8 +2,8 @@
 
 #include <bit>
 
+#include "base/bytes/annex_b.h"
 #include "codec/hevc/bit_writer.h"
-#include "core/bytes/annex_b.h"
 
 namespace tessel {
 namespace {

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
+#include "base/bytes/byte_reader.h"
 #include "codec/common/jpeg_tables.h"
 #include "codec/common/scans.h"
 #include "codec/mjpeg/marker_codes.h"
-#include "core/bytes/byte_reader.h"
 
 namespace tessel {
 namespace {

@@ -1,8 +1,8 @@
 // An MPEG-2 stream as a row of start codes. Each gets a reader of its own bytes, so damage never reaches the next one.
 #pragma once
 
+#include "base/bytes/annex_b.h"
 #include "codec/common/slice_reader.h"
-#include "core/bytes/annex_b.h"
 
 namespace tessel {
 

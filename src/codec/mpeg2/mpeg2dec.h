@@ -9,8 +9,8 @@
 #include <cstdint>
 #include <optional>
 
+#include "base/bytes/byte_reader.h"
 #include "codec/common/video_dec.h"
-#include "core/bytes/byte_reader.h"
 
 namespace tessel {
 

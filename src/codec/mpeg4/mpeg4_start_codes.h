@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "core/bytes/annex_b.h"
+#include "base/bytes/annex_b.h"
 
 namespace tessel {
 

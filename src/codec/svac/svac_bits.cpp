@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/bytes/annex_b.h"
+#include "base/bytes/annex_b.h"
 
 namespace tessel {
 

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <cstring>
 
+#include "base/bytes/annex_b.h"
+#include "base/os/print.h"
 #include "codec/svac/svac_decoder.h"
 #include "codec/svac/svac_memory.h"
 #include "codec/svac/svac_nal.h"
-#include "core/bytes/annex_b.h"
-#include "core/os/print.h"
 
 namespace tessel {
 namespace {

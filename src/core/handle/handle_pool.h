@@ -6,7 +6,7 @@
 #include <optional>
 #include <unordered_map>
 
-#include "core/os/port_lock.h"
+#include "base/os/port_lock.h"
 #include "core/player/player.h"
 
 namespace tessel {

@@ -4,11 +4,11 @@
 
 #include <cstdint>
 
-#include "core/media/callbacks.h"
-#include "core/media/media_info.h"
-#include "core/media/renderer.h"
+#include "base/media/callbacks.h"
+#include "base/media/media_info.h"
+#include "base/media/renderer.h"
+#include "base/os/result_code.h"
 #include "core/module/setting_codes.h"
-#include "core/os/result_code.h"
 
 struct _KAVRA_SESSION_INFO_;
 

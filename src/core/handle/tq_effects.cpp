@@ -1,7 +1,7 @@
 #include "core/handle/tq_effects.h"
 
+#include "base/media/ptz_geometry.h"
 #include "core/handle/handle_pool.h"
-#include "core/media/ptz_geometry.h"
 
 namespace tessel {
 namespace {

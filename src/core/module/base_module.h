@@ -5,7 +5,7 @@
 #include <array>
 #include <mutex>
 
-#include "core/media/stage_owner.h"
+#include "base/media/stage_owner.h"
 #include "core/module/pin.h"
 #include "core/module/player_link.h"
 

@@ -4,7 +4,7 @@
 #include <array>
 #include <optional>
 
-#include "core/media/decoder.h"
+#include "base/media/decoder.h"
 #include "core/module/setting_codes.h"
 #include "core/module/stage_module.h"
 

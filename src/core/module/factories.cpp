@@ -2,7 +2,7 @@
 
 #include "decoder/analysis/analysis_decoder.h"
 #include "decoder/audio_decoder.h"
-#include "decoder/hardware_library.h"
+#include "decoder/libraries/hardware_library.h"
 #include "decoder/video_decoder.h"
 #include "render/audio_play.h"
 #include "render/video_display.h"

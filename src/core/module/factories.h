@@ -3,12 +3,12 @@
 
 #include <memory>
 
-#include "core/media/decoder.h"
-#include "core/media/ids.h"
-#include "core/media/renderer.h"
-#include "core/media/source.h"
-#include "core/media/splitter.h"
-#include "core/media/stage_owner.h"
+#include "base/media/decoder.h"
+#include "base/media/ids.h"
+#include "base/media/renderer.h"
+#include "base/media/source.h"
+#include "base/media/splitter.h"
+#include "base/media/stage_owner.h"
 
 namespace tessel {
 

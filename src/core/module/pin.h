@@ -6,8 +6,8 @@
 #include <cstdint>
 #include <utility>
 
-#include "core/media/units.h"
-#include "core/os/result_code.h"
+#include "base/media/units.h"
+#include "base/os/result_code.h"
 
 namespace tessel {
 

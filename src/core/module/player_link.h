@@ -4,8 +4,8 @@
 #include <atomic>
 #include <functional>
 
-#include "core/media/callbacks.h"
-#include "core/os/bell.h"
+#include "base/media/callbacks.h"
+#include "base/os/bell.h"
 
 namespace tessel {
 

@@ -5,7 +5,7 @@
 #include <array>
 #include <optional>
 
-#include "core/media/renderer.h"
+#include "base/media/renderer.h"
 #include "core/module/setting_codes.h"
 #include "core/module/stage_module.h"
 

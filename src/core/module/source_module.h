@@ -4,7 +4,7 @@
 #include <memory>
 #include <optional>
 
-#include "core/media/source.h"
+#include "base/media/source.h"
 #include "core/module/base_module.h"
 #include "source/stream_buffer.h"
 

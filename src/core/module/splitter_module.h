@@ -5,7 +5,7 @@
 #include <bitset>
 #include <optional>
 
-#include "core/media/splitter.h"
+#include "base/media/splitter.h"
 #include "core/module/setting_codes.h"
 #include "core/module/stage_module.h"
 

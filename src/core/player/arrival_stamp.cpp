@@ -1,6 +1,6 @@
 #include "core/player/arrival_stamp.h"
 
-#include "core/media/own_groups.h"
+#include "format/own_groups.h"
 
 namespace tessel {
 namespace {

@@ -4,9 +4,9 @@
 #include <cstdint>
 #include <optional>
 
-#include "core/bytes/byte_reader.h"
-#include "core/media/media_info.h"
-#include "splitter/stamp_clock.h"
+#include "base/bytes/byte_reader.h"
+#include "base/media/media_info.h"
+#include "base/media/stamp_clock.h"
 
 namespace tessel {
 

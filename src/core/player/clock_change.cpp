@@ -1,6 +1,6 @@
 #include "core/player/clock_change.h"
 
-#include "core/media/system_time.h"
+#include "base/media/system_time.h"
 
 namespace tessel {
 namespace {

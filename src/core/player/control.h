@@ -4,7 +4,7 @@
 
 #include <optional>
 
-#include "core/os/port_lock.h"
+#include "base/os/port_lock.h"
 #include "core/player/player.h"
 
 namespace tessel {

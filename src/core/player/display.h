@@ -2,7 +2,7 @@
 // or a timer that goes by the frame rate.
 #pragma once
 
-#include "core/os/turn.h"
+#include "base/os/turn.h"
 #include "core/player/display_clock.h"
 #include "core/player/display_timer.h"
 #include "core/player/module_chain.h"

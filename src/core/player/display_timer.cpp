@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "core/os/port_lock.h"
+#include "base/os/port_lock.h"
 #include "core/player/play_status.h"
 
 namespace tessel {

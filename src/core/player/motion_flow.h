@@ -4,9 +4,9 @@
 
 #include <optional>
 
-#include "core/media/picture_pool.h"
-#include "core/os/memory.h"
-#include "core/os/turn.h"
+#include "base/media/picture_pool.h"
+#include "base/os/memory.h"
+#include "base/os/turn.h"
 #include "core/player/module_chain.h"
 #include "core/player/step_loop.h"
 #include "picture/motion_flow/engine.h"

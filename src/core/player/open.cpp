@@ -2,8 +2,8 @@
 #include <algorithm>
 #include <utility>
 
-#include "core/media/media_header.h"
 #include "core/player/control.h"
+#include "format/media_header.h"
 #include "source/media_probe.h"
 #include "source/session_description.h"
 

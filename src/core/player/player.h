@@ -13,7 +13,7 @@
 #include <string_view>
 #include <vector>
 
-#include "core/os/timer.h"
+#include "base/os/timer.h"
 #include "core/player/arrival_stamp.h"
 #include "core/player/display.h"
 #include "core/player/latency_control.h"

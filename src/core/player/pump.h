@@ -4,7 +4,7 @@
 #include <atomic>
 #include <optional>
 
-#include "core/os/turn.h"
+#include "base/os/turn.h"
 #include "core/player/module_chain.h"
 #include "core/player/play_status.h"
 #include "core/player/step_loop.h"

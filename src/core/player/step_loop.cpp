@@ -3,8 +3,8 @@
 #include <exception>
 #include <utility>
 
-#include "core/os/port_lock.h"
-#include "core/os/thread.h"
+#include "base/os/port_lock.h"
+#include "base/os/thread.h"
 
 namespace tessel {
 

@@ -6,7 +6,7 @@
 #include <functional>
 #include <thread>
 
-#include "core/os/bell.h"
+#include "base/os/bell.h"
 #include "core/player/play_status.h"
 
 namespace tessel {

@@ -8,8 +8,8 @@
 #include <mutex>
 #include <optional>
 
-#include "core/media/system_time.h"
-#include "core/os/bell.h"
+#include "base/media/system_time.h"
+#include "base/os/bell.h"
 #include "core/player/clock_change.h"
 #include "core/player/play_status.h"
 

@@ -4,7 +4,7 @@
 #include <cstring>
 #include <utility>
 
-#include "core/media/private_types.h"
+#include "base/media/private_types.h"
 #include "decoder/analysis/first_generation.h"
 #include "decoder/analysis/second_generation.h"
 #include "decoder/analysis/text_list.h"

@@ -4,9 +4,9 @@
 
 #include <cstdint>
 
-#include "core/media/decoder.h"
-#include "core/media/private_info.h"
-#include "core/media/stage_owner.h"
+#include "base/media/decoder.h"
+#include "base/media/private_info.h"
+#include "base/media/stage_owner.h"
 
 namespace tessel {
 

@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "core/bytes/bit_reader.h"
+#include "base/bytes/bit_reader.h"
 
 namespace tessel {
 

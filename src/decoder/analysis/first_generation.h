@@ -2,7 +2,7 @@
 // not have. False: the unit is malformed, and the section may be half written.
 #pragma once
 
-#include "core/media/private_info.h"
+#include "base/media/private_info.h"
 
 namespace tessel {
 

@@ -2,7 +2,7 @@
 // written.
 #pragma once
 
-#include "core/media/private_info.h"
+#include "base/media/private_info.h"
 
 namespace tessel {
 

@@ -1,7 +1,7 @@
 // The lines of text that a device wants written into its pictures, in either of their two forms.
 #pragma once
 
-#include "core/media/private_info.h"
+#include "base/media/private_info.h"
 
 namespace tessel {
 

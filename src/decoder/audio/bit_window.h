@@ -4,7 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "core/bytes/byte_reader.h"
+#include "base/bytes/byte_reader.h"
 
 namespace tessel {
 

@@ -8,7 +8,7 @@
 #include <new>
 #include <type_traits>
 
-#include "core/bytes/bit_reader.h"
+#include "base/bytes/bit_reader.h"
 
 namespace tessel {
 

@@ -8,7 +8,7 @@
 #include <type_traits>
 #include <utility>
 
-#include "core/bytes/byte_reader.h"
+#include "base/bytes/byte_reader.h"
 
 namespace tessel {
 

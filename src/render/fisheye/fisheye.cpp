@@ -5,7 +5,7 @@
 #include <cmath>
 #include <cstring>
 
-#include "core/media/ptz_geometry.h"
+#include "base/media/ptz_geometry.h"
 
 namespace tessel {
 namespace {

@@ -7,9 +7,9 @@
 #include <mutex>
 #include <optional>
 
-#include "core/media/frame_queue.h"
-#include "core/media/renderer.h"
-#include "core/media/stage_owner.h"
+#include "base/media/frame_queue.h"
+#include "base/media/renderer.h"
+#include "base/media/stage_owner.h"
 #include "render/fisheye/fisheye_library.h"
 
 namespace tessel {

@@ -5,7 +5,7 @@
 #include <memory>
 #include <span>
 
-#include "core/os/result_code.h"
+#include "base/os/result_code.h"
 #include "platform/library.h"
 #include "siblings/fisheye/tq_render.h"
 

@@ -7,8 +7,8 @@
 #include <memory>
 #include <vector>
 
-#include "core/media/frame_info.h"
-#include "core/media/private_info.h"
+#include "base/media/frame_info.h"
+#include "base/media/private_info.h"
 
 namespace tessel {
 

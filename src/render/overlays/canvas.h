@@ -5,7 +5,7 @@
 #include <span>
 #include <string>
 
-#include "core/media/private_info.h"
+#include "base/media/private_info.h"
 #include "picture/line_clip.h"
 #include "render/region_settings.h"
 

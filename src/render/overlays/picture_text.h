@@ -4,7 +4,7 @@
 #include <array>
 #include <memory>
 
-#include "core/media/frame_queue.h"
+#include "base/media/frame_queue.h"
 
 namespace tessel {
 

@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "core/media/decoded_frame.h"
+#include "base/media/decoded_frame.h"
 #include "platform/library.h"
 #include "render/overlays/painters.h"
 #include "render/stream_overlays.h"

@@ -5,8 +5,8 @@
 #include <memory>
 #include <mutex>
 
-#include "core/media/private_info.h"
-#include "core/os/result_code.h"
+#include "base/media/private_info.h"
+#include "base/os/result_code.h"
 
 namespace tessel {
 

@@ -1,8 +1,8 @@
 // Where decoding can begin. An intra picture alone is not enough: those behind it may refer to pictures before it.
 #pragma once
 
-#include "core/bytes/byte_reader.h"
-#include "core/media/ids.h"
+#include "base/bytes/byte_reader.h"
+#include "base/media/ids.h"
 
 namespace tessel {
 

@@ -4,8 +4,8 @@
 #include <cstdint>
 #include <memory>
 
-#include "core/bytes/byte_reader.h"
-#include "core/os/file.h"
+#include "base/bytes/byte_reader.h"
+#include "base/os/file.h"
 
 namespace tessel {
 

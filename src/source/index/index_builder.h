@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "core/media/media_info.h"
+#include "base/media/media_info.h"
 #include "source/key_frame_list.h"
 
 namespace tessel {

@@ -7,7 +7,7 @@
 #include <string>
 #include <string_view>
 
-#include "core/os/result_code.h"
+#include "base/os/result_code.h"
 #include "source/file_demux.h"
 #include "source/file_description.h"
 #include "source/index/file_window.h"

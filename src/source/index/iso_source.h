@@ -1,7 +1,7 @@
 // The index of MP4 files. Their movie box tells all of it when the file is opened.
 #pragma once
 
-#include "core/media/mp4_boxes.h"
+#include "format/mp4_boxes.h"
 #include "source/index/index_source.h"
 
 namespace tessel {

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <utility>
 
-#include "core/media/frame_probe.h"
-#include "core/media/stream_types.h"
+#include "format/frame_probe.h"
+#include "format/stream_types.h"
 #include "source/index/entry_points.h"
 
 namespace tessel {

@@ -6,8 +6,8 @@
 #include <optional>
 #include <vector>
 
-#include "core/media/frame_probe.h"
-#include "core/media/ts_tables.h"
+#include "format/frame_probe.h"
+#include "format/ts_tables.h"
 #include "source/index/index_source.h"
 
 namespace tessel {

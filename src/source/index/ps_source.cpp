@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <utility>
 
-#include "core/media/own_groups.h"
-#include "core/media/stream_types.h"
+#include "format/own_groups.h"
+#include "format/stream_types.h"
 #include "source/index/entry_points.h"
 #include "source/ps_units.h"
 

@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "core/media/mp4_boxes.h"
+#include "format/mp4_boxes.h"
 #include "source/probe/container_probes.h"
 
 namespace tessel {

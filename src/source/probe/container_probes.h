@@ -2,7 +2,7 @@
 // as it was.
 #pragma once
 
-#include "core/bytes/byte_reader.h"
+#include "base/bytes/byte_reader.h"
 #include "source/media_probe.h"
 
 namespace tessel {

@@ -1,7 +1,7 @@
 #include <algorithm>
 
-#include "core/media/ts_packets.h"
-#include "core/media/ts_tables.h"
+#include "format/ts_packets.h"
+#include "format/ts_tables.h"
 #include "source/probe/container_probes.h"
 #include "source/ps_units.h"
 

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "core/bytes/annex_b.h"
-#include "core/bytes/bit_reader.h"
+#include "base/bytes/annex_b.h"
+#include "base/bytes/bit_reader.h"
 #include "splitter/adts_header.h"
 
 namespace tessel {

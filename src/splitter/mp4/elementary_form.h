@@ -5,7 +5,7 @@
 #include <utility>
 #include <vector>
 
-#include "core/media/mp4_boxes.h"
+#include "format/mp4_boxes.h"
 #include "splitter/frame_buffer.h"
 
 namespace tessel {

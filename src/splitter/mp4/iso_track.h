@@ -3,7 +3,7 @@
 
 #include <optional>
 
-#include "core/media/mp4_boxes.h"
+#include "format/mp4_boxes.h"
 #include "splitter/mp4/elementary_form.h"
 
 namespace tessel {

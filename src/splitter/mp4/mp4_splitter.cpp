@@ -1,7 +1,7 @@
 #include "splitter/mp4/mp4_splitter.h"
 
-#include "core/media/frame_probe.h"
-#include "core/media/stream_types.h"
+#include "format/frame_probe.h"
+#include "format/stream_types.h"
 
 namespace tessel {
 

@@ -1,6 +1,6 @@
 #include "splitter/mpeg2/mpeg2_splitter.h"
 
-#include "core/media/stream_types.h"
+#include "format/stream_types.h"
 
 namespace tessel {
 namespace {

@@ -4,9 +4,9 @@
 #include <atomic>
 #include <memory>
 
+#include "base/media/stamp_clock.h"
 #include "splitter/camera_splitter.h"
 #include "splitter/mpeg2/demuxer.h"
-#include "splitter/stamp_clock.h"
 
 namespace tessel {
 

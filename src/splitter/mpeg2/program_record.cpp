@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/media/stream_types.h"
+#include "format/stream_types.h"
 #include "splitter/private_data.h"
 
 namespace tessel {

@@ -6,8 +6,8 @@
 #include <cstdint>
 #include <optional>
 
-#include "core/media/ids.h"
-#include "core/media/ts_tables.h"
+#include "base/media/ids.h"
+#include "format/ts_tables.h"
 #include "splitter/frame_buffer.h"
 
 namespace tessel {

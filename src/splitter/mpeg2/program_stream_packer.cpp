@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/media/ts_packets.h"
+#include "format/ts_packets.h"
 #include "splitter/crc32.h"
 
 namespace tessel {

@@ -6,9 +6,9 @@
 #include <cstdint>
 #include <vector>
 
-#include "core/bytes/byte_reader.h"
-#include "core/media/system_time.h"
-#include "core/os/result_code.h"
+#include "base/bytes/byte_reader.h"
+#include "base/media/system_time.h"
+#include "base/os/result_code.h"
 
 namespace tessel {
 

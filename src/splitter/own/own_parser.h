@@ -4,8 +4,8 @@
 #include <functional>
 #include <optional>
 
-#include "core/media/media_header.h"
-#include "core/media/own_groups.h"
+#include "format/media_header.h"
+#include "format/own_groups.h"
 
 namespace tessel {
 

@@ -3,7 +3,7 @@
 
 #include <atomic>
 
-#include "core/media/frame_probe.h"
+#include "format/frame_probe.h"
 #include "splitter/byte_splitter.h"
 #include "splitter/own/own_parser.h"
 #include "splitter/picture_merger.h"

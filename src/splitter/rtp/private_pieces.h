@@ -5,7 +5,7 @@
 #include <array>
 #include <cstdint>
 
-#include "core/media/ts_tables.h"
+#include "format/ts_tables.h"
 #include "splitter/frame_buffer.h"
 #include "splitter/rtp/rtp_packet.h"
 

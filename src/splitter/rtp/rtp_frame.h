@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "core/media/ts_tables.h"
+#include "format/ts_tables.h"
 #include "splitter/frame_buffer.h"
 #include "splitter/rtp/rtp_packet.h"
 

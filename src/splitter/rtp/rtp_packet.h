@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "core/bytes/byte_reader.h"
+#include "base/bytes/byte_reader.h"
 #include "splitter/payload_decryption.h"
 
 namespace tessel {

@@ -1,7 +1,7 @@
 #include "splitter/rtp/rtp_splitter.h"
 
-#include "core/media/media_header.h"
-#include "core/media/stream_types.h"
+#include "format/media_header.h"
+#include "format/stream_types.h"
 
 namespace tessel {
 namespace {

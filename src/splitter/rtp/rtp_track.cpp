@@ -3,7 +3,7 @@
 #include <cstdlib>
 #include <utility>
 
-#include "core/media/stream_types.h"
+#include "format/stream_types.h"
 
 namespace tessel {
 namespace {

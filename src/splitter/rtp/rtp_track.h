@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <optional>
 
-#include "core/media/ids.h"
+#include "base/media/ids.h"
 #include "splitter/rtp/rtp_frame.h"
 #include "splitter/rtp/rtp_packet.h"
 

@@ -6,7 +6,7 @@
 #include <numeric>
 #include <optional>
 
-#include "splitter/stamp_clock.h"
+#include "base/media/stamp_clock.h"
 
 namespace tessel {
 

@@ -9,9 +9,9 @@
 #include <string>
 #include <vector>
 
+#include "base/bytes/byte_reader.h"
 #include "codec/avc/avcdec.h"
 #include "codec/avc/writer/headers.h"
-#include "core/bytes/byte_reader.h"
 
 namespace tessel::test::avc {
 

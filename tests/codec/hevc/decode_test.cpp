@@ -6,8 +6,8 @@
 #include <string>
 #include <tuple>
 
+#include "base/bytes/annex_b.h"
 #include "codec/hevc/hevc_session.h"
-#include "core/bytes/annex_b.h"
 #include "support/damage.h"
 
 namespace tessel {

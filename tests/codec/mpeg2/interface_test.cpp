@@ -1,7 +1,7 @@
 // The entries of the MPEG-2 library and what they refuse.
+#include "base/bytes/annex_b.h"
 #include "codec/mpeg2/mpeg2_context.h"
 #include "codec/mpeg2/mpeg2_harness.h"
-#include "core/bytes/annex_b.h"
 
 namespace tessel::test::mpeg2 {
 namespace {

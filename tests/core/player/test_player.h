@@ -9,8 +9,8 @@
 #include <thread>
 #include <vector>
 
+#include "base/media/splitter.h"
 #include "core/handle/tq.h"
-#include "core/media/splitter.h"
 #include "support/clip.h"
 #include "support/recorder.h"
 

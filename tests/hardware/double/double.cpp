@@ -8,9 +8,9 @@
 #include <utility>
 #include <vector>
 
+#include "base/bytes/annex_b.h"
+#include "base/os/memory.h"
 #include "codec/avc/avcdec.h"
-#include "core/bytes/annex_b.h"
-#include "core/os/memory.h"
 
 namespace tessel {
 namespace {

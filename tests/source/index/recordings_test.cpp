@@ -1,9 +1,9 @@
 // Recordings in the forms that devices write, which ffmpeg doesn't know.
 #include <gtest/gtest.h>
 
-#include "core/bytes/annex_b.h"
-#include "core/media/own_groups.h"
-#include "core/media/ts_packets.h"
+#include "base/bytes/annex_b.h"
+#include "format/own_groups.h"
+#include "format/ts_packets.h"
 #include "source/index/index_of.h"
 #include "support/access_units.h"
 #include "support/own_stream.h"

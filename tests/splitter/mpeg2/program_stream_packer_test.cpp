@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "core/media/ts_tables.h"
+#include "format/ts_tables.h"
 #include "splitter/splitter_tester.h"
 #include "support/program_stream.h"
 

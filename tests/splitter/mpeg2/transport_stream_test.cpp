@@ -1,7 +1,7 @@
 // Transport streams that ffmpeg makes must give the frames that ffmpeg reads.
 #include <gtest/gtest.h>
 
-#include "core/media/stream_types.h"
+#include "format/stream_types.h"
 #include "splitter/mpeg2/mpeg2_splitter.h"
 #include "splitter/splitter_tester.h"
 #include "support/ffmpeg_packets.h"

@@ -3,7 +3,7 @@
 
 #include <gtest/gtest.h>
 
-#include "core/media/frame_probe.h"
+#include "format/frame_probe.h"
 #include "splitter/splitter_tester.h"
 #include "support/access_units.h"
 #include "support/ffmpeg_packets.h"

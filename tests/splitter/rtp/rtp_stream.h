@@ -4,8 +4,8 @@
 #include <string>
 #include <vector>
 
-#include "core/bytes/annex_b.h"
-#include "core/media/media_header.h"
+#include "base/bytes/annex_b.h"
+#include "format/media_header.h"
 #include "support/byte_writer.h"
 #include "support/media_files.h"
 

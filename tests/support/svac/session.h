@@ -3,9 +3,9 @@
 
 #include <vector>
 
+#include "base/bytes/byte_reader.h"
+#include "base/os/memory.h"
 #include "codec/svac/svacdec.h"
-#include "core/bytes/byte_reader.h"
-#include "core/os/memory.h"
 #include "support/clip.h"
 #include "support/svac/script.h"
 

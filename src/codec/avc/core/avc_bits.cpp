@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <iterator>
 
+#include "base/bytes/annex_b.h"
 #include "codec/common/avc_tables.h"
-#include "core/bytes/annex_b.h"
 
 namespace tessel {
 namespace {

@@ -4,8 +4,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "base/bytes/byte_reader.h"
 #include "codec/common/slice_reader.h"
-#include "core/bytes/byte_reader.h"
 
 namespace tessel {
 

@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <span>
 
-#include "core/bytes/byte_reader.h"
+#include "base/bytes/byte_reader.h"
 
 namespace tessel {
 

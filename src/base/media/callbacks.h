@@ -1,0 +1,116 @@
+// The application functions of one player, and the records they receive. Stages call them through the slots; a slot
+// outlives every stage, so that nothing has to be registered again when a stage is replaced.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+
+#include "base/media/decoded_frame.h"
+#include "base/os/callback_slot.h"
+
+struct _cairo;
+
+namespace tessel {
+
+using PlayerHandle = void*;
+
+struct _TQ_FRAME_INFO_ {
+  uint32_t type = 0;  // FrameKind
+  bool key_frame = false;
+  bool computed = false;  // by motion flow
+  uint32_t data_size = 0;
+  uint32_t frame_number = 0;
+  uint32_t absolute_frame_number = 0;
+  uint32_t further_pictures = 0;
+  uint32_t stamp_ms = 0;
+  uint32_t second_stamp_ms = 0;
+  uint32_t frame_interval_ms = 0;
+  uint32_t container_value = 0;
+  uint32_t absolute_stamp_ms = 0;
+  uint32_t width = 0;             // sound: channels
+  uint32_t height = 0;            // sound: sample rate
+  uint32_t bits_per_sample = 0;   // sound only
+  const uint8_t* data = nullptr;  // valid during the call
+  _TQ_SYSTEM_TIME_ time;
+  ByteSpan extra;           // watermark or private data, by the callback
+  uint32_t extra_kind = 0;  // watermark: 1 when a shown picture has one; drawing of analysis data: 2
+};
+
+struct _TQ_ENCRYPT_INFO_ {
+  uint32_t video_type = 0;
+  uint32_t audio_type = 0;
+  uint32_t key_set = 0;  // 1 when a decryption key is set
+};
+
+struct TQ_RECORD_DATA_INFO {
+  uint32_t kind = 0;  // 1 media header, 2 program stream, 3 audio, 4 private data
+  uint32_t stamp_45k = 0;
+  uint32_t frame_number = 0;
+  uint32_t data_size = 0;
+  const uint8_t* data = nullptr;
+  _TQ_SYSTEM_TIME_ time;
+};
+
+struct TQ_ADDITION_DATA {
+  uint32_t type = 0;
+  uint32_t reserved = 0;
+  uint32_t stamp_ms = 0;
+  uint32_t data_size = 0;
+  const uint8_t* data = nullptr;  // valid during the call
+};
+
+struct TQ_RUNTIME_INFO {
+  uint32_t module = 0;  // 0 source, 2 decoder
+  uint32_t kind = 0;
+  uint32_t word2 = 0;
+  uint32_t word3 = 0;
+  uint32_t code = 0;
+};
+
+using DrawingContext = struct _cairo*;
+
+using FileIndexCB = void (*)(PlayerHandle, int32_t state, void* user);
+using PlayEndCB = void (*)(PlayerHandle, void* user, int32_t channel);
+using SourceBufCB = void (*)(PlayerHandle, uint32_t remaining, void* user);
+using DecodeCB = void (*)(PlayerHandle, const _TQ_FRAME_INFO_*, void* user, int32_t channel);
+using DisplayCB = void (*)(PlayerHandle, const _TQ_FRAME_INFO_*, void* user, int32_t region, int32_t channel);
+using DisplayInnerCB = void (*)(PlayerHandle, const _TQ_FRAME_INFO_*, const uint8_t* info, uint32_t info_size,
+                                void* user, int32_t region, int32_t channel);
+using WatermarkCB = void (*)(PlayerHandle, const _TQ_FRAME_INFO_*, void* user, int32_t channel);
+using EncryptTypeCB = void (*)(PlayerHandle, const _TQ_ENCRYPT_INFO_*, void* user, int32_t channel);
+using DrawCB = void (*)(PlayerHandle, DrawingContext, void* user, int32_t region, int32_t channel);
+using IVSDrawCB = void (*)(PlayerHandle, DrawingContext, const _TQ_FRAME_INFO_*, void* user, int32_t region,
+                           int32_t channel);
+using VideoDimensionCB = void (*)(PlayerHandle, void* user, uint32_t width, uint32_t height, int32_t channel);
+using PreRecordCB = void (*)(PlayerHandle, const TQ_RECORD_DATA_INFO*, void* user, int32_t channel);
+using AdditionDataCB = void (*)(PlayerHandle, const TQ_ADDITION_DATA*, void* user, int32_t channel);
+using RunTimeInfoCB = void (*)(PlayerHandle, const TQ_RUNTIME_INFO*, void* user, int32_t channel);
+
+inline constexpr uint32_t kMaxRegions = 4;
+
+struct PlayerCallbacks {
+  CallbackSlot<FileIndexCB> file_index;
+  CallbackSlot<PlayEndCB> play_end;
+  CallbackSlot<SourceBufCB> source_buffer;
+  std::atomic<uint32_t> source_buffer_threshold{0};  // bytes
+  CallbackSlot<DecodeCB> decode[kMaxChannels];
+  CallbackSlot<DisplayCB> display[kMaxRegions];
+  CallbackSlot<DisplayInnerCB> display_inner[kMaxRegions];
+  CallbackSlot<WatermarkCB> watermark;
+  CallbackSlot<EncryptTypeCB> encrypt_type;
+  std::atomic<uint32_t> encrypt_type_kind{0};  // 0: report every change, else only clear to encrypted
+  CallbackSlot<DrawCB> draw[kMaxRegions];
+  CallbackSlot<IVSDrawCB> ivs_draw[kMaxRegions];
+  CallbackSlot<VideoDimensionCB> video_dimension;
+  CallbackSlot<PreRecordCB> pre_record;
+  CallbackSlot<AdditionDataCB> addition_data;  // from the splitter
+  std::atomic<uint32_t> addition_data_type{0};
+  CallbackSlot<AdditionDataCB> text_data;  // from the renderer: types 7 and 2049
+  std::atomic<uint32_t> text_data_type{0};
+  CallbackSlot<RunTimeInfoCB> source_run_time;
+  CallbackSlot<RunTimeInfoCB> decoder_run_time;
+
+  void Clear();  // returns when no other thread is inside any of them
+};
+
+}  // namespace tessel

@@ -1,0 +1,85 @@
+// A decoder takes elementary frames and delivers pictures, sound or analysis data to the renderer behind its owner.
+#pragma once
+
+#include <chrono>
+#include <cstddef>
+#include <cstdint>
+
+#include "base/media/units.h"
+#include "base/os/result_code.h"
+
+namespace tessel {
+
+struct DecodedUnit {
+  const uint8_t* data = nullptr;
+  uint32_t length = 0;
+  DecodedFrameRecord record;
+};
+
+// Units that a held decoder keeps as copies.
+struct WaitingUnits {
+  size_t count = 0;
+  size_t bytes = 0;
+};
+
+// Bits of the decode-type flags.
+enum DecodeFlags : uint32_t {
+  kDecodeVideo = 1,
+  kDecodeAudio = 2,
+  kDecodeKeyFramesOnly = 4,
+  kDecodeDropB1 = 8,  // one B picture of each group is dropped, with the next bit two
+  kDecodeDropB2 = 16,
+  kDecodeWaitForKey = 32,     // after a damaged picture
+  kDecodeWatermarks = 64,     // attach them to the pictures
+  kDecodeCallbackOnly = 128,  // sound goes to the decode callback alone
+};
+
+// How often a busy hardware decoder is asked again, and for how long a seek or a step waits for it.
+inline constexpr std::chrono::milliseconds kBusyPoll{2}, kLongestBusy{1000};
+
+class IDecoder {
+ public:
+  virtual ~IDecoder() = default;
+
+  // Always takes the unit and never waits for renderer or application. TQ_ERR_VIDEO_OUT_FULL (sound:
+  // TQ_ERR_AUDIO_OUT_FULL) means "held": make empty calls (null, 0) until another answer. A unit that comes meanwhile
+  // is kept as a copy; the caller sees to it that they don't become too many.
+  virtual ResultCode Decode(const uint8_t* data, uint32_t length, const UnitInfo& info) = 0;
+  virtual WaitingUnits GetWaitingUnits() { return {}; }
+  virtual bool IsBusy() { return false; }  // held by hardware, which rings no bell when it has room again; any thread
+  // TQ_ERR_END_OF_DATA while pictures are still inside (reorder cache included), 0 when drained.
+  virtual ResultCode HasPendingFrames() { return TQ_ERR_NOT_SUPPORTED; }
+  virtual ResultCode EndOfStream() { return TQ_ERR_NOT_SUPPORTED; }  // private data: end of the frame
+
+  // Decodes one frame for the caller, for seeks and steps. TQ_ERR_PICTURE_PENDING: a picture, GetOutput may have more.
+  // TQ_ERR_VIDEO_OUT_FULL: the hardware stays busy or has failed, so further frames are in vain.
+  virtual ResultCode DecodeDirect(const uint8_t* /*data*/, uint32_t /*length*/, const ParsedFrameInfo& /*info*/,
+                                  DecodedUnit* /*out*/) {
+    return TQ_ERR_NOT_SUPPORTED;
+  }
+  virtual ResultCode DecodePacket(const uint8_t* /*data*/, uint32_t /*length*/, const PrivateFrameInfo& /*info*/) {
+    return TQ_ERR_NOT_SUPPORTED;
+  }
+  // The next picture in display order; at the end of the data also those that wait for a possible earlier one.
+  virtual ResultCode GetOutput(DecodedUnit* /*out*/, bool /*at_end*/) { return TQ_ERR_NOT_SUPPORTED; }
+
+  virtual ResultCode Reset() { return TQ_OK; }  // forgets units and pictures, keeps the settings
+  virtual ResultCode Release() = 0;             // frees the codec too; the next unit makes it anew
+
+  // Before the first unit. TQ_ERR_ORDER: its library cannot be loaded, and decoding stays in software.
+  virtual ResultCode EnableHardwareDecode() { return TQ_ERR_NOT_SUPPORTED; }
+
+  // Settings. Any thread may call them; they take effect at the next unit.
+  virtual ResultCode SetDecodeType(uint32_t /*flags*/) { return TQ_OK; }
+  virtual ResultCode SetPlayMode(uint32_t /*mode*/, uint32_t /*limit_base*/, uint32_t /*limit_offset*/) {
+    return TQ_ERR_NOT_SUPPORTED;
+  }
+  virtual ResultCode SetVideoPostProcess(uint32_t /*which*/, uint32_t /*value*/) { return TQ_ERR_NOT_SUPPORTED; }
+  virtual ResultCode GetVideoPostProcess(uint32_t /*which*/, uint32_t* /*value*/) { return TQ_ERR_NOT_SUPPORTED; }
+  virtual ResultCode SetPlaySpeed(int32_t /*speed*/) { return TQ_ERR_NOT_SUPPORTED; }
+  virtual ResultCode SetVideoWindow(uintptr_t /*window*/) { return TQ_ERR_NOT_SUPPORTED; }         // for the hardware
+  virtual ResultCode GetFrameInterval(uint32_t* /*interval_ms*/) { return TQ_ERR_NOT_SUPPORTED; }  // of the last block
+  virtual ResultCode IsQueueEmpty(bool* /*empty*/) { return TQ_ERR_NOT_SUPPORTED; }
+};
+
+}  // namespace tessel

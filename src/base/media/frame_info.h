@@ -1,0 +1,76 @@
+// What a splitter says about each unit that it hands to a decoder. Stamps are milliseconds.
+#pragma once
+
+#include <cstdint>
+
+#include "base/bytes/byte_reader.h"
+#include "base/media/ids.h"
+#include "base/media/system_time.h"
+
+namespace tessel {
+
+// What stays with a picture on its whole way from the splitter to the screen.
+struct PictureInfo {
+  uint32_t picture_kind = 0;  // written by the decoder: frame type, or 1, 2, 3 in a layered stream
+  uint32_t width = 0;         // what is shown
+  uint32_t height = 0;
+  uint32_t stamp_ms = 0;           // since the first video frame
+  uint32_t second_stamp_ms = 0;    // since the first video frame seen before the start; MP4: the container's time
+  uint32_t absolute_stamp_ms = 0;  // as the container gives it
+  uint32_t running_time_ms = 0;    // only for streams that ask for it
+  uint32_t stream_flags = 0;       // 2: running_time_ms is the stamp of stream-time mode; bit 2: layered stream
+  uint32_t frame_number = 0;       // since the first video frame
+  uint32_t post_flags = 0;         // from the splitter bit 0: de-flicker; from the decoder bit 0: deinterlace
+  float frame_rate = 0;
+  _TQ_SYSTEM_TIME_ time;
+  uint32_t absolute_frame_number = 0;  // the stream's own number
+  uint32_t further_pictures = 0;       // in the unit after the first: 0 to 2
+  float play_speed = 0;                // written by the decoder: the player's speed when it decoded
+  uint32_t container_value = 0;        // time zone in minutes where the stream has one
+};
+
+inline constexpr uint32_t kFlagRunningTime = 2;
+inline constexpr uint32_t kFlagLayered = 4;
+
+struct ParsedFrameInfo : PictureInfo {
+  uint32_t frame_interval_ms = 0;
+  bool interlaced = false;
+  bool reordered = false;      // the container tells that pictures are not decoded in the order they are shown
+  uint32_t stream_id[4] = {};  // of the stream's own descriptor; nobody here reads it, pre-record keeps it
+  FrameType frame_type = kFrameI;
+};
+
+struct AudioFrameInfo {
+  uint32_t channels = 0;
+  uint32_t bits_per_sample = 0;
+  uint32_t sample_rate = 0;
+  uint32_t bit_rate = 0;
+  uint32_t stamp_ms = 0;  // since the first audio frame
+  uint32_t frame_interval_ms = 40;
+  uint32_t absolute_stamp_ms = 0;
+  uint32_t early_ms = 0;  // the unit begins so long before the first picture; its stamp is 0 then
+};
+
+struct PrivateFrameInfo {
+  uint32_t sub_type = 0;
+  uint32_t qualifier = 0;
+  uint32_t value = 0;
+  uint32_t stamp_ms = 0;  // since the first video frame
+};
+
+// Interval and rate as every splitter derives them; a rate that is no number counts as unknown.
+inline uint32_t FrameIntervalMs(float rate) { return rate >= 0.0001f ? static_cast<uint32_t>(1000.0f / rate) : 40; }
+inline float FrameRateOrDefault(float rate) { return rate >= 0.0625f ? rate : 25.0f; }
+
+// The header in front of every video frame. Lengths handed on always include it; codec 1 brings its own.
+inline constexpr uint32_t kVideoFrameHeaderSize = 20;
+inline void WriteVideoFrameHeader(uint8_t* header, FrameType type, CodecId codec, uint32_t payload_length) {
+  StoreLe16(header, type == kFrameI ? 0x1003 : type == kFrameP ? 0x1004 : 0x1005);
+  StoreLe16(header + 2, 7);
+  StoreLe32(header + 4, 0);
+  StoreLe32(header + 8, codec == kCodecH264 ? 21 : 0);
+  StoreLe32(header + 12, 0x020F);
+  StoreLe32(header + 16, payload_length);
+}
+
+}  // namespace tessel

@@ -1,0 +1,149 @@
+// The queue between the thread that brings frames and the one that takes them.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "base/media/audio_block.h"
+#include "base/media/decoded_frame.h"
+#include "base/media/private_info.h"
+#include "base/os/memory.h"
+#include "base/os/result_code.h"
+
+namespace tessel {
+
+// Bytes that stay with a node for its next frame: they grow, never shrink, and are not cleared.
+class NodeBuffer {
+ public:
+  // Room for `size` bytes, 64-byte aligned; the old content may be gone. Null when memory runs out.
+  uint8_t* Resize(uint32_t size);
+  bool Assign(ByteSpan bytes);  // false when memory runs out
+  void Clear() { size_ = 0; }
+
+  uint8_t* data() { return bytes_.get(); }
+  uint32_t size() const { return size_; }
+  ByteSpan Bytes() const { return {bytes_.get(), size_}; }
+
+ private:
+  AlignedBytes bytes_;
+  uint32_t capacity_ = 0;
+  uint32_t size_ = 0;
+};
+
+enum class NodeType : uint8_t {
+  kFrame,
+  kRefresh,  // no picture: the one shown last is to be shown again
+  kAudio,
+};
+
+class FrameNode {
+ public:
+  // The node's own memory, for a picture that is written in place; null when memory runs out.
+  uint8_t* Reserve(uint32_t size);
+  // The same for a picture that takes the place of the present one, which stays if memory runs out. Nothing is copied.
+  uint8_t* Unshare();
+  // Copies `data`, unless it is a surface or the record's storage: those are kept as they are and must not be written.
+  // No data makes a kRefresh. False when memory runs out.
+  bool SetFrame(const uint8_t* data, uint32_t size, const DecodedFrameRecord& frame_record);
+  bool SetRecord(const DecodedFrameRecord& frame_record);  // with a copy of its watermark
+  bool SetWatermark(ByteSpan watermark);
+
+  // Makes data() a changed copy of the picture, which stays the caller's. Null brings the picture itself back.
+  void Cover(uint8_t* copy) { cover_ = copy; }
+  const uint8_t* uncovered() const { return data_; }
+
+  uint8_t* data() const { return cover_ ? cover_ : data_; }
+  uint32_t size() const { return size_; }
+  bool Filled() const { return size_ != 0; }
+
+  // The analysis record that is shown with the picture; null without one.
+  PrivateInfoRecord* PrivateInfo();
+  // The same, but an empty one when there is none yet; null only when memory runs out.
+  PrivateInfoRecord* MakePrivateInfo();
+
+  void Clear();
+
+  NodeType type = NodeType::kFrame;
+  DecodedFrameRecord record;  // not of sound
+  AudioBlockFormat audio;     // of sound only
+  NodeBuffer second;          // a PrivateInfoRecord, or what else the owner of the queue keeps with its frames
+
+ private:
+  uint8_t* data_ = nullptr;  // in picture_ or record.storage, or a surface of the decoder
+  uint8_t* cover_ = nullptr;
+  uint32_t size_ = 0;
+  NodeBuffer picture_;
+  NodeBuffer watermark_;  // record.watermark points here
+};
+
+// Memory is taken by the nodes as they are first used. Nodes that are handed out stay the queue's; who uses one across
+// several calls (read, then pop) keeps others from popping or resetting meanwhile.
+class CDataQueue {
+ public:
+  enum Order {
+    kInOrder,
+    // For reverse play: frames gather in an open block, which Reverse turns round and hands out. Frames written before
+    // the first Reverse come in order.
+    kReversed,
+  };
+  explicit CDataQueue(uint32_t node_count, Order order = kInOrder);  // 1 to 400, else 9
+
+  // TQ_ERR_NO_ROOM when full, TQ_ERR_PARAM without a size, TQ_ERR_ALLOC; nothing is queued then.
+  ResultCode PutFrame(const uint8_t* data, uint32_t size, const DecodedFrameRecord& record, ByteSpan second = {});
+  ResultCode PutAudio(const uint8_t* data, uint32_t size, const AudioBlockFormat& format);
+
+  // For filling in place: take the node, write it, commit it. Null when the queue is full or memory runs out.
+  FrameNode* GetWriteNode();
+  bool CommitWriteNode();  // false when the node is empty
+
+  FrameNode* GetReadNode();  // the oldest, null when nothing can be read
+  // Lets go of the oldest node. Its frame becomes the held one, and the node's address stays good until the next pop. A
+  // kRefresh leaves the held frame alone.
+  bool PopReadNode();
+  // The oldest frame becomes the newest of another queue: the nodes exchange their memory. False when there is no frame
+  // or no room.
+  bool MoveOldestTo(CDataQueue& target);
+  FrameNode* GetHeldNode();  // the frame taken out last; null when there is none
+  void ClearHeldNode();
+
+  uint32_t GetCapacity() const { return static_cast<uint32_t>(ring_.size()); }
+  uint32_t GetFreeCount();
+  uint32_t GetUsedCount();  // frames of the open block included
+
+  void Reset();  // drops all but the held frame; a reversed queue then gathers until the next Reverse
+  void Reverse();
+  void DropAlternate();  // every second frame of the open block, to make room
+
+  // These look at all frames, also at the oldest, which another thread may be showing.
+  ResultCode FindByStamp(uint32_t stamp_ms, FrameNode** found);
+  // The frame whose neighbours are both farther away, or else the last one, when it is nearer than tolerance + 1 s. The
+  // first one counts only when its stamp is equal or when it is alone: it is about to leave.
+  ResultCode FindNearestStamp(uint32_t stamp_ms, uint32_t tolerance_ms, FrameNode** found);
+  template <class Visit>
+  void ForEachNode(Visit visit) {
+    std::lock_guard lock(mutex_);
+    for (uint32_t i = 0; i < used_; ++i) visit(*At(i), /*in_open_block=*/i >= readable_);
+  }
+
+ private:
+  using NodePointer = std::unique_ptr<FrameNode>;
+
+  NodePointer& At(uint32_t place) { return ring_[(first_ + place) % ring_.size()]; }  // counted from the oldest
+  template <class Fill>
+  ResultCode Put(uint32_t size, Fill fill);
+  FrameNode* WriteNode();
+  void Commit();
+
+  std::mutex mutex_;  // guards everything below; taken inside the renderer's lock
+  std::vector<NodePointer> ring_;
+  NodePointer held_;
+  const Order order_;
+  uint32_t first_ = 0;     // the oldest node
+  uint32_t used_ = 0;      // filled nodes
+  uint32_t readable_ = 0;  // of them, before the open block
+  bool gathering_ = false;
+};
+
+}  // namespace tessel

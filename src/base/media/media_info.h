@@ -1,0 +1,75 @@
+// What an opened input says of itself, and how places in it are named.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "base/media/ids.h"
+#include "base/media/system_time.h"
+
+namespace tessel {
+
+struct VideoTrackInfo {
+  uint32_t codec = 0;
+  uint64_t first_frame = 0;
+  uint64_t last_frame = 0;
+  uint64_t first_time_ms = 0;
+  uint64_t last_time_ms = 0;
+  _TQ_SYSTEM_TIME_ first_time;
+  _TQ_SYSTEM_TIME_ last_time;
+};
+
+struct AudioTrackInfo {
+  uint32_t codec = 0;
+  uint32_t channels = 0;
+  uint32_t bits_per_sample = 0;
+  uint32_t sample_rate = 0;
+  uint32_t bit_rate = 0;
+};
+
+struct _TQ_MEDIA_INFO_ {
+  SystemFormat system_format = kFormatUnknown;
+  uint32_t video_tracks = 0;
+  uint32_t audio_tracks = 0;
+  uint32_t private_tracks = 0;
+  uint32_t width = 0;
+  uint32_t height = 0;
+  uint64_t data_start = 0;  // where in the file the stream begins
+  std::array<VideoTrackInfo, 8> video;
+  std::array<AudioTrackInfo, 4> audio;
+};
+
+enum _TQ_POS_TYPE_ : uint32_t { kPosRatio = 0, kPosTime = 1, kPosFrame = 2, kPosAbsoluteTime = 3 };
+
+// The field that the kind names holds the place.
+struct _TQ_POS_INFO_ {
+  float ratio = 0;     // 0 to 1
+  uint32_t value = 0;  // milliseconds or frame number
+  _TQ_SYSTEM_TIME_ time;
+};
+
+struct TQ_FRAME_POS {
+  uint64_t offset = 0;
+  uint32_t frame_number = 0;
+  uint32_t time_ms = 0;
+};
+
+// The key frame found for a place, and how far before it.
+struct KeyFrameLocation {
+  _TQ_POS_TYPE_ kind = kPosTime;  // time or frame number
+  uint32_t value = 0;
+  uint32_t distance = 0;
+};
+
+enum _TQ_BUFFER_ : uint32_t {
+  kBufferSource = 0,        // size of the source buffer in bytes
+  kBufferSourceRemain = 1,  // unread bytes in it
+  kBufferVideo = 2,         // nodes of the display queue
+  kBufferVideoRemain = 3,   // pictures in it
+  kBufferAudio = 4,
+  kBufferAudioRemain = 5,
+};
+
+enum _TQ_PICTURE_ : uint32_t { kPictureBmp = 0, kPictureJpeg = 1 };
+
+}  // namespace tessel

@@ -1,0 +1,149 @@
+// A renderer queues decoded units and shows or plays them at their time. Operations that a kind does not have answer
+// TQ_ERR_NOT_SUPPORTED and change nothing.
+#pragma once
+
+#include <cstdint>
+
+#include "base/media/callbacks.h"
+#include "base/media/media_info.h"
+#include "base/media/units.h"
+#include "base/os/result_code.h"
+#include "tessel/tessel.h"  // _TQ_RECT_ and TQ_CROP_PIC_INFO come from the application unchanged
+
+namespace tessel {
+
+using WindowHandle = uintptr_t;  // an X11 window id, 0 = none
+
+enum _TQ_VIDEO_EFFECT_ : uint32_t {
+  kVideoEffectBrightness = 0,  // the four colour adjustments: 0 to 128, 64 changes nothing
+  kVideoEffectSaturation = 1,
+  kVideoEffectContrast = 2,
+  kVideoEffectHue = 3,
+  kVideoEffectSharpness = 4,
+  kVideoEffectScaling = 5,  // 1 full size, 2 half size
+  kVideoEffectExpandRange = 6,
+  kVideoEffectVerticalSync = 7,
+  kVideoEffects,
+};
+
+struct PictureRequest {
+  _TQ_PICTURE_ format = kPictureBmp;
+  int32_t jpeg_quality = 80;
+  uint8_t* buffer = nullptr;
+  uint32_t* length = nullptr;  // in: room, out: bytes written
+};
+
+// The oldest picture of the motion-flow queue. Its bytes stay until it is passed on or the queue is emptied.
+struct DivertedPicture {
+  const uint8_t* data = nullptr;  // null: an empty frame
+  DecodedFrameRecord record;      // without its watermark
+  bool first = false;             // since the queue was emptied
+};
+
+class IRenderer {
+ public:
+  virtual ~IRenderer() = default;
+
+  // Data. TQ_ERR_NO_ROOM: full, nothing taken, try again.
+  virtual ResultCode InputData(const uint8_t* data, uint32_t size, const UnitInfo& info) = 0;
+  virtual ResultCode InputPrivateData(const uint8_t*, uint32_t, const DecodedFrameRecord&) { return kNo; }
+  // Straight into the display queue, for seeks, with what counts for it of the private data that has come.
+  virtual ResultCode PutFrame(const uint8_t*, uint32_t, const DecodedFrameRecord&) { return kNo; }
+  virtual ResultCode PumpOutput() { return kNo; }  // TQ_ERR_END_OF_DATA: not drained yet
+  virtual ResultCode SetBufferValue(_TQ_BUFFER_ kind, uint32_t value) = 0;
+  virtual ResultCode GetBufferValue(_TQ_BUFFER_ kind, uint32_t* value) = 0;
+  virtual ResultCode ResetBuffer(_TQ_BUFFER_ kind) = 0;
+  virtual ResultCode Reset() = 0;                         // as after construction
+  virtual ResultCode ClearShownFrame() { return TQ_OK; }  // forgets the frame shown last
+  virtual ResultCode SetStopped(bool) { return kNo; }
+
+  // Display. Called with the player's display turn.
+  virtual ResultCode DisplayFrame(uint32_t region) = 0;  // shows or plays the next unit
+  virtual ResultCode RefreshPlay(uint32_t /*region*/) { return kNo; }
+  virtual ResultCode Repaint(uint32_t /*region*/) { return kNo; }  // the same, unless the window seems untouched
+  virtual ResultCode ShowBlackFrame(uint32_t /*region*/) { return kNo; }
+  virtual void PopFrame() {}
+  virtual bool HasFrame() { return false; }
+  virtual bool NeedsFrames() { return true; }
+  // Timer mode: 1 show the next frame now, 0 not yet, -1 it is late.
+  virtual int CheckFrameDue(uint32_t* /*ticks*/, uint32_t /*period_ms*/, int32_t /*speed*/) { return 0; }
+  virtual ResultCode RestartPacing(uint32_t /*flag*/) { return kNo; }
+  virtual ResultCode GetQueueCounts(uint32_t* /*used*/, uint32_t* /*free*/) { return kNo; }
+  virtual ResultCode GetNextFrameStamp(uint32_t* /*stamp_ms*/) { return kNo; }
+  virtual ResultCode GetNextFrameRate(float* /*rate*/) { return kNo; }
+  virtual ResultCode GetNextFrameTime(_TQ_SYSTEM_TIME_*) { return kNo; }
+  virtual ResultCode GetLastFlaggedStamp(uint32_t* /*stamp_ms*/) { return kNo; }
+  virtual bool EnableReverseCache(bool) { return false; }  // false: this kind has none
+  virtual ResultCode SetStreamTimeMode(uint32_t /*mode*/) { return kNo; }
+
+  // Motion flow: pictures wait in a queue of their own, from which the player's thread sends them on.
+  virtual ResultCode SetMotionFlowMode(bool) { return kNo; }
+  virtual bool PeekDiverted(DivertedPicture*) { return false; }  // true: there is room for one of these two
+  virtual void PutComputed(const DecodedFrameRecord&) {}         // the picture in its storage
+  virtual void PassDiverted(float /*frame_rate*/) {}
+  virtual bool SkipComputed() { return false; }  // the next picture, if it is one; with the display's turn
+
+  // Windows and effects.
+  virtual ResultCode SetRegionWindow(WindowHandle, uint32_t /*region*/) { return kNo; }
+  virtual ResultCode SetRegionActive(uint32_t /*region*/, bool) { return kNo; }
+  virtual ResultCode SetVideoDisplayRegion(const _TQ_RECT_*, uint32_t /*region*/) { return kNo; }
+  virtual ResultCode SetVideoEffect(uint32_t /*effect*/, int32_t /*value*/, uint32_t /*region*/) { return kNo; }
+  virtual ResultCode SetRotateAngle(uint32_t /*region*/, int32_t /*code*/) { return kNo; }
+  virtual ResultCode SetDisplayType(uint32_t) { return kNo; }
+  virtual ResultCode SetDisplayMode(uint32_t) { return kNo; }
+  virtual ResultCode SetDecodeEngine(uint32_t) { return kNo; }
+  virtual bool ShowsSurfaces() {
+    return false;
+  }  // with the hardware's engine, unless its stream is decoded in software
+  virtual ResultCode RenderPrivateData(uint32_t /*types*/, bool) { return kNo; }
+  virtual ResultCode RenderPrivateDataEx(uint32_t /*types*/, uint32_t /*parts*/, bool) { return kNo; }
+  virtual ResultCode SetOverlayPriInfoFlag(uint32_t /*flags*/, bool) { return kNo; }
+
+  // Questions and pictures: answered from the frame shown last, on any thread.
+  virtual ResultCode GetCurrentFrameInfo(_TQ_FRAME_INFO_*) { return kNo; }
+  virtual ResultCode GetNextFrameInfo(_TQ_FRAME_INFO_*) { return kNo; }
+  virtual ResultCode GetStreamAdditionalInfo(uint32_t /*kind*/, uint8_t* /*buffer*/, uint32_t* /*length*/) {
+    return kNo;
+  }
+  virtual ResultCode GetPictureData(const PictureRequest&) { return kNo; }
+  virtual ResultCode GetPictureFile(_TQ_PICTURE_, int32_t /*quality*/, const char* /*path*/) { return kNo; }
+  virtual ResultCode GetCropPictureData(_TQ_PICTURE_, int32_t /*quality*/, TQ_CROP_PIC_INFO*) { return kNo; }
+
+  // Fisheye views. Called with the player's display turn.
+  virtual ResultCode FEC_Enable() { return kNo; }
+  virtual ResultCode FEC_Disable() { return kNo; }
+  virtual ResultCode FEC_SetConfig(uint32_t /*sub_mode*/) { return kNo; }
+  virtual ResultCode FEC_GetPort(uint32_t /*place*/, uint32_t /*correction*/, int32_t* /*sub_port*/) { return kNo; }
+  virtual ResultCode FEC_DelPort(uint32_t /*sub_port*/) { return kNo; }
+  virtual ResultCode FEC_SetParam(uint32_t /*sub_port*/, const tagFECParam*) { return kNo; }
+  virtual ResultCode FEC_SetWnd(uint32_t /*sub_port*/, WindowHandle) { return kNo; }
+  virtual ResultCode FEC_SetCallBack(uint32_t /*sub_port*/, KAVRA_FEC_CB, void* /*user*/) { return kNo; }
+  virtual ResultCode FEC_SetCurrentPTZPort(uint32_t /*sub_port*/) { return kNo; }
+  virtual ResultCode FEC_SetPTZOutLineShowMode(uint32_t /*mode*/) { return kNo; }
+
+  // Questions about them, and image enhancement: on any thread.
+  virtual ResultCode FEC_GetParam(uint32_t /*sub_port*/, tagFECParam*) { return kNo; }
+  virtual ResultCode FEC_GetCurrentPTZPort(float /*x*/, float /*y*/, uint32_t* /*sub_port*/) { return kNo; }
+  virtual ResultCode FEC_Scan(uint32_t /*sub_port*/, float /*step*/, float* /*x*/, float* /*y*/) { return kNo; }
+  virtual ResultCode GetFECCaptureData(uint32_t /*sub_port*/, uint32_t /*mode*/, char* /*buffer*/) { return kNo; }
+  virtual ResultCode VIE_SetModuConfig(int32_t /*modules*/, bool) { return kNo; }
+  virtual ResultCode VIE_GetModuConfig(int32_t* /*modules*/) { return kNo; }
+  virtual ResultCode VIE_SetRegion(int32_t /*region*/, _TQ_RECT_*) { return kNo; }
+  virtual ResultCode VIE_SetParaConfig(const _KAVRA_VIE_DYNPARAM_*) { return kNo; }
+  virtual ResultCode VIE_GetParaConfig(_KAVRA_VIE_DYNPARAM_*) { return kNo; }
+
+  // Sound.
+  virtual ResultCode SetVolume(uint16_t) { return kNo; }
+  virtual ResultCode GetVolume(uint16_t*) { return kNo; }
+  virtual ResultCode AdjustWaveAudio(int32_t /*level*/) { return kNo; }
+  virtual ResultCode EnableSound(bool /*play*/) { return kNo; }
+  virtual ResultCode EnableAudioOutput() { return kNo; }
+  virtual ResultCode DisableAudioOutput() { return kNo; }
+  virtual ResultCode SetAudioEngine(uint32_t) { return kNo; }
+  virtual ResultCode SetSyncGroup(uint32_t) { return kNo; }
+
+ protected:
+  static constexpr ResultCode kNo = TQ_ERR_NOT_SUPPORTED;
+};
+
+}  // namespace tessel

@@ -1,0 +1,88 @@
+// A source holds the player's input, a live stream or a file, and hands its unread bytes to the splitter.
+#pragma once
+
+#include <cstdint>
+
+#include "base/media/media_info.h"
+#include "base/os/result_code.h"
+
+namespace tessel {
+
+// The bytes that the splitter did not take yet, for parsing on the caller's thread during a seek.
+struct SourceFetchRequest {
+  uint32_t skip = 0;              // bytes taken since the last fetch
+  const uint8_t* data = nullptr;  // written
+  uint32_t length = 0;            // written
+  bool skip_only = false;         // the seek is over: nothing is read, nothing written
+};
+
+// Reverse play reads a file in segments, the last one first, each from its key frame on.
+struct ReverseSegment {
+  // The stamps of its own pictures. Others are fed only because these need them.
+  uint32_t first_ms = 0;
+  uint32_t end_ms = UINT32_MAX;  // not included
+  bool done = false;             // the splitter has taken all of it; the next step begins the segment before
+};
+
+class ISource {
+ public:
+  virtual ~ISource() = default;
+
+  // `opened` becomes true when the input was taken, whatever the answer says about its content.
+  virtual ResultCode OpenFile(const char* /*path*/, bool* /*opened*/) { return TQ_ERR_NOT_SUPPORTED; }
+  // TQ_ERR_NOT_SUPPORTED only for a header without a known magic: the caller may then probe the bytes that follow.
+  virtual ResultCode OpenStream(const uint8_t* /*header*/, uint32_t /*length*/, bool* /*opened*/) {
+    return TQ_ERR_NOT_SUPPORTED;
+  }
+  virtual ResultCode Close() = 0;  // as after construction
+
+  // One pump step: hands on the unread bytes, keeps what the splitter left, gives the splitter's answer.
+  // TQ_ERR_SOURCE_END or TQ_ERR_END_OF_DATA once nothing more will come.
+  virtual ResultCode ReadData() = 0;
+  // Live input. TQ_ERR_NO_ROOM stores nothing. (null, 0xFFFFFFFF) says that no more will come.
+  virtual ResultCode InputData(const uint8_t* /*data*/, uint32_t /*length*/) { return TQ_ERR_NOT_SUPPORTED; }
+
+  virtual ResultCode GetMediaInfo(_TQ_MEDIA_INFO_* info) = 0;
+  virtual ResultCode GetPictureSize(uint32_t* /*width*/, uint32_t* /*height*/) { return TQ_ERR_NOT_SUPPORTED; }
+
+  virtual ResultCode SetBufferValue(_TQ_BUFFER_ kind, uint32_t value) = 0;
+  virtual ResultCode GetBufferValue(_TQ_BUFFER_ kind, uint32_t* value) = 0;
+  virtual ResultCode ResetBuffer() = 0;
+  virtual ResultCode ResetSourceBufFlag() { return TQ_ERR_NOT_SUPPORTED; }  // arms the low-buffer callback again
+
+  virtual ResultCode SetVideoTrackCnt(int32_t track) = 0;  // selects a track; the name is the exports'
+  virtual ResultCode SetAudioTrackCnt(int32_t track) = 0;
+
+  // Files only, from here on.
+  virtual void StartIndex() {}  // once the player counts as open: the application may ask it in the index callback
+  virtual bool IsFileSource() const { return false; }
+  virtual bool HasKeyFrameIndex() { return false; }
+  // Goes to where decoding must begin for the place, which may be well before it: the pictures up to it are for the
+  // caller to pass over. Times count from the first key frame, frames from the track's first_frame. The splitter hears
+  // where it is before it gets the bytes. Without an index: ratios, and time or frame 0.
+  virtual ResultCode SetPosition(_TQ_POS_TYPE_ /*kind*/, const _TQ_POS_INFO_& /*place*/) { return TQ_OK; }
+  virtual ResultCode GetPosition(_TQ_POS_TYPE_ /*kind*/, float* /*value*/) { return TQ_ERR_NOT_SUPPORTED; }
+  // Reads on, for a caller that parses by itself. TQ_ERR_END_OF_DATA when the window has stayed as it was.
+  virtual ResultCode FetchData(SourceFetchRequest* /*request*/) { return TQ_ERR_NOT_SUPPORTED; }
+  // The key frame that SetPosition goes to; for a date, its time.
+  virtual bool LocateKeyFrame(_TQ_POS_TYPE_ /*kind*/, const _TQ_POS_INFO_& /*place*/, KeyFrameLocation* /*found*/) {
+    return false;
+  }
+  // The application's questions, which take the numbers of the index as they stand.
+  virtual ResultCode GetKeyFramePos(_TQ_POS_TYPE_ /*kind*/, uint32_t /*value*/, TQ_FRAME_POS* /*found*/) {
+    return TQ_ERR_NOT_SUPPORTED;
+  }
+  virtual ResultCode GetNextKeyFramePos(_TQ_POS_TYPE_ /*kind*/, uint32_t /*value*/, TQ_FRAME_POS* /*found*/) {
+    return TQ_ERR_NOT_SUPPORTED;
+  }
+  // Reverse play, from the segment with that time or frame on; TQ_ERR_END_OF_DATA behind the first one of the file.
+  virtual ResultCode SetBackPlayParams(_TQ_POS_TYPE_ /*kind*/, uint32_t /*value*/) { return TQ_ERR_NOT_SUPPORTED; }
+  virtual ResultCode ReadDataReverse() { return TQ_ERR_NOT_SUPPORTED; }
+  virtual ReverseSegment GetReverseSegment() { return {}; }  // of the last ReadDataReverse
+  // Stored index data, as applications keep it. A null buffer asks for the length.
+  virtual ResultCode GetRefValue(uint8_t* /*buffer*/, uint32_t* /*length*/) { return TQ_ERR_NOT_SUPPORTED; }
+  virtual ResultCode GetRefValueEx(uint8_t* /*buffer*/, uint32_t* /*length*/) { return TQ_ERR_NOT_SUPPORTED; }
+  virtual ResultCode SetRefValue(const uint8_t* /*buffer*/, uint32_t /*length*/) { return TQ_ERR_NOT_SUPPORTED; }
+};
+
+}  // namespace tessel

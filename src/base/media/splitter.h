@@ -1,0 +1,70 @@
+// A splitter turns the bytes of one container into elementary frames. It makes one unit ready a call; DeliverFrame
+// hands it to the decoder. Its data and records stay its own and are valid until its next call.
+#pragma once
+
+#include <cstdint>
+
+#include "base/media/media_info.h"
+#include "base/media/units.h"
+#include "base/os/result_code.h"
+
+namespace tessel {
+
+// Pulls one complete video frame out of given bytes, for seeking and stepping.
+struct ParseRequest {
+  const uint8_t* data = nullptr;  // MP4: the file's path, needed only when nothing was pushed before
+  uint32_t length = 0;
+  uint32_t consumed = 0;      // written
+  bool flush = false;         // no data: the frame still under assembly at the end of the file
+  uint32_t frame_number = 0;  // MP4 reads its file itself: the frame wanted, counted from 1
+  bool reposition = false;    // MP4: start at that frame in place of reading on
+};
+struct ParsedFrame {
+  const uint8_t* data = nullptr;
+  uint32_t length = 0;
+  UnitInfo info;  // of a video frame or of private data
+};
+
+enum SkipType : uint32_t { kSkipNothing = 0, kSkipVideo = 1, kSkipAudio = 2, kSkipPrivate = 3, kSkipDamaged = 5 };
+
+class ISplitter {
+ public:
+  virtual ~ISplitter() = default;
+
+  // Takes one payload from the start of the data; chunk->left is what remains behind it. TQ_ERR_NEED_DATA when no
+  // payload is complete. A unit that is still ready is dropped.
+  virtual ResultCode InputData(const uint8_t* data, uint32_t length, SourceChunk* chunk) = 0;
+  virtual ResultCode DeliverFrame() = 0;  // 0 when nothing was ready
+  virtual ResultCode ParseFrame(ParseRequest* request, ParsedFrame* frame) = 0;
+  virtual ResultCode EndOfData() = 0;
+
+  virtual ResultCode ResetParser() = 0;  // drops what is under assembly and waits for the next key frame
+  virtual ResultCode Close() = 0;        // as after construction
+
+  virtual ResultCode SetSkipType(uint32_t type, bool on) = 0;
+  // Type 1 with 128 bits sets an AES key, type 0 clears it. The key is copied.
+  virtual ResultCode SetDecryptKey(uint32_t type, int32_t bits, const uint8_t* key) = 0;
+
+  // First stamp and number of the stream, -1 until a video frame was seen.
+  virtual ResultCode GetStreamValues(uint32_t* /*first_stamp_ms*/, uint32_t* /*first_frame_number*/) {
+    return TQ_ERR_NOT_SUPPORTED;
+  }
+  virtual ResultCode ClearStreamValues() = 0;
+  // After a jump: number and stamp of the next key frame, counted from the first frame of the stream. Streams without
+  // numbers need the number, and both are needed where the jump comes before the first frame was seen.
+  virtual void SetNextFrameNumber(uint32_t /*number*/, uint32_t /*stamp_ms*/) {}
+
+  virtual ResultCode StorePreRecordFrame() { return TQ_OK; }
+  virtual ResultCode SetPreRecordFlag(bool /*on*/, const _TQ_MEDIA_INFO_& /*info*/) { return TQ_OK; }
+  virtual ResultCode RegisterPreRecordCB(uint32_t /*start_stamp_ms*/) {
+    return TQ_ERR_ORDER;
+  }  // a callback was registered
+
+  virtual ResultCode SetPlayMode(uint32_t /*mode*/, uint32_t /*stamp*/, uint32_t /*span*/) { return TQ_OK; }
+  virtual ResultCode SetVideoTrackCnt(int32_t /*track*/) { return TQ_ERR_NOT_SUPPORTED; }
+  virtual ResultCode SetAudioTrackCnt(int32_t /*track*/) { return TQ_ERR_NOT_SUPPORTED; }
+  virtual ResultCode SetVehDecodeLevel(uint32_t /*level*/) { return TQ_ERR_NOT_SUPPORTED; }
+  virtual ResultCode GetExtraInfo(uint8_t* /*twelve_bytes*/) { return TQ_ERR_NOT_SUPPORTED; }
+};
+
+}  // namespace tessel

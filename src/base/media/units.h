@@ -1,0 +1,32 @@
+// What travels from pin to pin: bytes, and a record whose type says on which link.
+#pragma once
+
+#include <cstdint>
+#include <variant>
+
+#include "base/media/audio_block.h"
+#include "base/media/decoded_frame.h"
+#include "base/media/frame_info.h"
+
+namespace tessel {
+
+// From the source: everything unread at once. The splitter takes one payload and says how much it left.
+struct SourceChunk {
+  uint32_t left = 0;  // written: bytes at the end that were not taken
+  // Not 0 after a jump: the key frame that follows has this number, counted from 1, and this stamp. MP4, whose data is
+  // the file's path, reads on from there.
+  uint32_t frame_number = 0;
+  uint32_t stamp_ms = 0;
+};
+
+// Without a record the unit is the end-of-frame signal of private data.
+using UnitInfo = std::variant<std::monostate, SourceChunk*, const ParsedFrameInfo*, const AudioFrameInfo*,
+                              const PrivateFrameInfo*, const DecodedFrameRecord*, const AudioBlockFormat*>;
+
+template <class Record>
+const Record* InfoAs(const UnitInfo& info) {
+  const auto* held = std::get_if<const Record*>(&info);
+  return held ? *held : nullptr;
+}
+
+}  // namespace tessel

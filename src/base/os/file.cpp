@@ -1,0 +1,91 @@
+#include "base/os/file.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <new>
+
+namespace tessel {
+
+struct SysFile {
+  int descriptor;
+  bool write_failed = false;  // remembered for whoever looks only at the result of SYS_CloseFile
+};
+
+static int OpenFlags(int mode) {
+  switch (mode) {
+    case kFileCreate:
+      return O_WRONLY | O_CREAT | O_TRUNC;
+    case kFileUpdate:
+      return O_RDWR;
+    case kFileCreateUpdate:
+      return O_RDWR | O_CREAT | O_TRUNC;
+    case kFileAppend:
+      return O_WRONLY | O_CREAT;
+    case kFileUpdateShared:
+      return O_RDWR | O_CREAT;
+    default:
+      return O_RDONLY;
+  }
+}
+
+SysFile* SYS_OpenFile(const char* path, int mode) {
+  if (!path) return nullptr;
+  const int descriptor = open(path, OpenFlags(mode) | O_CLOEXEC | O_NOCTTY, 0666);
+  if (descriptor < 0) return nullptr;
+  struct stat about;
+  // A folder can be opened for reading too.
+  SysFile* file =
+      fstat(descriptor, &about) == 0 && !S_ISDIR(about.st_mode) ? new (std::nothrow) SysFile{descriptor} : nullptr;
+  if (!file) close(descriptor);
+  return file;
+}
+
+// read() and write() may move less than asked, or stop for a signal.
+template <class Move, class Byte>
+static uint32_t MoveAll(Move move, int descriptor, Byte* bytes, uint32_t count) {
+  uint32_t done = 0;
+  while (done < count) {
+    const ssize_t moved = move(descriptor, bytes + done, count - done);
+    if (moved > 0) {
+      done += static_cast<uint32_t>(moved);
+    } else if (moved == 0 || errno != EINTR) {
+      break;
+    }
+  }
+  return done;
+}
+
+uint32_t SYS_ReadFile(SysFile* file, uint32_t count, void* buffer) {
+  if (!file || !buffer) return 0;
+  return MoveAll(read, file->descriptor, static_cast<uint8_t*>(buffer), count);
+}
+
+uint32_t SYS_WriteFile(SysFile* file, uint32_t count, const void* buffer) {
+  if (!file || !buffer) return 0;
+  const uint32_t written = MoveAll(write, file->descriptor, static_cast<const uint8_t*>(buffer), count);
+  if (written < count) file->write_failed = true;
+  return written;
+}
+
+int64_t SYS_SeekFile(SysFile* file, int64_t distance, int origin) {
+  static constexpr int kWhence[] = {SEEK_SET, SEEK_CUR, SEEK_END};
+  if (!file || origin < kSeekStart || origin > kSeekEnd) return -1;
+  return lseek(file->descriptor, distance, kWhence[origin]);
+}
+
+int64_t SYS_GetFileSize(SysFile* file) {
+  struct stat about;
+  return file && fstat(file->descriptor, &about) == 0 ? about.st_size : -1;
+}
+
+bool SYS_CloseFile(SysFile* file) {
+  if (!file) return false;
+  const bool good = close(file->descriptor) == 0 && !file->write_failed;
+  delete file;
+  return good;
+}
+
+}  // namespace tessel

@@ -1,0 +1,138 @@
+#include "decoder/libraries/avc_library.h"
+
+#include <algorithm>
+#include <cstring>
+#include <new>
+
+#include "base/bytes/annex_b.h"
+#include "base/bytes/bit_reader.h"
+#include "codec/avc/avcdec.h"
+
+namespace tessel {
+namespace {
+
+constexpr uint64_t kTwoThreadsAbove = 2'100'000, kFourThreadsAbove = 4'900'000;  // luma samples
+constexpr float kTwoThreadsFromRate = 55;
+
+// The frames that the decoded picture buffer of a stream holds (H.264 A.3.1, table A-1).
+uint32_t BufferedFrames(const AvcSpsInfo& sps) {
+  constexpr uint32_t kMostFrames = 16;
+  constexpr struct {
+    uint32_t level_idc, macroblocks;
+  } kLevels[] = {{10, 396},   {11, 900},   {20, 2376},  {21, 4752},   {30, 8100},  {31, 18000},
+                 {32, 20480}, {41, 32768}, {42, 34816}, {50, 110400}, {52, 184320}};
+  const auto* level = std::ranges::find_if(kLevels, [&](const auto& row) { return sps.level_idc <= row.level_idc; });
+  if (level == std::end(kLevels)) return kMostFrames;
+  const uint32_t frames = level->macroblocks / static_cast<uint32_t>(sps.width / 16 * (sps.height / 16));
+  return std::min(std::max(frames, sps.max_num_ref_frames), kMostFrames);  // some streams name too low a level
+}
+
+PictureRows RowsOf(const AvcPictureReport& report) {
+  constexpr PictureRows kByMissingField[] = {PictureRows::kTwoFields, PictureRows::kBottomFieldOnly,
+                                             PictureRows::kTopFieldOnly};
+  return report.field_picture ? kByMissingField[report.missing_field] : PictureRows::kFrame;
+}
+
+// A watermark block is 4 bytes that name it, 16 bits of length, then the payload.
+void FetchWatermark(AvcDecoder* decoder, int32_t context, CodecJob* job) try {
+  constexpr uint32_t kNameBytes = 4, kHeaderBytes = 6;
+  const uint8_t* block = nullptr;
+  const uint32_t size = AVCDEC_GetWatermark(decoder, context, &block);
+  if (!block || size <= kHeaderBytes) return;
+  if (std::memcmp(block, "ZWMI", kNameBytes) != 0 && std::memcmp(block, "NWMI", kNameBytes) != 0) return;
+  job->watermark.assign(block + kHeaderBytes, block + size);
+} catch (const std::bad_alloc&) {  // the picture goes without it
+}
+
+class AvcCodec final : public VideoCodec {
+ public:
+  using VideoCodec::VideoCodec;
+  ~AvcCodec() override { AVCDEC_Destroy(decoder_); }
+
+  bool Create(const VideoStream& stream) {
+    AvcDecParams params;
+    params.width = static_cast<int32_t>(stream.coded_width);
+    params.height = static_cast<int32_t>(stream.coded_height);
+    params.ref_count = static_cast<int32_t>(stream.ref_count);
+    params.threads = static_cast<int32_t>(threads());
+    return AVCDEC_GetMemSize(&params) == CODEC_OK && Allocate(params.mem_sizes, params.mem_blocks) &&
+           AVCDEC_Create(&params, &decoder_) == CODEC_OK &&
+           AVCDEC_SetOutputCallback(decoder_, OnPicture, this) == CODEC_OK;
+  }
+
+  bool Decode(CodecJob* job, const CodecSettings& settings) override {
+    AVCDEC_SetBSliceDeblocking(decoder_, settings.quality);
+    AVCDEC_EnableWatermark(decoder_, settings.watermarks);
+    job->frame_record = &job->report.emplace<AvcPictureReport>();
+    const CodecResult result = AVCDEC_Decode(decoder_, job);
+    if (result == CODEC_BUSY) return false;
+    if (result != CODEC_OK) Finish(job, CodecJob::kFailed);
+    return true;
+  }
+
+  void Flush() override { AVCDEC_Flush(decoder_); }
+
+ private:
+  static void OnPicture(CodecResult result, VideoDecIo* io, AvcDecoder* decoder, int32_t context, void* user) {
+    CodecJob* job = static_cast<CodecJob*>(io);
+    if (result == CODEC_OK) {
+      const auto& report = std::get<AvcPictureReport>(job->report);
+      job->picture_count = 1;
+      job->order_restart = report.order_restart;
+      job->rows = RowsOf(report);
+      FetchWatermark(decoder, context, job);
+    }
+    const bool goes_on = result == CODEC_OK || result == kAvcNoPicture;
+    static_cast<AvcCodec*>(user)->Finish(job, goes_on ? CodecJob::kDone : CodecJob::kFailed);
+  }
+
+  AvcDecoder* decoder_ = nullptr;
+};
+
+}  // namespace
+
+std::unique_ptr<VideoCodec> AvcLibrary::CreateVideoCodec(const VideoStream& stream, float frame_rate, Bell& bell) {
+  const bool two = stream.CodedSamples() > kTwoThreadsAbove || frame_rate >= kTwoThreadsFromRate;
+  auto codec = std::make_unique<AvcCodec>(stream.CodedSamples() > kFourThreadsAbove ? 4 : two ? 2 : 1, bell);
+  return codec->Create(stream) ? std::move(codec) : nullptr;
+}
+
+NalRole AvcLibrary::RoleOf(ByteSpan nal) const {  // H.264 7.3.2.1.1, 7.3.2.2, 7.3.3
+  constexpr uint32_t kIdrSlice = 5, kSps = 7, kPps = 8;
+  constexpr uint32_t kSpsIds = 32, kPpsIds = 256;
+  BitReader bits(nal, BitReader::kSkipEmulation);
+  const uint32_t type = AvcNalType(static_cast<uint8_t>(bits.Bits(8)));
+  if (IsAvcSlice(type)) {
+    bits.Ue(), bits.Ue();  // first_mb_in_slice, slice_type
+    return {.kind = NalRole::kSlice, .names = bits.Ue(), .closed = type == kIdrSlice};
+  }
+  if (type == kSps) {
+    bits.Skip(24);  // profile, constraints, level
+    const NalRole set{.kind = NalRole::kSequenceSet, .id = bits.Ue()};
+    if (bits.Ok() && set.id < kSpsIds) return set;
+  } else if (type == kPps) {
+    const NalRole set{.kind = NalRole::kPictureSet, .id = bits.Ue(), .names = bits.Ue()};
+    if (bits.Ok() && set.id < kPpsIds) return set;
+  }
+  return {};
+}
+
+bool AvcLibrary::ReadStream(ByteSpan sequence_set, ByteSpan, VideoStream* stream) const {
+  AvcSpsInfo sps;
+  if (AVCDEC_GetSpsInfo(sequence_set.data(), sequence_set.size(), &sps) != CODEC_OK) return false;
+  stream->coded_width = sps.width;
+  stream->coded_height = sps.height;
+  stream->crop_left = sps.crop_left;
+  stream->crop_top = sps.crop_top;
+  stream->width = sps.width - sps.crop_left - sps.crop_right;
+  stream->height = sps.height - sps.crop_top - sps.crop_bottom;
+  stream->ref_count = sps.max_num_ref_frames;
+  stream->interlaced = sps.interlaced;
+  const std::optional<uint32_t> told = sps.max_num_reorder_frames;
+  stream->reorder = {told, std::max(told.value_or(0), BufferedFrames(sps))};
+  return true;
+}
+
+std::unique_ptr<VideoLibrary> MakeAvcLibrary() { return std::make_unique<AvcLibrary>(); }
+
+}  // namespace tessel

@@ -1,0 +1,140 @@
+#include "decoder/libraries/hardware_library.h"
+
+#include <new>
+#include <utility>
+
+#include "decoder/libraries/avc_library.h"
+#include "platform/hardware_decoder.h"
+#include "platform/library.h"
+
+namespace tessel {
+namespace {
+
+struct HardwareEntries {
+  static constexpr const char* kLibrary = "Tarnel.dll";
+  bool Resolve(EntryFinder find) {
+    return find("TNL_GetCapability", get_capability) && find("TNL_CreateHandle", create_handle) &&
+           find("TNL_SetWnd", set_window) && find("TNL_DecodeFrame", decode_frame) &&
+           find("TNL_ReturnSurface", return_surface) && find("TNL_Reset", reset) &&
+           find("TNL_DestroyHandle", destroy_handle);
+  }
+
+  decltype(&TNL_GetCapability) get_capability;
+  decltype(&TNL_CreateHandle) create_handle;
+  decltype(&TNL_SetWnd) set_window;
+  decltype(&TNL_DecodeFrame) decode_frame;
+  decltype(&TNL_ReturnSurface) return_surface;
+  decltype(&TNL_Reset) reset;
+  decltype(&TNL_DestroyHandle) destroy_handle;
+};
+using Sibling = SiblingLibrary<HardwareEntries>;
+
+// A handle of the library. Its codec and each surface that it has lent share it; the last of them may be on any thread.
+struct Device {
+  explicit Device(Sibling::Reference library) : entries(std::move(library)) {}
+  Device(const Device&) = delete;
+  ~Device() {
+    if (handle) entries->destroy_handle(handle);
+  }
+
+  const Sibling::Reference entries;
+  TnlHandle* handle = nullptr;
+};
+
+class HardwareCodec final : public VideoCodec {
+ public:
+  HardwareCodec(std::shared_ptr<const Device> device, std::optional<Upset>& upset, Bell& bell)
+      : VideoCodec(0, bell), device_(std::move(device)), upset_(upset) {}
+
+  // A job that is taken is done within the call, so no bell is rung.
+  bool Decode(CodecJob* job, const CodecSettings&) override {
+    // Without its place a picture cannot be shown, and so damaged a unit could only make the hardware fail for good.
+    if (!std::exchange(job->offered, true) && !ReadOrder(job)) return Lose(job);
+
+    VideoSurface* surface = nullptr;
+    const int result = device_->entries->decode_frame(device_->handle, job->input, job->input_length, &surface);
+    if (result == kTnlBusy || result == kTnlNoSurface) return false;
+    if (result != kTnlOk) {
+      upset_ = {result != kTnlNeedsReset, job->info->stamp_ms, job->info->frame_number};
+      if (result == kTnlNeedsReset) ForgetReferences();
+      return Lose(job);
+    }
+    job->surface = Borrow(surface);
+    job->picture_count = job->surface ? 1 : 0;
+    job->outcome = CodecJob::kDone;
+    return true;
+  }
+
+  void Flush() override {}
+  bool ForgetReferences() override {
+    device_->entries->reset(device_->handle);
+    return true;
+  }
+
+ private:
+  bool ReadOrder(CodecJob* job) {
+    AvcPictureOrder order;
+    if (AVCDEC_GetPictureOrder(orders_.get(), job->input, job->input_length, &order) != CODEC_OK) return false;
+    job->picture_order = order.picture_order;
+    job->order_restart = order.order_restart;
+    return true;
+  }
+
+  static bool Lose(CodecJob* job) {
+    job->wait_for_key = true;
+    job->outcome = CodecJob::kLost;
+    return true;
+  }
+
+  // Whoever lets go last returns it, perhaps under the renderer's lock: the deleter must take no lock of the player.
+  std::shared_ptr<const uint8_t[]> Borrow(VideoSurface* surface) const try {
+    if (!surface) return nullptr;
+    return {reinterpret_cast<const uint8_t*>(surface),
+            [device = device_, surface](const uint8_t*) { device->entries->return_surface(device->handle, surface); }};
+  } catch (const std::bad_alloc&) {  // the deleter has run
+    return nullptr;
+  }
+
+  const std::shared_ptr<const Device> device_;
+  const std::shared_ptr<AvcOrderReader> orders_ = AVCDEC_CreateOrderReader();
+  std::optional<Upset>& upset_;
+};
+
+class HardwareLibrary final : public AvcLibrary {
+ public:
+  HardwareLibrary(Sibling::Reference entries, const std::atomic<uintptr_t>& window)
+      : AvcLibrary({.keeps_instance = true, .lends_surfaces = true}), entries_(std::move(entries)), window_(window) {}
+
+  std::unique_ptr<VideoCodec> CreateVideoCodec(const VideoStream& stream, float, Bell& bell) override {
+    auto device = std::make_shared<Device>(entries_);
+    const TnlCreateParam param{.width = stream.coded_width, .height = stream.coded_height};
+    TnlHandle* handle = nullptr;
+    if (entries_->create_handle(&handle, &param) != kTnlOk || !handle) return nullptr;
+    device->handle = handle;
+    entries_->set_window(handle, window_);
+    return std::make_unique<HardwareCodec>(std::move(device), upset_, bell);
+  }
+
+  std::optional<Upset> TakeUpset() override { return std::exchange(upset_, std::nullopt); }
+
+ private:
+  const Sibling::Reference entries_;
+  const std::atomic<uintptr_t>& window_;
+  std::optional<Upset> upset_;
+};
+
+}  // namespace
+
+ResultCode ProbeHardwareDecoding() {
+  const Sibling::Reference entries = Sibling::Acquire();
+  if (!entries) return TQ_ERR_ORDER;
+  TnlCapability capability;
+  return entries->get_capability(&capability) == kTnlOk && capability.available != 0 ? TQ_OK : TQ_ERR_NOT_SUPPORTED;
+}
+
+std::unique_ptr<VideoLibrary> MakeHardwareLibrary(const std::atomic<uintptr_t>& window) {
+  Sibling::Reference entries = Sibling::Acquire();
+  return entries ? std::make_unique<HardwareLibrary>(std::move(entries), window) : nullptr;
+}
+
+}  // namespace tessel

@@ -1,0 +1,114 @@
+// H.265 for the front end.
+#include "base/bytes/annex_b.h"
+#include "codec/hevc/hevcdec.h"
+#include "codec/hevc/parameter_sets.h"
+#include "decoder/libraries/nal_library.h"
+
+namespace tessel {
+namespace {
+
+constexpr uint64_t kTwoThreadsAbove = 2'000'000, kFourThreadsAbove = 4'900'000;  // luma samples
+
+class HevcCodec final : public VideoCodec {
+ public:
+  using VideoCodec::VideoCodec;
+  ~HevcCodec() override { HEVCDEC_Destroy(handle_); }
+
+  bool Create(const VideoStream& stream) {
+    const HevcStreamInfo stream_info{static_cast<int32_t>(stream.ref_count), stream.bit_depth > 8,
+                                     static_cast<int32_t>(stream.log2_ctb_size)};
+    uint8_t* blocks[kHevcBlockCount] = {};
+    uint32_t sizes[kHevcBlockCount] = {};
+    const HevcDecParam param{.width = static_cast<int32_t>(stream.coded_width),
+                             .height = static_cast<int32_t>(stream.coded_height),
+                             .stream_info = &stream_info,
+                             .block_pointers = blocks,
+                             .block_sizes = sizes,
+                             .thread_count = static_cast<int32_t>(threads())};
+    return HEVCDEC_GetMemSize(&param) == CODEC_OK && Allocate(sizes, blocks) &&
+           HEVCDEC_Create(&param, &handle_) == CODEC_OK &&
+           HEVCDEC_SetOutputCallback(handle_, OnPicture, this) == CODEC_OK;
+  }
+
+  bool Decode(CodecJob* job, const CodecSettings&) override {
+    job->frame_record = &job->report.emplace<HevcPictureReport>();
+    const CodecResult result = HEVCDEC_Decode(handle_, job);
+    // With one thread the callback has run by now, and "busy" only repeats that there was no picture.
+    if (result == CODEC_OK || job->outcome != CodecJob::kPending) return true;
+    if (result == CODEC_BUSY) return false;
+    Finish(job, CodecJob::kFailed);
+    return true;
+  }
+
+  void Flush() override { HEVCDEC_Flush(handle_); }
+
+ private:
+  static void OnPicture(CodecResult result, VideoDecIo* io, HevcDecHandle* handle, int32_t, void* user) {
+    CodecJob* job = static_cast<CodecJob*>(io);
+    const auto& report = std::get<HevcPictureReport>(job->report);
+    job->picture_count = result == CODEC_OK && !report.repeated;
+    job->order_restart = report.order_restart;
+    if (result != CODEC_OK) HEVCDEC_Reset(handle);  // the units behind it would be decoded in vain
+    static_cast<HevcCodec*>(user)->Finish(job, result == CODEC_OK ? CodecJob::kDone : CodecJob::kFailed);
+  }
+
+  HevcDecHandle* handle_ = nullptr;
+};
+
+class HevcLibrary final : public NalLibrary {
+ public:
+  std::unique_ptr<VideoCodec> CreateVideoCodec(const VideoStream& stream, float, Bell& bell) override {
+    const uint64_t samples = stream.CodedSamples();
+    auto codec = std::make_unique<HevcCodec>(samples > kFourThreadsAbove  ? 4
+                                             : samples > kTwoThreadsAbove ? 2
+                                                                          : 1,
+                                             bell);
+    return codec->Create(stream) ? std::move(codec) : nullptr;
+  }
+
+ private:
+  NalRole RoleOf(ByteSpan nal) const override {
+    BitReader bits(nal, BitReader::kSkipEmulation);
+    const NalHeader header = ReadNalHeader(bits);
+    if (header.layer != 0) return {};
+    if (IsHevcSlice(header.type)) {
+      const bool closed = IsRandomAccess(header.type) && header.type != kNalCra;
+      return {.kind = NalRole::kSlice, .names = ReadSliceHead(bits, header.type).pps_id, .closed = closed};
+    }
+    if (header.type == kNalVps) return {.kind = NalRole::kVideoSet, .id = bits.Bits(4)};
+    if (header.type == kNalSps) {
+      const SpsHead sps = ReadSpsHead(bits);
+      if (bits.Ok() && sps.id < kHevcSpsIds) return {.kind = NalRole::kSequenceSet, .id = sps.id};
+    } else if (header.type == kNalPps) {
+      const PpsHead pps = ReadPpsHead(bits);
+      if (bits.Ok() && pps.id < kHevcPpsIds) return {.kind = NalRole::kPictureSet, .id = pps.id, .names = pps.sps_id};
+    }
+    return {};
+  }
+
+  bool ReadStream(ByteSpan sequence_set, ByteSpan picture_set, VideoStream* stream) const override {
+    HevcSpsParams params;
+    HevcSpsInfo info{.params = &params};
+    if (HEVCDEC_GetSpsInfo(sequence_set.data(), static_cast<int32_t>(sequence_set.size()), &info) != CODEC_OK ||
+        HEVCDEC_GetPpsInfo(picture_set.data(), static_cast<int32_t>(picture_set.size()), &info) != CODEC_OK) {
+      return false;
+    }
+    stream->coded_width = info.width;
+    stream->coded_height = info.height;
+    stream->crop_left = params.crop_left;
+    stream->crop_top = params.crop_top;
+    stream->width = info.width - params.crop_left - params.crop_right;
+    stream->height = info.height - params.crop_top - params.crop_bottom;
+    stream->bit_depth = params.bit_depth;
+    stream->ref_count = params.ref_count;
+    stream->log2_ctb_size = params.log2_ctb_size;
+    stream->reorder.told = stream->reorder.most = params.reorder_depth;
+    return true;
+  }
+};
+
+}  // namespace
+
+std::unique_ptr<VideoLibrary> MakeHevcLibrary() { return std::make_unique<HevcLibrary>(); }
+
+}  // namespace tessel

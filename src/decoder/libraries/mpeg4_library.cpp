@@ -1,0 +1,96 @@
+// MPEG-4 Part 2 behind the front end.
+#include "codec/mpeg4/mpeg4_start_codes.h"
+#include "codec/mpeg4/mpeg4dec.h"
+#include "decoder/libraries/video_library.h"
+
+namespace tessel {
+namespace {
+
+class Mpeg4Codec final : public InlineCodec {
+ public:
+  using InlineCodec::InlineCodec;
+
+  bool Create(const VideoStream& stream) {
+    interlaced_layer_ = stream.interlaced;
+    return CreateIn(stream, nullptr, MPEG4DEC_GetMemSize, MPEG4DEC_Create, &decoder_) &&
+           MPEG4DEC_SetWatermarkEnable(decoder_, true) == CODEC_OK;  // whatever the setting: it is collected only once
+  }
+
+ private:
+  uint32_t DecodeUnit(CodecJob* job, const CodecSettings&) override {
+    if (interlaced_layer_) {
+      job->rows = job->info->interlaced ? PictureRows::kWoven : PictureRows::kWovenForDisplay;
+    } else if (job->info->interlaced) {
+      job->rows = PictureRows::kTwoFields;
+    }
+    return MPEG4DEC_Decode(decoder_, job) == CODEC_OK;
+  }
+
+  ByteSpan Watermark() override {
+    const uint8_t* payload = nullptr;
+    const uint32_t size = MPEG4DEC_GetWatermark(decoder_, &payload);
+    return {payload, size};
+  }
+
+  Mpeg4DecContext* decoder_ = nullptr;
+  bool interlaced_layer_ = false;
+};
+
+class Mpeg4Library final : public VideoLibrary {
+ public:
+  Mpeg4Library() : VideoLibrary({.orders_by_type = true, .keeps_instance = true}) {}
+
+  ResultCode Summarise(ByteSpan bytes, const ParsedFrameInfo& info, UnitSummary* summary) override {
+    constexpr uint8_t kClosedGroup = 0x20;  // behind the 18 bits of the time code
+    constexpr int kMostVops = 16;           // a few bytes can cost a whole picture, and only the last is shown
+    bool has_layer = false, refused = false;
+    int vops = 0;
+    while (const Mpeg4Unit unit = Mpeg4FindStartCodeUnit(bytes)) {
+      const ByteSpan payload = unit.payload();
+      if (unit.is_layer()) has_layer = true, refused |= !KeepLayer(unit.bytes);
+      if (unit.code() == kMpeg4GroupCode) summary->closed = payload.size() > 2 && (payload[2] & kClosedGroup) != 0;
+      if (unit.code() == kMpeg4VopCode && !payload.empty())
+        NoteVop(payload[0] >> 6 == kMpeg4BVop, ++vops == 1, summary);
+    }
+    summary->has_picture = vops > 0;
+    if (vops > kMostVops) return TQ_ERR_DECODE;
+    if (info.frame_type != kFrameI) return TQ_OK;
+    if (refused || layer_.empty()) return TQ_ERR_DECODE;
+    if (!has_layer) summary->prefix = layer_;
+    summary->stream = stream_;
+    return TQ_OK;
+  }
+
+  std::unique_ptr<VideoCodec> CreateVideoCodec(const VideoStream& stream, float, Bell& bell) override {
+    auto codec = std::make_unique<Mpeg4Codec>(bell);
+    return codec->Create(stream) ? std::move(codec) : nullptr;
+  }
+
+ private:
+  bool KeepLayer(ByteSpan header) {
+    Mpeg4StreamInfo layer;
+    if (MPEG4DEC_GetStreamInfo(header.data(), static_cast<int32_t>(header.size()), &layer) != CODEC_OK) return false;
+    layer_.assign(header.begin(), header.end());
+    stream_.SetSize(layer.width, layer.height);
+    stream_.interlaced = layer.interlaced;
+    stream_.reorder = layer.low_delay ? ReorderLimit{0, 0} : ReorderLimit{1, 1};
+    return true;
+  }
+
+  // Some writers pack the first B-VOP into the unit of its reference, and send a VOP that is not coded when the
+  // reference is due. The pictures of such units come in display order already.
+  void NoteVop(bool b_vop, bool first, UnitSummary* summary) {
+    if (first) summary->b_picture = b_vop && !packed_;
+    packed_ = b_vop && (packed_ || (!first && !summary->b_picture));
+  }
+
+  std::vector<uint8_t> layer_;  // the last header that was accepted, for key frames without one
+  VideoStream stream_;          // what it says
+  bool packed_ = false;         // the B-VOPs of the newest reference began in its unit
+};
+
+}  // namespace
+
+std::unique_ptr<VideoLibrary> MakeMpeg4Library() { return std::make_unique<Mpeg4Library>(); }
+
+}  // namespace tessel

@@ -1,0 +1,68 @@
+#include "decoder/libraries/nal_library.h"
+
+#include "base/bytes/annex_b.h"
+
+namespace tessel {
+namespace {
+
+constexpr size_t kLongestSet = 8192;  // bytes; more is a slice with a damaged header
+constexpr uint8_t kStartCode[] = {0, 0, 0, 1};
+
+// The NAL unit from `begin` up to the start code before `next`, without the zeros between them.
+ByteSpan NalBetween(ByteSpan unit, size_t begin, size_t next) {
+  size_t end = next == kNoStartCode ? unit.size() : next - 1;
+  while (end > begin && unit[end - 1] == 0) --end;
+  return unit.subspan(begin, end - begin);
+}
+
+}  // namespace
+
+ResultCode NalLibrary::Summarise(ByteSpan unit, const ParsedFrameInfo& info, UnitSummary* summary) {
+  const bool key_frame = info.frame_type == kFrameI;
+  ++units_;
+  bool decodable = true, brings_sets = false;
+  for (size_t at = FindNal(unit), next; at != kNoStartCode; at = next) {
+    next = FindNal(unit, at);
+    const ByteSpan nal = NalBetween(unit, at, next);
+    const NalRole role = RoleOf(nal);
+    if (role.kind == NalRole::kSlice && !summary->has_picture) {
+      summary->has_picture = true;
+      summary->closed = role.closed;
+      if (key_frame || loose_sets_) decodable = ChooseSets(role, key_frame, summary);
+    } else if (role.kind < NalRole::kSlice && nal.size() <= kLongestSet) {
+      sets_[{role.kind, role.id}] = {{nal.begin(), nal.end()}, role.names, units_};
+      brings_sets = true;
+    }
+  }
+  loose_sets_ = !summary->has_picture && (loose_sets_ || brings_sets);
+  return decodable ? TQ_OK : TQ_ERR_DECODE;
+}
+
+bool NalLibrary::ChooseSets(const NalRole& slice, bool key_frame, UnitSummary* summary) const {
+  const Set* picture_set = Find(NalRole::kPictureSet, slice.names);
+  const Set* sequence_set = picture_set ? Find(NalRole::kSequenceSet, picture_set->names) : nullptr;
+  if (!sequence_set) return false;
+  // A unit that brings its own sets stands alone, so that no damaged one from before can outlast it.
+  const bool alone = sequence_set->unit == units_ && picture_set->unit == units_ && !loose_sets_;
+  if (!alone) summary->prefix = SetsOfSequence(picture_set->names);
+  return !key_frame || ReadStream(sequence_set->nal, picture_set->nal, &summary->stream);
+}
+
+const NalLibrary::Set* NalLibrary::Find(NalRole::Kind kind, uint32_t id) const {
+  const auto found = sets_.find({kind, id});
+  return found == sets_.end() ? nullptr : &found->second;
+}
+
+std::vector<uint8_t> NalLibrary::SetsOfSequence(uint32_t sequence_id) const {
+  std::vector<uint8_t> bytes;
+  for (const auto& [name, set] : sets_) {
+    const auto [kind, id] = name;
+    if (kind == NalRole::kSequenceSet && id != sequence_id) continue;
+    if (kind == NalRole::kPictureSet && set.names != sequence_id) continue;
+    bytes.insert(bytes.end(), std::begin(kStartCode), std::end(kStartCode));
+    bytes.insert(bytes.end(), set.nal.begin(), set.nal.end());
+  }
+  return bytes;
+}
+
+}  // namespace tessel

@@ -1,0 +1,176 @@
+#include "format/frame_probe.h"
+
+#include "base/bytes/annex_b.h"
+#include "codec/common/mpeg4_object_layer.h"
+#include "codec/common/svac_sequence.h"
+#include "format/h264_headers.h"
+#include "format/h265_headers.h"
+
+namespace tessel {
+namespace {
+
+ResultCode Typed(FrameType type, FrameProbeInfo* info) {
+  if (type == FrameType{}) return TQ_ERR_NOT_SUPPORTED;
+  info->frame_type = type;
+  return TQ_OK;
+}
+
+bool BeginsWithLongStartCode(ByteSpan frame) { return LoadBe32(frame.data()) == 1; }
+bool BeginsWithStartCode(ByteSpan frame) { return BeginsWithLongStartCode(frame) || LoadBe32(frame.data()) >> 8 == 1; }
+
+// The unit that begins at `nal`, up to the next start code.
+ByteSpan UnitAt(ByteSpan frame, size_t nal) {
+  const size_t next = FindNal(frame, nal);
+  return frame.subspan(nal, next == kNoStartCode ? frame.size() - nal : next - 3 - nal);
+}
+
+ResultCode ProbeOwnH264(ByteSpan frame, FrameProbeInfo* info) {
+  if (frame.size() < 2) return TQ_ERR_PARAM;
+  switch (LoadLe16(frame.data())) {
+    case 0x1003:
+      return Typed(kFrameI, info);
+    case 0x1004:
+      return Typed(kFrameP, info);
+    case 0x1005:
+      return Typed(kFrameB, info);
+    default:
+      return TQ_ERR_NOT_SUPPORTED;
+  }
+}
+
+// `picture` begins behind its start code. The picture coding extension follows the header at once.
+void ReadMpeg2Field(ByteSpan picture, FrameProbeInfo* info) {
+  constexpr uint8_t kExtension = 0xB5, kFrame = 3;
+  info->temporal_reference = LoadBe16(picture.data()) >> 6;
+  const size_t at = FindNal(picture);
+  if (at == kNoStartCode || picture.size() - at < 4 || picture[at] != kExtension) return;
+  info->field = (picture[at + 3] & 3) % kFrame;
+}
+
+ResultCode ProbeMpeg2(ByteSpan frame, FrameProbeInfo* info) {
+  constexpr uint8_t kPicture = 0x00, kSequence = 0xB3;
+  for (size_t at = FindNal(frame); at != kNoStartCode && at < frame.size(); at = FindNal(frame, at)) {
+    if (frame[at] == kSequence && frame.size() - at >= 4) {
+      const uint32_t size = uint32_t{frame[at + 1]} << 16 | frame[at + 2] << 8 | frame[at + 3];
+      info->width = size >> 12;
+      info->height = size & 0xFFF;
+    }
+    if (frame[at] != kPicture) continue;
+    if (frame.size() - at < 3) return TQ_ERR_NOT_SUPPORTED;
+    ReadMpeg2Field(frame.subspan(at + 1), info);
+    switch (frame[at + 2] >> 3 & 7) {
+      case 1:
+        return Typed(kFrameI, info);
+      case 2:
+        return Typed(kFrameP, info);
+      case 3:
+        return Typed(kFrameB, info);
+      default:
+        return TQ_ERR_NOT_SUPPORTED;
+    }
+  }
+  return TQ_ERR_NOT_SUPPORTED;
+}
+
+// False for damage and for pictures under 32 pixels.
+bool ProbeMpeg4Layer(ByteSpan header, FrameProbeInfo* info) {
+  const auto layer = ReadMpeg4ObjectLayer(header);
+  if (!layer || layer->width < 32 || layer->height < 32) return false;
+  info->width = layer->width;
+  info->height = layer->height;
+  info->interlaced = false;
+  if (layer->fixed_ticks_per_frame != 0) {
+    info->frame_rate = static_cast<float>(layer->ticks_per_second) / static_cast<float>(layer->fixed_ticks_per_frame);
+  }
+  return true;
+}
+
+ResultCode ProbeMpeg4(ByteSpan frame, FrameProbeInfo* info) {
+  constexpr uint8_t kObjectLayer = 0x20, kObjectPlane = 0xB6;
+  if (frame.size() < 4) return TQ_ERR_PARAM;
+  for (size_t at = FindNal(frame); at != kNoStartCode && at < frame.size(); at = FindNal(frame, at)) {
+    if (frame[at] == kObjectLayer && !ProbeMpeg4Layer(frame.subspan(at + 1), info)) return TQ_ERR_PARAM;
+    if (frame[at] != kObjectPlane) continue;
+    if (frame.size() - at < 2) return TQ_ERR_NOT_SUPPORTED;
+    static constexpr FrameType kTypes[4] = {kFrameI, kFrameP, kFrameB, FrameType{}};
+    return Typed(kTypes[frame[at + 1] >> 6], info);
+  }
+  return TQ_ERR_NOT_SUPPORTED;
+}
+
+ResultCode ProbeH264(ByteSpan frame, FrameProbeInfo* info) {
+  constexpr uint32_t kSequence = 7;
+  if (frame.size() < 5 || !BeginsWithStartCode(frame)) return TQ_ERR_PARAM;
+  for (size_t at = FindNal(frame); at != kNoStartCode && at < frame.size(); at = FindNal(frame, at)) {
+    const uint32_t type = AvcNalType(frame[at]);
+    if (type == kSequence) ReadH264Sequence(UnitAt(frame, at).subspan(1), info);
+    if (IsAvcSlice(type)) return Typed(ReadH264SliceType(frame.subspan(at + 1)), info);
+  }
+  return TQ_ERR_NOT_SUPPORTED;
+}
+
+ResultCode ProbeH265(ByteSpan frame, FrameProbeInfo* info) {
+  constexpr uint32_t kSequence = 33;
+  if (frame.size() < 5 || !BeginsWithLongStartCode(frame)) return TQ_ERR_PARAM;
+  for (size_t at = FindNal(frame); at != kNoStartCode && at < frame.size(); at = FindNal(frame, at)) {
+    const uint32_t type = HevcNalType(frame[at]);
+    if (type == kSequence) ReadH265Sequence(UnitAt(frame, at), info);
+    if (IsHevcSlice(type)) return Typed(ReadH265SliceType(frame.subspan(at)), info);
+  }
+  return TQ_OK;  // parameter sets alone
+}
+
+ResultCode ProbeSvac(ByteSpan frame, FrameProbeInfo* info) {
+  if (frame.size() < 5 || !BeginsWithLongStartCode(frame)) return TQ_ERR_PARAM;
+  if (const std::optional<SvacSps> sps = FindSvacSps(frame)) {
+    info->width = static_cast<uint32_t>(sps->width());
+    info->height = static_cast<uint32_t>(sps->height());
+    info->interlaced = !sps->frame_mbs_only_flag;
+    info->frame_rate = sps->num_units_in_tick == 0 ? 0 : static_cast<float>(sps->time_scale / sps->num_units_in_tick);
+  }
+  const size_t slice = FindSvacSlice(frame);
+  if (slice == kNoStartCode) return TQ_ERR_NOT_SUPPORTED;
+  if (SvacNalHeader{frame[slice]}.type() != kSvacSlice) return Typed(kFrameI, info);
+  const std::optional<SvacSliceType> type = ReadSvacSliceType(UnitAt(frame, slice), info->interlaced);
+  if (!type) return TQ_ERR_NOT_SUPPORTED;
+  return Typed(type == SvacSliceType::kI ? kFrameI : type == SvacSliceType::kP ? kFrameP : kFrameB, info);
+}
+
+}  // namespace
+
+ResultCode GetFrameInfo(CodecId codec, ByteSpan frame, FrameProbeInfo* info) {
+  if (!info || frame.empty()) return TQ_ERR_PARAM;
+  switch (codec) {
+    case kCodecOwnH264:
+      return ProbeOwnH264(frame, info);
+    case kCodecMpeg2:
+      return ProbeMpeg2(frame, info);
+    case kCodecMpeg4:
+      return ProbeMpeg4(frame, info);
+    case kCodecMjpeg:
+      return Typed(kFrameI, info);
+    case kCodecH265:
+      return ProbeH265(frame, info);
+    case kCodecSvac:
+      return ProbeSvac(frame, info);
+    case kCodecH264:
+      return ProbeH264(frame, info);
+    default:
+      return TQ_ERR_NOT_SUPPORTED;
+  }
+}
+
+ResultCode StreamProbe::Probe(CodecId codec, ByteSpan frame, FrameProbeInfo* info) {
+  if (codec != kCodecSvac) return GetFrameInfo(codec, frame, info);
+  info->width = 0;
+  info->interlaced = svac_interlaced_.value_or(false);
+  const ResultCode result = GetFrameInfo(codec, frame, info);
+  if (info->width != 0) svac_interlaced_ = info->interlaced;
+  // A stream that is joined between two key frames must not seem to begin with one.
+  if (result == TQ_OK && !svac_interlaced_ && SvacNalHeader{frame[FindSvacSlice(frame)]}.type() == kSvacSlice) {
+    info->frame_type = kFrameP;
+  }
+  return result;
+}
+
+}  // namespace tessel

@@ -1,0 +1,138 @@
+#include "format/h264_headers.h"
+
+#include "base/bytes/bit_reader.h"
+
+namespace tessel {
+namespace {
+
+constexpr uint32_t kMaxSizeInMbs = 4095;  // 65,520 pixels
+
+bool HasChromaFormat(uint32_t profile) {
+  switch (profile) {
+    case 100:
+    case 110:
+    case 122:
+    case 244:
+    case 44:
+    case 83:
+    case 86:
+    case 118:
+    case 128:
+    case 138:
+    case 139:
+    case 134:
+    case 135:
+    case 144:  // 144 is the High 4:4:4 profile of the standard's first editions
+      return true;
+    default:
+      return false;
+  }
+}
+
+void SkipScalingList(BitReader& bits, int entries) {
+  uint32_t last = 8, next = 8;
+  for (int i = 0; i < entries && next != 0; ++i) {
+    next = (last + static_cast<uint32_t>(bits.Se())) & 0xFF;
+    if (next != 0) last = next;
+  }
+}
+
+void SkipChromaFormat(BitReader& bits) {
+  const uint32_t chroma_format = bits.Ue();
+  if (chroma_format == 3) bits.Bit();  // separate_colour_plane_flag
+  bits.Ue();                           // bit depths
+  bits.Ue();
+  bits.Bit();                // qpprime_y_zero_transform_bypass_flag
+  if (!bits.Flag()) return;  // seq_scaling_matrix_present_flag
+  const int lists = chroma_format == 3 ? 12 : 8;
+  for (int i = 0; i < lists; ++i) {
+    if (bits.Flag()) SkipScalingList(bits, i < 6 ? 16 : 64);
+  }
+}
+
+bool SkipPictureOrder(BitReader& bits) {
+  switch (bits.Ue()) {
+    case 0:
+      bits.Ue();
+      return true;
+    case 1: {
+      bits.Bit();
+      bits.Se();
+      bits.Se();
+      const uint32_t cycle = bits.Ue();
+      if (cycle > 16) return false;
+      for (uint32_t i = 0; i < cycle; ++i) bits.Se();
+      return true;
+    }
+    case 2:
+      return true;
+    default:
+      return false;
+  }
+}
+
+// Annex E up to the timing; 0 without it.
+float ReadFrameRate(BitReader& bits) {
+  if (bits.Flag() && bits.Bits(8) == 255) bits.Bits(32);  // aspect ratio
+  if (bits.Flag()) bits.Bit();                            // overscan
+  if (bits.Flag()) {                                      // video signal type
+    bits.Bits(4);
+    if (bits.Flag()) bits.Bits(24);
+  }
+  if (bits.Flag()) {  // chroma location
+    bits.Ue();
+    bits.Ue();
+  }
+  if (!bits.Flag()) return 0;
+  const uint32_t units_in_tick = bits.Bits(32);
+  const uint32_t time_scale = bits.Bits(32);
+  return units_in_tick == 0 ? 25.0f : static_cast<float>(time_scale / (2.0 * units_in_tick));
+}
+
+}  // namespace
+
+bool ReadH264Sequence(ByteSpan unit, FrameProbeInfo* info) {
+  BitReader bits(unit, BitReader::kSkipEmulation);
+  const uint32_t profile = bits.Bits(8);
+  bits.Bits(16);  // constraints, level
+  bits.Ue();
+  if (HasChromaFormat(profile)) SkipChromaFormat(bits);
+  bits.Ue();  // log2_max_frame_num_minus4
+  if (!SkipPictureOrder(bits)) return false;
+  const uint32_t reference_frames = bits.Ue();
+  bits.Bit();
+  const uint32_t width_in_mbs = bits.Ue();
+  const uint32_t height_in_map_units = bits.Ue();
+  const bool interlaced = !bits.Flag();  // frame_mbs_only_flag
+  if (interlaced) bits.Bit();
+  bits.Bit();
+  if (bits.Flag()) {  // cropping, which the decoder applies
+    for (int i = 0; i < 4; ++i) bits.Ue();
+  }
+  if (!bits.Ok() || width_in_mbs >= kMaxSizeInMbs || height_in_map_units >= kMaxSizeInMbs) return false;
+  info->width = (width_in_mbs + 1) * 16;
+  info->height = (height_in_map_units + 1) * (interlaced ? 32 : 16);
+  info->interlaced = interlaced;
+  info->reference_frames = reference_frames;
+  info->frame_rate = bits.Flag() ? ReadFrameRate(bits) : 0;
+  return true;
+}
+
+FrameType ReadH264SliceType(ByteSpan unit) {
+  BitReader bits(unit, BitReader::kSkipEmulation);
+  bits.Ue();  // first_mb_in_slice
+  const uint32_t type = bits.Ue();
+  if (!bits.Ok() || type > 9) return FrameType{};
+  switch (type % 5) {
+    case 0:
+      return kFrameP;
+    case 1:
+      return kFrameB;
+    case 2:
+      return kFrameI;
+    default:
+      return FrameType{};
+  }
+}
+
+}  // namespace tessel

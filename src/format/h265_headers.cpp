@@ -1,0 +1,63 @@
+#include "format/h265_headers.h"
+
+#include "base/bytes/bit_reader.h"
+
+namespace tessel {
+namespace {
+
+constexpr uint32_t kMaxSize = 65535;
+
+void SkipProfileTierLevel(BitReader& bits, int sub_layers) {
+  bits.Skip(88 + 8);
+  bool profile[7] = {}, level[7] = {};
+  for (int i = 0; i < sub_layers; ++i) {
+    profile[i] = bits.Flag();
+    level[i] = bits.Flag();
+  }
+  if (sub_layers > 0) bits.Skip(2 * (8 - sub_layers));
+  for (int i = 0; i < sub_layers; ++i) bits.Skip((profile[i] ? 88 : 0) + (level[i] ? 8 : 0));
+}
+
+}  // namespace
+
+bool ReadH265Sequence(ByteSpan unit, FrameProbeInfo* info) {
+  BitReader bits(unit, BitReader::kSkipEmulation);
+  bits.Skip(16 + 4);
+  const int sub_layers = static_cast<int>(bits.Bits(3));  // sps_max_sub_layers_minus1
+  bits.Bit();
+  SkipProfileTierLevel(bits, sub_layers);
+  bits.Ue();
+  if (bits.Ue() == 3) bits.Bit();  // chroma_format_idc, separate_colour_plane_flag
+  const uint32_t width = bits.Ue();
+  const uint32_t height = bits.Ue();
+  if (!bits.Ok() || width > kMaxSize || height > kMaxSize) return false;
+  info->width = width;
+  info->height = height;
+  return true;
+}
+
+FrameType ReadH265SliceType(ByteSpan unit) {
+  BitReader bits(unit, BitReader::kSkipEmulation);
+  bits.Bit();
+  const uint32_t type = bits.Bits(6);
+  const uint32_t layer = bits.Bits(6);
+  bits.Bits(3);
+  const bool first_slice = bits.Flag();
+  if (layer != 0 || !first_slice) return FrameType{};
+  if (type >= 16 && type <= 23) bits.Bit();  // no_output_of_prior_pics_flag
+  bits.Ue();                                 // slice_pic_parameter_set_id
+  const uint32_t slice_type = bits.Ue();
+  if (!bits.Ok()) return FrameType{};
+  switch (slice_type) {
+    case 0:
+      return kFrameB;
+    case 1:
+      return kFrameP;
+    case 2:
+      return kFrameI;
+    default:
+      return FrameType{};
+  }
+}
+
+}  // namespace tessel

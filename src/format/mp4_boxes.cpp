@@ -1,0 +1,350 @@
+#include "format/mp4_boxes.h"
+
+#include <new>
+
+#include "format/aac_rates.h"
+
+namespace tessel {
+namespace {
+
+constexpr size_t kMaxTracks = 32;
+constexpr uint64_t kMaxMovieBox = 256u << 20;  // some months of video
+constexpr int kMaxTopBoxes = 65536;
+
+// A box that lies somewhere inside a sample description: behind fields whose length differs between writers.
+ByteSpan FindInside(ByteSpan entry, uint32_t type) {
+  for (size_t at = 4; at + 4 <= entry.size(); ++at) {
+    if (LoadBe32(&entry[at]) != type) continue;
+    const uint32_t size = LoadBe32(&entry[at - 4]);
+    if (size >= 8 && size - 8 <= entry.size() - at - 4) return entry.subspan(at + 4, size - 8);
+  }
+  return {};
+}
+
+// The descriptors of an esds box (ISO/IEC 14496-1, 7.2.6), one inside the other.
+struct ElementaryStream {
+  uint8_t object_type = 0;
+  ByteSpan config;
+};
+ElementaryStream ReadElementaryStream(ByteSpan esds) {
+  constexpr uint8_t kStream = 3, kDecoder = 4, kConfig = 5;
+  ElementaryStream stream;
+  ByteReader bytes(esds);
+  bytes.Skip(4);
+  while (bytes.Left() > 0) {
+    const uint8_t tag = bytes.U8();
+    uint32_t length = 0;
+    for (int i = 0; i < 4; ++i) {
+      const uint8_t part = bytes.U8();
+      length = length << 7 | (part & 0x7F);
+      if ((part & 0x80) == 0) break;
+    }
+    if (tag == kStream) {
+      bytes.Skip(2);
+      const uint8_t flags = bytes.U8();
+      if (flags & 0x80) bytes.Skip(2);
+      if (flags & 0x40) bytes.Skip(bytes.U8());
+      if (flags & 0x20) bytes.Skip(2);
+    } else if (tag == kDecoder) {
+      stream.object_type = bytes.U8();
+      bytes.Skip(12);
+    } else if (tag == kConfig) {
+      stream.config = bytes.Take(length);
+      break;
+    } else {
+      bytes.Skip(length);
+    }
+  }
+  return stream;
+}
+
+// mp4v and mp4a also carry MPEG-1, MPEG-2 and JPEG, which are not taken and must not pass for the usual codec.
+CodecId CodecOfObjectType(uint8_t object_type, CodecId usual) {
+  const bool older = (object_type >= 0x60 && object_type <= 0x65) || (object_type >= 0x69 && object_type <= 0x6C);
+  return older ? kCodecNone : usual;
+}
+
+void ReadAacConfig(ByteSpan config, Mp4Format* format) {
+  format->aac_channels = format->channels;
+  if (config.size() < 2) return;
+  const uint32_t index = (config[0] & 7) << 1 | config[1] >> 7;
+  format->aac_channels = config[1] >> 3 & 15;
+  if (index < kAacSampleRates.size()) format->sample_rate = kAacSampleRates[index];
+  if (format->aac_channels != 0) format->channels = format->aac_channels;
+}
+
+Mp4Format ReadFormat(ByteSpan descriptions) {
+  ByteReader list(descriptions);
+  list.Skip(8);
+  Mp4Box entry;
+  Mp4Format format;
+  if (!NextMp4Box(&list, &entry)) return format;
+  format.type = entry.type;
+  const ByteSpan body = entry.body;
+  const auto video = [&](CodecId codec) {
+    format.codec = codec;
+    if (body.size() < 28) return;
+    format.width = LoadBe16(&body[24]);
+    format.height = LoadBe16(&body[26]);
+  };
+  const auto audio = [&](CodecId codec) {
+    format.codec = codec;
+    if (body.size() < 28) return;
+    format.channels = LoadBe16(&body[16]);
+    format.bits_per_sample = LoadBe16(&body[18]);
+    format.sample_rate = LoadBe16(&body[24]);
+  };
+  switch (entry.type) {
+    case FourCc("avc1"):
+      video(kCodecH264);
+      format.config = FindInside(body, FourCc("avcC"));
+      break;
+    case FourCc("mp4v"): {
+      const ElementaryStream stream = ReadElementaryStream(FindInside(body, FourCc("esds")));
+      video(CodecOfObjectType(stream.object_type, kCodecMpeg4));
+      format.config = stream.config;
+      break;
+    }
+    case FourCc("mp4a"): {
+      const ElementaryStream stream = ReadElementaryStream(FindInside(body, FourCc("esds")));
+      audio(CodecOfObjectType(stream.object_type, kCodecAac));
+      format.config = stream.config;
+      if (format.codec == kCodecAac) ReadAacConfig(stream.config, &format);
+      break;
+    }
+    case FourCc("alaw"):
+      audio(kCodecG711A);
+      break;
+    case FourCc("ulaw"):
+      audio(kCodecG711Mu);
+      break;
+    case FourCc("samr"):
+      audio(kCodecSilent1);
+      break;
+  }
+  return format;
+}
+
+template <size_t kWords>
+Mp4Table<kWords> ReadTable(ByteSpan body) {
+  ByteReader table(body);
+  table.Skip(4);
+  const uint32_t count = table.U32();
+  return {table.Rest(), count};
+}
+
+void ReadSizes(ByteSpan body, Mp4Track* track) {
+  ByteReader table(body);
+  table.Skip(4);
+  track->fixed_size = table.U32();
+  track->sample_count = table.U32();
+  if (track->fixed_size != 0) return;
+  track->sizes = {table.Rest(), track->sample_count};
+  track->sample_count = track->sizes.size();
+}
+
+void ReadMediaHeader(ByteSpan body, Mp4Track* track) {
+  ByteReader header(body);
+  const bool wide = header.U8() == 1;
+  header.Skip(wide ? 19 : 11);
+  track->timescale = header.U32();
+  track->duration = wide ? header.U64() : header.U32();
+}
+
+// Takes what counts from a track's boxes; `depth` is how far the boxes inside may go on nesting.
+void ReadTrack(ByteSpan container, int depth, Mp4Track* track) {
+  ByteReader boxes(container);
+  for (Mp4Box box; NextMp4Box(&boxes, &box);) {
+    switch (box.type) {
+      case FourCc("mdia"):
+      case FourCc("minf"):
+      case FourCc("stbl"):
+        if (depth > 0) ReadTrack(box.body, depth - 1, track);
+        break;
+      case FourCc("hdlr"):
+        // QuickTime has a second one in minf, for the data.
+        if (track->handler == 0 && box.body.size() >= 12) track->handler = LoadBe32(&box.body[8]);
+        break;
+      case FourCc("mdhd"):
+        ReadMediaHeader(box.body, track);
+        break;
+      case FourCc("stsd"):
+        track->format = ReadFormat(box.body);
+        break;
+      case FourCc("stsz"):
+        ReadSizes(box.body, track);
+        break;
+      case FourCc("stts"):
+        track->durations = ReadTable<2>(box.body);
+        break;
+      case FourCc("ctts"):
+        track->offsets = ReadTable<2>(box.body);
+        break;
+      case FourCc("stss"):
+        track->key_samples = ReadTable<1>(box.body);
+        break;
+      case FourCc("stsc"):
+        track->chunk_runs = ReadTable<3>(box.body);
+        break;
+      case FourCc("stco"):
+        track->chunks = ReadTable<1>(box.body);
+        break;
+      case FourCc("co64"):
+        track->wide_chunks = ReadTable<2>(box.body);
+        break;
+    }
+  }
+}
+
+}  // namespace
+
+bool NextMp4Box(ByteReader* container, Mp4Box* box) {
+  uint64_t size = container->U32();
+  box->type = container->U32();
+  uint32_t header = 8;
+  if (size == 1) {
+    size = container->U64();
+    header = 16;
+  }
+  if (!container->Ok() || size < header) return false;
+  box->body = container->Take(size - header);
+  return container->Ok();
+}
+
+bool Mp4Track::IsKey(uint32_t sample) const {
+  if (!key_samples) return true;
+  uint32_t low = 0, high = key_samples->size();
+  while (low < high) {
+    const uint32_t middle = low + (high - low) / 2;
+    const uint32_t number = key_samples->At(middle);
+    if (number == sample + 1) return true;
+    if (number <= sample) {
+      low = middle + 1;
+    } else {
+      high = middle;
+    }
+  }
+  return false;
+}
+
+ResultCode Mp4Movie::Load(SysFile* file) {
+  const int64_t file_size = SYS_GetFileSize(file);
+  int64_t at = 0;
+  for (int i = 0; i < kMaxTopBoxes && at < file_size; ++i) {
+    uint8_t start[16];
+    if (SYS_SeekFile(file, at, kSeekStart) != at) return TQ_ERR_DECODE;
+    ByteReader header(start, SYS_ReadFile(file, sizeof start, start));
+    const uint64_t left = static_cast<uint64_t>(file_size - at);
+    uint64_t size = header.U32();
+    const uint32_t type = header.U32();
+    if (size == 1) size = header.U64();
+    if (size == 0) size = left;  // up to the end of the file
+    if (!header.Ok() || size < header.Position() || size > left) return TQ_ERR_DECODE;
+    if (type != FourCc("moov") && type != FourCc("voom")) {  // some recorders write the name as a little-endian word
+      at += static_cast<int64_t>(size);
+      continue;
+    }
+    const uint64_t body_size = size - header.Position();
+    if (body_size > kMaxMovieBox) return TQ_ERR_DECODE;
+    bytes_.reset(new (std::nothrow) uint8_t[body_size]);
+    if (!bytes_) return TQ_ERR_ALLOC;
+    SYS_SeekFile(file, at + static_cast<int64_t>(header.Position()), kSeekStart);
+    const uint32_t read = SYS_ReadFile(file, static_cast<uint32_t>(body_size), bytes_.get());
+    return read == body_size ? Parse({bytes_.get(), body_size}) : TQ_ERR_DECODE;
+  }
+  return TQ_ERR_DECODE;
+}
+
+ResultCode Mp4Movie::Parse(ByteSpan movie_box) {
+  tracks_.clear();
+  timescale_ = 0;
+  ByteReader boxes(movie_box);
+  for (Mp4Box box; tracks_.size() < kMaxTracks && NextMp4Box(&boxes, &box);) {
+    Mp4Track track;
+    if (box.type == FourCc("trak")) {
+      ReadTrack(box.body, 3, &track);
+      tracks_.push_back(track);
+    } else if (box.type == FourCc("mvhd")) {  // begins like mdhd
+      ReadMediaHeader(box.body, &track);
+      timescale_ = track.timescale;
+      duration_ = track.duration;
+    }
+  }
+  return Video() || Audio() ? TQ_OK : TQ_ERR_DECODE;
+}
+
+const Mp4Track* Mp4Movie::Find(uint32_t handler) const {
+  for (const Mp4Track& track : tracks_) {
+    if (track.handler == handler && track.sample_count > 0) return &track;
+  }
+  return nullptr;
+}
+
+// --- samples
+
+bool Mp4SampleReader::Find(const Mp4Table<2>& table, uint32_t index, Run* run) {
+  if (index < run->first) *run = {};
+  for (; run->entry < table.size(); ++run->entry) {
+    const uint32_t count = table.At(run->entry, 0);
+    if (index - run->first < count) return true;
+    run->first += count;
+    run->start += uint64_t{count} * table.At(run->entry, 1);
+  }
+  return false;
+}
+
+bool Mp4SampleReader::Place(uint32_t index, Mp4Sample* sample) {
+  const Mp4Table<3>& runs = track_->chunk_runs;
+  Run& run = chunk_run_;
+  if (index < run.first) run = {};
+  if (run.entry >= runs.size()) return false;
+  for (; run.entry + 1 < runs.size(); ++run.entry) {
+    const uint32_t begin = runs.At(run.entry), end = runs.At(run.entry + 1);
+    if (end < begin) return false;
+    const uint64_t count = uint64_t{end - begin} * runs.At(run.entry, 1);
+    if (index - run.first < count) break;
+    run.first += count;
+  }
+  const uint32_t in_chunk = runs.At(run.entry, 1);
+  if (in_chunk == 0) return false;
+  const uint64_t in_run = index - run.first;
+  const uint64_t chunk = runs.At(run.entry) - uint64_t{1} + in_run / in_chunk;  // a first chunk of 0 gives none
+
+  if (index == next_ && chunk == next_chunk_) {
+    sample->position = next_position_;
+  } else {
+    if (chunk < track_->chunks.size()) {
+      sample->position = track_->chunks.At(static_cast<uint32_t>(chunk));
+    } else if (chunk < track_->wide_chunks.size()) {
+      const uint32_t entry = static_cast<uint32_t>(chunk);
+      sample->position = uint64_t{track_->wide_chunks.At(entry, 0)} << 32 | track_->wide_chunks.At(entry, 1);
+    } else {
+      return false;
+    }
+    const uint32_t before = static_cast<uint32_t>(in_run % in_chunk);
+    sample->position += uint64_t{before} * track_->fixed_size;
+    for (uint32_t i = index - before; track_->fixed_size == 0 && i < index; ++i) {
+      sample->position += track_->sizes.At(i);
+    }
+  }
+  next_ = index + 1;
+  next_chunk_ = static_cast<uint32_t>(chunk);
+  next_position_ = sample->position + sample->size;
+  return true;
+}
+
+ResultCode Mp4SampleReader::Read(uint32_t index, Mp4Sample* sample) {
+  if (index >= track_->sample_count) return TQ_ERR_END_OF_DATA;
+  *sample = {};
+  sample->size = track_->fixed_size != 0 ? track_->fixed_size : track_->sizes.At(index);
+  if (!Find(track_->durations, index, &duration_) || !Place(index, sample)) return TQ_ERR_DECODE;
+  sample->duration = track_->durations.At(duration_.entry, 1);
+  sample->start = duration_.start + (index - duration_.first) * sample->duration;
+  if (Find(track_->offsets, index, &offset_)) {
+    sample->show_offset = static_cast<int32_t>(track_->offsets.At(offset_.entry, 1));
+  }
+  sample->key = track_->IsKey(index);
+  return TQ_OK;
+}
+
+}  // namespace tessel

@@ -1,0 +1,48 @@
+// stream_type of MPEG-2 systems (ISO/IEC 13818-1, table 2-34, and the private range) against the codecs of the house.
+#pragma once
+
+#include <cstdint>
+
+#include "base/media/ids.h"
+
+namespace tessel {
+
+struct StreamTypeEntry {
+  uint8_t type;
+  CodecId codec;
+};
+// The first entry of a codec is the one that is written.
+inline constexpr StreamTypeEntry kStreamTypes[] = {
+    {0x02, kCodecMpeg2},     {0x10, kCodecMpeg4},     {0x1B, kCodecH264},    {0x24, kCodecH265},
+    {0xB2, kCodecH265},      {0x80, kCodecSvac},      {0xB0, kCodecOwnH264}, {0xB1, kCodecMjpeg},
+    {0x03, kCodecMpegAudio}, {0x04, kCodecMpegAudio}, {0x0F, kCodecAac},     {0x90, kCodecG711A},
+    {0x91, kCodecG711Mu},    {0x92, kCodecG7221},     {0x93, kCodecSilent2}, {0x96, kCodecG726},
+    {0x98, kCodecG726At16k}, {0x99, kCodecSilent3},   {0x9C, kCodecPcm2},    {0x9D, kCodecPcm2},
+    {0xBD, kCodecPrivate},   {0xBF, kCodecPrivate},
+};
+
+// None for every other type.
+constexpr CodecId StreamTypeToCodecId(uint32_t type) {
+  for (const StreamTypeEntry& entry : kStreamTypes) {
+    if (entry.type == type) return entry.codec;
+  }
+  return kCodecNone;
+}
+
+// 0 for a codec that has no type.
+constexpr uint8_t CodecIdToStreamType(uint32_t codec) {
+  if (codec == kCodecG7221Old1 || codec == kCodecG7221Old2 || codec == kCodecG7221Old3) codec = kCodecG7221;
+  if (codec == kCodecG726b) codec = kCodecG726;
+  for (const StreamTypeEntry& entry : kStreamTypes) {
+    if (entry.codec == codec) return entry.type;
+  }
+  return 0;
+}
+
+constexpr bool IsVideo(CodecId codec) { return (codec >= kCodecOwnH264 && codec <= kCodecSvac) || codec == kCodecH264; }
+constexpr bool IsAudio(CodecId codec) { return codec != kCodecNone && codec != kCodecPrivate && !IsVideo(codec); }
+
+// In program streams the maker marks the end of every slice of these, not of the frame: they end with the next pack.
+constexpr bool MarksSlices(CodecId codec) { return codec == kCodecH264 || codec == kCodecH265 || codec == kCodecSvac; }
+
+}  // namespace tessel

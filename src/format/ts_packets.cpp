@@ -1,0 +1,119 @@
+#include "format/ts_packets.h"
+
+#include "base/bytes/annex_b.h"
+#include "base/bytes/bit_reader.h"
+
+namespace tessel {
+
+// A 33-bit count in three parts with a marker bit behind each.
+static uint32_t ReadStamp(BitReader bits) {
+  uint64_t stamp = 0;
+  for (const int part : {3, 15, 15}) {
+    stamp = stamp << part | bits.Bits(part);
+    bits.Bit();
+  }
+  return static_cast<uint32_t>(stamp >> 1);
+}
+
+ResultCode ReadTsPacket(ByteSpan bytes, TsPacket* packet) {
+  if (bytes.size() < kTsPacketSize) return TQ_ERR_NEED_DATA;
+  if (bytes[0] != kTsSyncByte) return TQ_ERR_DECODE;
+  *packet = {};
+  packet->pid = LoadBe16(&bytes[1]) & 0x1FFF;
+  packet->unit_start = (bytes[1] & 0x40) != 0;
+  const bool has_adaptation = (bytes[3] & 0x20) != 0;
+  const bool has_payload = (bytes[3] & 0x10) != 0;
+  size_t payload = 4;
+  if (has_adaptation) {
+    const uint8_t length = bytes[4];
+    payload += 1 + length;
+    if (payload > kTsPacketSize) return TQ_ERR_DECODE;
+    constexpr uint8_t kHasClock = 0x10, kHasOtherFields = 0x0F, kFlagsAndClock = 7;
+    const uint8_t flags = length > 0 ? bytes[5] : 0;
+    if (length >= kFlagsAndClock && (flags & kHasClock) != 0) packet->clock = LoadBe32(&bytes[6]);
+    packet->stuffed = flags == 0 || ((flags & kHasOtherFields) == 0 && length > (packet->clock ? kFlagsAndClock : 1));
+  }
+  if (has_payload) packet->payload = bytes.subspan(payload, kTsPacketSize - payload);
+  return TQ_OK;
+}
+
+size_t DamagedTsBytes(ByteSpan bytes) {
+  size_t at = 1;
+  while (at + kTsPacketSize < bytes.size() && (bytes[at] != kTsSyncByte || bytes[at + kTsPacketSize] != kTsSyncByte)) {
+    ++at;
+  }
+  return at;
+}
+
+ResultCode ReadPackHeader(ByteSpan bytes, PackHeader* header) {
+  if (bytes.size() < 14) return TQ_ERR_NEED_DATA;
+  if (LoadBe32(bytes.data()) != 0x000001BA || bytes[4] >> 6 != 1) return TQ_ERR_DECODE;
+  const uint32_t stuffing = bytes[13] & 7;
+  *header = {};
+  header->size = 14 + stuffing;
+  if (bytes.size() < header->size) return TQ_ERR_NEED_DATA;
+  BitReader bits(bytes.subspan(4));
+  bits.Bits(2);
+  header->clock = ReadStamp(bits);
+  if (stuffing == 6) header->frame_number = LoadBe32(&bytes[16]);
+  return TQ_OK;
+}
+
+static ResultCode ReadLongPesHeader(ByteSpan bytes, PesHeader* header) {
+  constexpr uint32_t kFixedSize = 9;
+  if (bytes.size() < kFixedSize) return TQ_ERR_NEED_DATA;
+  if (LoadBe32(bytes.data()) >> 8 != 1 || bytes[6] >> 6 != 2) return TQ_ERR_DECODE;
+  const uint32_t more = bytes[8];
+  *header = {};
+  header->stream_id = bytes[3];
+  header->packet_size = kPesLengthEnd + LoadBe16(&bytes[4]);
+  header->header_size = kFixedSize + more;
+  if (bytes.size() < header->header_size) return TQ_ERR_NEED_DATA;
+  header->scrambling = bytes[6] >> 4 & 3;
+  header->priority = (bytes[6] & 8) != 0;
+  const bool has_stamp = (bytes[7] & 0x80) != 0 && more >= 5;
+  const bool has_decode_stamp = has_stamp && (bytes[7] & 0x40) != 0 && more >= 10;
+  const auto stamp_at = [&](size_t at) {
+    BitReader bits(bytes.subspan(at));
+    bits.Bits(4);
+    return ReadStamp(bits);
+  };
+  if (has_stamp) header->stamp = stamp_at(9);
+  header->odd_stamp = has_stamp && (bytes[13] & 2) != 0;
+  if (has_decode_stamp) header->decode_stamp = stamp_at(14);
+  header->marks = static_cast<uint8_t>(~bytes[header->header_size - 1]);
+  return TQ_OK;
+}
+
+ResultCode ReadPesHeader(ByteSpan bytes, PesHeader* header) {
+  *header = {};
+  const ResultCode result = ReadLongPesHeader(bytes, header);
+  if (header->packet_size == kPesLengthEnd || header->packet_size >= header->header_size) return result;
+  *header = {};
+  return TQ_ERR_DECODE;
+}
+
+ResultCode ReadTsPesHeader(ByteSpan payload, PesHeader* header) {
+  if (payload.size() < kPesLengthEnd) return TQ_ERR_NEED_DATA;
+  const uint8_t id = payload[3];
+  const bool is_short = id == kPaddingStream || id == kPrivateStream2 || (id >= 0xF0 && id <= 0xF2) || id == 0xF8;
+  if (is_short) {  // table 2-21
+    *header = {};
+    header->stream_id = id;
+    header->packet_size = kPesLengthEnd + LoadBe16(&payload[4]);
+    header->header_size = kPesLengthEnd;
+    return LoadBe32(payload.data()) >> 8 == 1 ? TQ_OK : TQ_ERR_DECODE;
+  }
+  const ResultCode result = ReadLongPesHeader(payload, header);
+  if (header->packet_size < header->header_size) header->packet_size = kPesLengthEnd;
+  return result;
+}
+
+size_t FindPsStartCode(ByteSpan bytes, uint8_t lowest_id) {
+  for (size_t id = FindNal(bytes); id != kNoStartCode && id < bytes.size(); id = FindNal(bytes, id)) {
+    if (bytes[id] >= lowest_id) return id - 3;
+  }
+  return bytes.size();
+}
+
+}  // namespace tessel

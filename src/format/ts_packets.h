@@ -1,0 +1,71 @@
+// Packets of MPEG-2 transport and program streams (ISO/IEC 13818-1). Stamps and clocks are 45 kHz counts: the upper 32
+// of the standard's 33 bits, so that they fit a word and wrap with it.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+
+#include "base/bytes/byte_reader.h"
+#include "base/os/result_code.h"
+
+namespace tessel {
+
+// The readers below take bytes that begin with the packet. Besides TQ_OK they answer TQ_ERR_NEED_DATA when its header
+// is not all there and TQ_ERR_DECODE when this is no such packet: search on from the next byte.
+
+inline constexpr size_t kTsPacketSize = 188;
+inline constexpr uint8_t kTsSyncByte = 0x47;
+
+struct TsPacket {
+  uint16_t pid = 0;
+  bool unit_start = false;        // a PES packet or a table section begins in it
+  bool stuffed = false;           // filled up to its size, as the last one of a PES packet mostly is
+  std::optional<uint32_t> clock;  // program clock reference
+  ByteSpan payload;               // empty when it carries none
+};
+ResultCode ReadTsPacket(ByteSpan bytes, TsPacket* packet);
+// Of bytes that begin with no packet: how many there are up to the next sync byte that has another one a packet behind
+// it, or how many cannot hold one.
+size_t DamagedTsBytes(ByteSpan bytes);
+
+inline constexpr uint16_t kProgramTablePid = 0;
+
+// The units of program streams. The first two have no length behind their start code.
+enum PsStartCode : uint8_t { kProgramEnd = 0xB9, kPackStart = 0xBA, kStreamMap = 0xBC };
+inline constexpr size_t kPsStartCodeSize = 4;  // 00 00 01 and one of these, or a stream id
+
+struct PackHeader {
+  uint32_t size = 0;
+  uint32_t clock = 0;
+  std::optional<uint32_t> frame_number;  // in the stuffing of the maker's streams
+};
+ResultCode ReadPackHeader(ByteSpan bytes, PackHeader* header);
+
+// The maker marks frames in the last byte of the PES header.
+enum FrameMark : uint8_t { kMarkFrameEnd = 1, kMarkFrameStart = 2, kMarkLastPiece = 4 };
+
+inline constexpr uint8_t kPrivateStream1 = 0xBD, kPaddingStream = 0xBE, kPrivateStream2 = 0xBF;  // stream ids
+inline constexpr uint32_t kPesLengthEnd = 6;  // start code, stream id, 16-bit length
+
+struct PesHeader {
+  uint8_t stream_id = 0;
+  uint32_t packet_size = 0;  // with its first 6 bytes; 6 = not told (video in transport streams)
+  uint32_t header_size = 0;  // the payload begins here
+  uint8_t scrambling = 0;    // 0 = clear
+  bool priority = false;
+  std::optional<uint32_t> stamp;  // presentation
+  bool odd_stamp = false;         // its 33rd bit: multiplexes that repair stamps put pictures one 90 kHz tick apart
+  std::optional<uint32_t> decode_stamp;  // only beside a presentation stamp
+  uint8_t marks = 0;                     // FrameMark bits; of value only in the maker's streams
+};
+// For stream ids whose packets have the long header, and for 0xBF in the maker's program streams.
+ResultCode ReadPesHeader(ByteSpan bytes, PesHeader* header);
+// For any stream id, at the start of a transport packet's payload. Nothing depends on the length there, and multiplexes
+// cut that of a long picture to 16 bits: one that cannot be true counts as not told.
+ResultCode ReadTsPesHeader(ByteSpan payload, PesHeader* header);
+
+// Offset of the next 00 00 01 followed by a stream id of at least `lowest_id`; bytes.size() when there is none.
+size_t FindPsStartCode(ByteSpan bytes, uint8_t lowest_id = 0xB9);
+
+}  // namespace tessel

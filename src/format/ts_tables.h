@@ -1,0 +1,111 @@
+// What MPEG-2 transport and program streams say about their contents: PAT, PMT, program stream map (ISO/IEC 13818-1),
+// and the maker's descriptors in them. CRCs are not checked.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <span>
+
+#include "base/bytes/byte_reader.h"
+#include "base/media/ids.h"
+#include "base/media/system_time.h"
+#include "base/os/result_code.h"
+#include "format/ts_packets.h"
+
+namespace tessel {
+
+// Up to `kCapacity` entries; what a table holds beyond them is passed over.
+template <class Entry, size_t kCapacity>
+class TableEntries {
+ public:
+  void Add(const Entry& entry) {
+    if (count_ < kCapacity) entries_[count_++] = entry;
+  }
+  const Entry* begin() const { return entries_.data(); }
+  const Entry* end() const { return entries_.data() + count_; }
+  size_t size() const { return count_; }
+  const Entry& operator[](size_t i) const { return entries_[i]; }
+
+ private:
+  std::array<Entry, kCapacity> entries_;
+  size_t count_ = 0;
+};
+
+struct ProgramEntry {
+  uint16_t program;  // never 0, which names the network table
+  uint16_t map_pid;
+};
+struct ProgramTable {
+  TableEntries<ProgramEntry, 64> programs;
+};
+
+struct StreamEntry {
+  uint8_t type;  // stream_type: 0x1B is H.264
+  uint16_t id;   // PID in a transport stream, stream id (0xE0) in a program stream
+  ByteSpan descriptors;
+};
+struct StreamMap {
+  uint16_t program = 0;  // transport streams only
+  uint8_t section = 0;
+  uint8_t last_section = 0;
+  ByteSpan descriptors;  // of the whole program
+  TableEntries<StreamEntry, 65> streams;
+};
+
+// Stream number `track`, from 0, of those of a kind; the first of them when there are fewer, null when there is none.
+const StreamEntry* ChooseStream(const StreamMap& map, bool (*is_of_kind)(CodecId), int32_t track);
+
+// The section that a packet carries: behind the pointer field when one begins in it.
+ByteSpan SectionOf(const TsPacket& packet);
+
+// Sections as SectionOf gives them. TQ_ERR_DECODE: damaged, spread over several packets or not such a table; entries
+// read before the damage are there. Views point into the bytes given.
+ResultCode ReadProgramTable(ByteSpan section, ProgramTable* table);   // PAT
+ResultCode ReadTransportStreamMap(ByteSpan section, StreamMap* map);  // PMT
+// Begins with 00 00 01 BC; its size is 6 + the 16 bits behind that. TQ_ERR_NEED_DATA: not all there.
+ResultCode ReadProgramStreamMap(ByteSpan bytes, StreamMap* map);
+
+// --- the maker's descriptors, tags 0x40 to 0x45
+
+inline constexpr uint16_t kMakerMark = 0x5A4F;  // "ZO"
+
+struct DescriptorGlobalInfo {
+  bool maker = false;     // a descriptor 0x40 or 0x41 was seen; before it the others count for nothing
+  bool has_time = false;  // a descriptor 0x40 was seen: frames are marked and numbered by the recorder
+  uint16_t mark = 0;      // kMakerMark in the maker's own streams
+  uint16_t version = 0;
+  _TQ_SYSTEM_TIME_ time;  // of the key frame that follows
+  uint32_t time_zone_minutes = 0;
+  uint32_t value = 0;  // 3 bits; pre-record writes them back
+  uint32_t stream_id[4] = {};
+  uint32_t stream_flags = 0;  // bits 0 to 2; bit 2 is kFlagLayered of the frame information
+};
+
+struct DescriptorTrackInfo {
+  // Video: 0x42 and 0x44.
+  uint32_t width = 0;
+  uint32_t height = 0;
+  bool interlaced = false;
+  uint32_t b_frames = 0;  // behind each P frame
+  uint32_t value = 0;     // 3 bits
+  float frame_rate = 0;
+  bool p_seek_points = false;  // some P frames can be sought, with the key frame before them as reference
+  uint32_t flags = 0;          // bit 2: `region` is set
+  uint32_t region[4] = {};     // x, y, width, height
+  // Sound: 0x43.
+  uint32_t channels = 0;
+  uint32_t bits_per_sample = 0;
+  uint32_t sample_rate = 0;
+  uint32_t bit_rate = 0;
+};
+
+// Takes what one descriptor tells; other tags and wrong lengths are passed over. Facts about a stream go to `video` or
+// `audio`: the same record when the caller knows the stream, null when there is none.
+void ReadMakerDescriptor(uint8_t tag, ByteSpan body, DescriptorGlobalInfo* global, DescriptorTrackInfo* video,
+                         DescriptorTrackInfo* audio);
+
+// All descriptors of a program (`track` null) or of one of its streams. False when the last one is cut off.
+bool ReadMakerDescriptors(ByteSpan descriptors, DescriptorGlobalInfo* global, DescriptorTrackInfo* track);
+
+}  // namespace tessel

@@ -1,0 +1,90 @@
+#include "base/os/file.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "support/media_files.h"
+
+namespace tessel {
+namespace {
+
+using test::ReadAll;
+using test::WriteAll;
+
+std::vector<uint8_t> Bytes(const std::string& text) { return {text.begin(), text.end()}; }
+
+struct Mode {
+  const char* name;
+  int mode;
+  bool makes_missing;
+  bool reads;
+  std::string after;  // what is in the file "old bytes" after writing "NEW" at its start
+};
+
+class FileModes : public testing::TestWithParam<Mode> {
+ protected:
+  const std::filesystem::path path_ = test::StreamFolder() / (std::string("file_test_") + GetParam().name);
+  void TearDown() override { std::filesystem::remove(path_); }
+};
+
+TEST_P(FileModes, OpenReadAndWriteAsToldByTheMode) {
+  const Mode& mode = GetParam();
+  std::filesystem::remove(path_);
+  EXPECT_EQ(mode.makes_missing, FileHandle(SYS_OpenFile(path_.c_str(), mode.mode)) != nullptr);
+
+  WriteAll(path_, Bytes("old bytes"));
+  FileHandle file(SYS_OpenFile(path_.c_str(), mode.mode));
+  ASSERT_TRUE(file);
+  const bool writes = mode.after != "old bytes";
+  EXPECT_EQ(writes ? 3u : 0u, SYS_WriteFile(file.get(), 3, "NEW"));
+  char read[16];
+  EXPECT_EQ(0, SYS_SeekFile(file.get(), 0, kSeekStart));
+  EXPECT_EQ(mode.reads ? mode.after.size() : 0, SYS_ReadFile(file.get(), sizeof read, read));
+  EXPECT_EQ(writes, SYS_CloseFile(file.release()));  // a refused write is remembered
+  EXPECT_EQ(Bytes(mode.after), ReadAll(path_));
+}
+
+INSTANTIATE_TEST_SUITE_P(All, FileModes,
+                         testing::Values(Mode{"ReadShared", kFileReadShared, false, true, "old bytes"},
+                                         Mode{"Create", kFileCreate, true, false, "NEW"},
+                                         Mode{"Update", kFileUpdate, false, true, "NEW bytes"},
+                                         Mode{"CreateUpdate", kFileCreateUpdate, true, true, "NEW"},
+                                         Mode{"Append", kFileAppend, true, false, "NEW bytes"},
+                                         Mode{"UpdateShared", kFileUpdateShared, true, true, "NEW bytes"},
+                                         Mode{"AnyOther", 7, false, true, "old bytes"}),
+                         [](const auto& info) { return info.param.name; });
+
+TEST(File, PositionsPassFourGigabytes) {
+  const auto path = test::StreamFolder() / "file_test_large";
+  FileHandle file(SYS_OpenFile(path.c_str(), kFileCreateUpdate));
+  std::filesystem::remove(path);
+  constexpr int64_t kFar = (int64_t{5} << 30) + 1;
+  EXPECT_EQ(kFar, SYS_SeekFile(file.get(), kFar, kSeekStart));
+  EXPECT_EQ(1u, SYS_WriteFile(file.get(), 1, "x"));
+  EXPECT_EQ(kFar + 1, SYS_GetFileSize(file.get()));
+  EXPECT_EQ(kFar, SYS_SeekFile(file.get(), -1, kSeekEnd));
+  EXPECT_EQ(kFar, SYS_SeekFile(file.get(), 0, kSeekCurrent));
+  EXPECT_EQ(-1, SYS_SeekFile(file.get(), -1, kSeekStart));
+  EXPECT_EQ(-1, SYS_SeekFile(file.get(), 0, 3));
+}
+
+TEST(File, NoFileAndAFolderAreRefused) {
+  EXPECT_EQ(nullptr, SYS_OpenFile(nullptr, kFileReadShared));
+  EXPECT_EQ(nullptr, SYS_OpenFile("/tmp", kFileReadShared));
+  char byte = 0;
+  EXPECT_EQ(0u, SYS_ReadFile(nullptr, 1, &byte));
+  EXPECT_EQ(-1, SYS_SeekFile(nullptr, 0, kSeekStart));
+  EXPECT_EQ(-1, SYS_GetFileSize(nullptr));
+  EXPECT_FALSE(SYS_CloseFile(nullptr));
+}
+
+TEST(File, ADiskThatIsFullIsToldWhenClosing) {
+  SysFile* file = SYS_OpenFile("/dev/full", kFileUpdate);
+  if (!file) GTEST_SKIP();
+  EXPECT_EQ(0u, SYS_WriteFile(file, 1, "x"));
+  EXPECT_FALSE(SYS_CloseFile(file));
+}
+
+}  // namespace
+}  // namespace tessel

@@ -1,0 +1,77 @@
+#include "base/os/timer.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <thread>
+
+#include "support/recorder.h"
+
+namespace tessel {
+namespace {
+
+using std::chrono::steady_clock;
+using test::Recorder;
+
+// A loaded machine makes ticks late, so only "not earlier than" can be promised.
+double Ms(steady_clock::duration time) { return std::chrono::duration<double, std::milli>(time).count(); }
+
+TEST(Timer, ThePeriodChangesFromInsideTheCallback) {
+  Recorder<steady_clock::time_point> ticks;
+  std::atomic<SysTimer*> self{nullptr};
+  const auto start = steady_clock::now();
+  const auto timer = SYS_CreateTimer(20, [&] {
+    ticks.Add(steady_clock::now());
+    while (!self) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    if (ticks.size() == 3) self.load()->SetPeriod(60);
+  });
+  ASSERT_TRUE(timer);
+  self = timer.get();
+  ASSERT_TRUE(ticks.WaitFor(6));
+  const auto times = ticks.Entries();
+  EXPECT_GE(Ms(times[2] - start), 3 * 20);
+  EXPECT_GE(Ms(times[5] - start), 3 * 20 + 3 * 60);
+}
+
+TEST(Timer, AShorterPeriodDoesNotWaitForTheOldOne) {
+  Recorder<int> ticks;
+  const auto timer = SYS_CreateTimer(3'600'000, [&] { ticks.Add(0); });
+  timer->SetPeriod(1);
+  EXPECT_TRUE(ticks.WaitFor(5));
+}
+
+TEST(Timer, MissedTicksDoNotComeInABurst) {
+  Recorder<steady_clock::time_point> ticks;
+  const auto timer = SYS_CreateTimer(20, [&] {
+    if (ticks.size() == 0) std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    ticks.Add(steady_clock::now());
+  });
+  ASSERT_TRUE(ticks.WaitFor(5));
+  const auto times = ticks.Entries();
+  EXPECT_GE(Ms(times[4] - times[0]), 3 * 20);  // one comes at once
+}
+
+TEST(Timer, AfterItsEndNoCallRuns) {
+  for (int i = 0; i < 50; ++i) {
+    std::atomic<int> ticks{0};
+    auto timer = SYS_CreateTimer(1, [&] { ++ticks; });
+    std::this_thread::sleep_for(std::chrono::milliseconds(i % 3));
+    timer.reset();
+    const int seen = ticks;
+    std::this_thread::sleep_for(std::chrono::milliseconds(2));
+    EXPECT_EQ(seen, ticks);
+  }
+  EXPECT_EQ(nullptr, SYS_CreateTimer(1, nullptr));
+}
+
+TEST(Clock, CountsFromItsRestart) {
+  SysClock clock;
+  std::this_thread::sleep_for(std::chrono::milliseconds(30));
+  EXPECT_GE(clock.ElapsedMs(), 30u);
+  const uint32_t before = clock.ElapsedMs();
+  clock.Restart();
+  EXPECT_LT(clock.ElapsedMs(), before);
+}
+
+}  // namespace
+}  // namespace tessel
