@@ -107,7 +107,7 @@ void Run(size_t size) {
   MeasureRepeated("  of small pictures", transport_stream({.more = "-b:v 256k"}), size);
 
   const Bytes pictures = test::ElementaryStream(video);
-  test::ProgramStream plain({}), recorder({.maker = true, .width = 1920, .height = 1080});
+  test::ProgramStream plain({}), recorder({.our_device = true, .width = 1920, .height = 1080});
   test::OwnStream own({.width = 1920, .height = 1080});
   uint64_t stamp = 0;
   for (const test::AccessUnit& unit : test::CutAccessUnits(pictures, kCodecH264)) {

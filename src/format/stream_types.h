@@ -42,7 +42,7 @@ constexpr uint8_t CodecIdToStreamType(uint32_t codec) {
 constexpr bool IsVideo(CodecId codec) { return (codec >= kCodecOwnH264 && codec <= kCodecSvac) || codec == kCodecH264; }
 constexpr bool IsAudio(CodecId codec) { return codec != kCodecNone && codec != kCodecPrivate && !IsVideo(codec); }
 
-// In program streams the maker marks the end of every slice of these, not of the frame: they end with the next pack.
+// In program streams our devices mark the end of every slice of these, not of the frame: they end with the next pack.
 constexpr bool MarksSlices(CodecId codec) { return codec == kCodecH264 || codec == kCodecH265 || codec == kCodecSvac; }
 
 }  // namespace tessel

@@ -38,11 +38,11 @@ inline constexpr size_t kPsStartCodeSize = 4;  // 00 00 01 and one of these, or 
 struct PackHeader {
   uint32_t size = 0;
   uint32_t clock = 0;
-  std::optional<uint32_t> frame_number;  // in the stuffing of the maker's streams
+  std::optional<uint32_t> frame_number;  // in the stuffing of our devices' streams
 };
 ResultCode ReadPackHeader(ByteSpan bytes, PackHeader* header);
 
-// The maker marks frames in the last byte of the PES header.
+// Our devices mark frames in the last byte of the PES header.
 enum FrameMark : uint8_t { kMarkFrameEnd = 1, kMarkFrameStart = 2, kMarkLastPiece = 4 };
 
 inline constexpr uint8_t kPrivateStream1 = 0xBD, kPaddingStream = 0xBE, kPrivateStream2 = 0xBF;  // stream ids
@@ -57,9 +57,9 @@ struct PesHeader {
   std::optional<uint32_t> stamp;  // presentation
   bool odd_stamp = false;         // its 33rd bit: multiplexes that repair stamps put pictures one 90 kHz tick apart
   std::optional<uint32_t> decode_stamp;  // only beside a presentation stamp
-  uint8_t marks = 0;                     // FrameMark bits; of value only in the maker's streams
+  uint8_t marks = 0;                     // FrameMark bits; of value only in our devices' streams
 };
-// For stream ids whose packets have the long header, and for 0xBF in the maker's program streams.
+// For stream ids whose packets have the long header, and for 0xBF in our devices' program streams.
 ResultCode ReadPesHeader(ByteSpan bytes, PesHeader* header);
 // For any stream id, at the start of a transport packet's payload. Nothing depends on the length there, and multiplexes
 // cut that of a long picture to 16 bits: one that cannot be true counts as not told.

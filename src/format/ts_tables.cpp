@@ -96,7 +96,7 @@ ResultCode ReadProgramStreamMap(ByteSpan bytes, StreamMap* map) {
 // --- descriptors
 
 static void ReadTime(BitReader bits, DescriptorGlobalInfo* global) {
-  global->maker = global->has_time = true;
+  global->our_device = global->has_time = true;
   global->mark = static_cast<uint16_t>(bits.Bits(16));
   global->version = static_cast<uint16_t>(bits.Bits(16));
   global->time = {};
@@ -132,7 +132,7 @@ static void ReadVideo(BitReader bits, DescriptorGlobalInfo* global, DescriptorTr
   // 15 ms to 17 s; the largest value stands for still pictures.
   if ((period < 1350 || period > 1'530'000) && period != 0x7FFFFF) period = 3600;
 
-  const bool trusted = global->mark == kMakerMark && global->version >= 2;
+  const bool trusted = global->mark == kDeviceMark && global->version >= 2;
   global->stream_flags = trusted ? flag0 | flag1 << 1 | track->p_seek_points << 2 : 0;
   const float rate = 90000.0f / static_cast<float>(period);
   track->frame_rate = (global->stream_flags & 2) != 0 ? std::max(rate, track->frame_rate) : rate;
@@ -157,39 +157,39 @@ static void ReadRegion(BitReader bits, DescriptorTrackInfo* track) {
   track->region[3] = bits.Bits(16);
 }
 
-void ReadMakerDescriptor(uint8_t tag, ByteSpan body, DescriptorGlobalInfo* global, DescriptorTrackInfo* video,
-                         DescriptorTrackInfo* audio) {
+void ReadDeviceDescriptor(uint8_t tag, ByteSpan body, DescriptorGlobalInfo* global, DescriptorTrackInfo* video,
+                          DescriptorTrackInfo* audio) {
   const BitReader bits(body);
   switch (tag) {
     case 0x40:
       if (body.size() == 14) ReadTime(bits, global);
       return;
     case 0x41:
-      if (body.size() != 18 || LoadBe16(body.data()) != kMakerMark) return;
-      global->maker = true;
+      if (body.size() != 18 || LoadBe16(body.data()) != kDeviceMark) return;
+      global->our_device = true;
       for (int i = 0; i < 4; ++i) global->stream_id[i] = LoadLe32(&body[2 + 4 * i]);
       return;
     case 0x42:
-      if (body.size() == 14 && global->maker && video) ReadVideo(bits, global, video);
+      if (body.size() == 14 && global->our_device && video) ReadVideo(bits, global, video);
       return;
     case 0x43:
-      if (body.size() == 10 && global->maker && audio) ReadAudio(bits, audio);
+      if (body.size() == 10 && global->our_device && audio) ReadAudio(bits, audio);
       return;
     case 0x44:
-      if (body.size() == 10 && global->maker && video) ReadRegion(bits, video);
+      if (body.size() == 10 && global->our_device && video) ReadRegion(bits, video);
       return;
     default:
       return;
   }
 }
 
-bool ReadMakerDescriptors(ByteSpan descriptors, DescriptorGlobalInfo* global, DescriptorTrackInfo* track) {
+bool ReadDeviceDescriptors(ByteSpan descriptors, DescriptorGlobalInfo* global, DescriptorTrackInfo* track) {
   ByteReader list(descriptors);
   while (list.Left() > 0) {
     const uint8_t tag = list.U8();
     const ByteSpan body = list.Take(list.U8());
     if (!list.Ok()) return false;
-    ReadMakerDescriptor(tag, body, global, track, track);
+    ReadDeviceDescriptor(tag, body, global, track, track);
   }
   return true;
 }

@@ -1,5 +1,5 @@
 // What MPEG-2 transport and program streams say about their contents: PAT, PMT, program stream map (ISO/IEC 13818-1),
-// and the maker's descriptors in them. CRCs are not checked.
+// and our devices' descriptors in them. CRCs are not checked.
 #pragma once
 
 #include <array>
@@ -66,14 +66,14 @@ ResultCode ReadTransportStreamMap(ByteSpan section, StreamMap* map);  // PMT
 // Begins with 00 00 01 BC; its size is 6 + the 16 bits behind that. TQ_ERR_NEED_DATA: not all there.
 ResultCode ReadProgramStreamMap(ByteSpan bytes, StreamMap* map);
 
-// --- the maker's descriptors, tags 0x40 to 0x45
+// --- our devices' descriptors, tags 0x40 to 0x45
 
-inline constexpr uint16_t kMakerMark = 0x5A4F;  // "ZO"
+inline constexpr uint16_t kDeviceMark = 0x5A4F;  // "ZO"
 
 struct DescriptorGlobalInfo {
-  bool maker = false;     // a descriptor 0x40 or 0x41 was seen; before it the others count for nothing
-  bool has_time = false;  // a descriptor 0x40 was seen: frames are marked and numbered by the recorder
-  uint16_t mark = 0;      // kMakerMark in the maker's own streams
+  bool our_device = false;  // a descriptor 0x40 or 0x41 was seen; before it the others count for nothing
+  bool has_time = false;    // a descriptor 0x40 was seen: frames are marked and numbered by the recorder
+  uint16_t mark = 0;        // kDeviceMark in our devices' streams
   uint16_t version = 0;
   _TQ_SYSTEM_TIME_ time;  // of the key frame that follows
   uint32_t time_zone_minutes = 0;
@@ -102,10 +102,10 @@ struct DescriptorTrackInfo {
 
 // Takes what one descriptor tells; other tags and wrong lengths are passed over. Facts about a stream go to `video` or
 // `audio`: the same record when the caller knows the stream, null when there is none.
-void ReadMakerDescriptor(uint8_t tag, ByteSpan body, DescriptorGlobalInfo* global, DescriptorTrackInfo* video,
-                         DescriptorTrackInfo* audio);
+void ReadDeviceDescriptor(uint8_t tag, ByteSpan body, DescriptorGlobalInfo* global, DescriptorTrackInfo* video,
+                          DescriptorTrackInfo* audio);
 
 // All descriptors of a program (`track` null) or of one of its streams. False when the last one is cut off.
-bool ReadMakerDescriptors(ByteSpan descriptors, DescriptorGlobalInfo* global, DescriptorTrackInfo* track);
+bool ReadDeviceDescriptors(ByteSpan descriptors, DescriptorGlobalInfo* global, DescriptorTrackInfo* track);
 
 }  // namespace tessel

@@ -120,15 +120,15 @@ void WriteCodes(StreamWriter& out, uint8_t table, const HuffmanSpec<kSymbols>& s
 }
 
 void JPGENC_write_fileheader(StreamWriter& out, const JpegEncoder& encoder, const JpegPictureInfo& info) {
-  static constexpr uint8_t kMaker[] = {'z', 'o', 'r', 'q', 'u', 'a', 'n', 't', 'a'};
+  static constexpr uint8_t kSignature[] = {'z', 'o', 'r', 'q', 'u', 'a', 'n', 't', 'a'};
   // Three components, each with its number, its sampling and its quantisation table.
   static constexpr uint8_t kComponents[] = {3, 0, 0x22, 0, 1, 0x11, 1, 2, 0x11, 1};
   // The same three, each with its Huffman tables; then coefficients 0 to 63 in one pass.
   static constexpr uint8_t kScan[] = {3, 0, 0x00, 1, 0x11, 2, 0x11, 0, 63, 0};
 
   out.Word(kStartOfImage);
-  out.Segment(kComment, sizeof kMaker);
-  out.Bytes(kMaker);
+  out.Segment(kComment, sizeof kSignature);
+  out.Bytes(kSignature);
   WriteSteps(out, 0, encoder.luma.step);
   WriteSteps(out, 1, encoder.chroma.step);
   out.Segment(kBaselineFrame, 5 + sizeof kComponents);

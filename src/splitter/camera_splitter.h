@@ -36,7 +36,7 @@ class CameraSplitter : public ByteSplitter {
     uint32_t stamp_ms = 0;         // the container's
     EncryptionType encryption = kNotEncrypted;
     std::optional<uint32_t> frame_number;           // when the container numbers its frames
-    const DescriptorGlobalInfo* program = nullptr;  // null: the stream has none of the maker's descriptors
+    const DescriptorGlobalInfo* program = nullptr;  // null: the stream has none of our devices' descriptors
     const DescriptorTrackInfo* track = nullptr;     // of the payload's stream; not null when `program` isn't
   };
 

@@ -16,7 +16,7 @@ namespace {
 constexpr uint32_t kTicksPerMs = 45;
 
 // A number of 256 to 511 spells a start code, and players that search a pack's stuffing for those lose pictures there.
-// Readers of the maker's streams count from the first number that they see.
+// Readers of our devices' streams count from the first number that they see.
 constexpr uint32_t kFirstPackNumber = 0x10000;
 
 // Slices, parameter sets, delimiters and notes get packets of their own.
@@ -111,7 +111,7 @@ void PreRecordOutput::PutVideo(const PreRecordFrame& frame, const ParsedFrameInf
     // The P picture of a unit comes first and is shown last.
     const uint32_t place = i == 0 ? info.further_pictures : i - 1;
     picture.clock_45k = picture.stamp_45k = (frame.stamp_ms + place * info.frame_interval_ms) * kTicksPerMs;
-    picture.mark = kMakerMark;
+    picture.mark = kDeviceMark;
     picture.time = info.time;
     PutPicture(frame.codec, picture, frame.number ? *frame.number + i : pictures_);
   }

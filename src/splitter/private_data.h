@@ -1,4 +1,4 @@
-// The private packets of the maker's streams: units for the private-data decoder, data for the application, protected
+// The private packets of our devices' streams: units for the private-data decoder, data for the application, protected
 // texts and watermarks. Program streams and RTP carry the same packets behind headers of different size.
 #pragma once
 

@@ -24,7 +24,7 @@ Bytes PrivatePacket(uint32_t kind, uint32_t qualifier) {
 // Two seconds as a camera sends them; `behind` may add something to each picture.
 template <class Behind>
 Bytes CameraStream(Behind behind, uint8_t audio_type = 0) {
-  ProgramStream stream({.audio_type = audio_type, .maker = true});
+  ProgramStream stream({.audio_type = audio_type, .our_device = true});
   uint64_t stamp_90k = 90000;
   const Bytes video = ElementaryStream({.numbered = true, .more = "-bf 0"});
   for (const AccessUnit& unit : CutAccessUnits(video, kCodecH264)) {

@@ -133,7 +133,7 @@ TEST(PesHeaders, StampsAreTakenOnlyFromHeadersThatHoldThem) {
 }
 
 TEST(ProgramStreams, MapsPacksAndDescriptorsComeBackAsWritten) {
-  test::ProgramStream stream({.audio_type = 0x91, .maker = true, .width = 1280, .height = 720, .rate = 12});
+  test::ProgramStream stream({.audio_type = 0x91, .our_device = true, .width = 1280, .height = 720, .rate = 12});
   const Bytes frame(12000, 0x55);
   for (uint32_t i = 0; i < 14; ++i) stream.Video(frame, i % 13 == 0, 0x1FFFFFF00 + i * 7500);
 
@@ -157,9 +157,9 @@ TEST(ProgramStreams, MapsPacksAndDescriptorsComeBackAsWritten) {
       ASSERT_EQ(2u, map.streams.size());
       EXPECT_EQ(0x1B, map.streams[0].type);
       EXPECT_EQ(0xC0, map.streams[1].id);
-      EXPECT_TRUE(ReadMakerDescriptors(map.descriptors, &global, nullptr));
+      EXPECT_TRUE(ReadDeviceDescriptors(map.descriptors, &global, nullptr));
       for (const StreamEntry& entry : map.streams) {
-        EXPECT_TRUE(ReadMakerDescriptors(entry.descriptors, &global, &track));
+        EXPECT_TRUE(ReadDeviceDescriptors(entry.descriptors, &global, &track));
       }
     } else {
       ASSERT_EQ(TQ_OK, ReadPesHeader(rest, &header));
@@ -187,7 +187,7 @@ TEST(ProgramStreams, MapsPacksAndDescriptorsComeBackAsWritten) {
   EXPECT_EQ(1u, track.channels);
 }
 
-TEST(Descriptors, CountOnlyInTheMakersStreamsAndWithTheirOwnLength) {
+TEST(Descriptors, CountOnlyInStreamsOfOurDevicesAndWithTheirOwnLength) {
   const auto video = [](uint32_t period) {
     return ByteWriter().Fill(4, 0).U16(640).U16(480).U8(0x08).U8(1).U8(0xFF).U24(period << 1).bytes;
   };
@@ -196,13 +196,13 @@ TEST(Descriptors, CountOnlyInTheMakersStreamsAndWithTheirOwnLength) {
   };
   DescriptorGlobalInfo global;
   DescriptorTrackInfo track;
-  const auto read = [&](uint8_t tag, const Bytes& body) { ReadMakerDescriptor(tag, body, &global, &track, &track); };
+  const auto read = [&](uint8_t tag, const Bytes& body) { ReadDeviceDescriptor(tag, body, &global, &track, &track); };
   read(0x42, video(3600));
   EXPECT_EQ(0u, track.width);
   read(0x41, ByteWriter().Text("XX").Fill(16, 1).bytes);
-  EXPECT_FALSE(global.maker);
+  EXPECT_FALSE(global.our_device);
   read(0x40, time("XX", 2));
-  EXPECT_TRUE(global.maker);
+  EXPECT_TRUE(global.our_device);
   EXPECT_EQ(1023, global.time.milliseconds);
   read(0x42, video(100));
   EXPECT_EQ(25.0f, track.frame_rate);  // no period of a camera
@@ -213,11 +213,11 @@ TEST(Descriptors, CountOnlyInTheMakersStreamsAndWithTheirOwnLength) {
   EXPECT_EQ(25.0f, track.frame_rate);  // such streams keep their highest rate
   read(0x42, Bytes(13, 0));
   EXPECT_EQ(640u, track.width);
-  EXPECT_FALSE(ReadMakerDescriptors(Bytes{0x40, 14, 0}, &global, &track));
+  EXPECT_FALSE(ReadDeviceDescriptors(Bytes{0x40, 14, 0}, &global, &track));
 }
 
 TEST(ProgramStreams, DamagedStreamsAreRead) {
-  test::ProgramStream stream({.audio_type = 0x91, .maker = true});
+  test::ProgramStream stream({.audio_type = 0x91, .our_device = true});
   for (int i = 0; i < 4; ++i) stream.Video(Bytes(40, 0x55), true, 0);
   EXPECT_EQ("", test::TryDamaged(stream.bytes(),
                                  [](ByteSpan rest) {
@@ -230,9 +230,9 @@ TEST(ProgramStreams, DamagedStreamsAreRead) {
                                      ReadPackHeader(rest, &pack);
                                      ReadPesHeader(rest, &header);
                                      ReadProgramStreamMap(rest, &map);
-                                     ReadMakerDescriptors(map.descriptors, &global, &track);
+                                     ReadDeviceDescriptors(map.descriptors, &global, &track);
                                      for (const StreamEntry& s : map.streams) {
-                                       ReadMakerDescriptors(s.descriptors, &global, &track);
+                                       ReadDeviceDescriptors(s.descriptors, &global, &track);
                                      }
                                      rest = rest.subspan(1);
                                      rest = rest.subspan(FindPsStartCode(rest));

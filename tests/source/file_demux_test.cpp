@@ -38,7 +38,7 @@ const std::vector<test::AccessUnit>& Pictures() {
 
 template <class Writer>
 Bytes Mpeg2Recording() {
-  Writer stream({.audio_type = 0x90, .maker = true});
+  Writer stream({.audio_type = 0x90, .our_device = true});
   for (uint32_t i = 0; i < Pictures().size(); ++i) {
     stream.Video(Pictures()[i].bytes, Pictures()[i].key, 3600 * i);
     stream.Audio(Bytes(320, 0x55), 3600 * i);

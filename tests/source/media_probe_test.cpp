@@ -37,8 +37,8 @@ Bytes OwnStream() {
   return stream.bytes();
 }
 
-Bytes ProgramStream(bool maker) {
-  test::ProgramStream stream({.audio_type = 0x90, .maker = maker});
+Bytes ProgramStream(bool our_device) {
+  test::ProgramStream stream({.audio_type = 0x90, .our_device = our_device});
   stream.Video(Bytes(3000, 1), true, 0);
   stream.Audio(Bytes(320, 2), 0);
   return stream.bytes();

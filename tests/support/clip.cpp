@@ -154,7 +154,7 @@ std::vector<Clip::Piece> WriteSystemStream(const Material& material, bool record
   const auto has_private = [](const Frame& frame) { return !frame.before.empty() || !frame.behind.empty(); };
   Stream stream({.video_type = CodecIdToStreamType(video.codec),
                  .audio_type = CodecIdToStreamType(material.sound),
-                 .maker = recorder,
+                 .our_device = recorder,
                  .width = video.width,
                  .height = video.height,
                  .rate = video.rate,

@@ -17,7 +17,7 @@ enum class Container {
   kMp4,
   kTransportStream,
   kProgramStream,
-  kRecorderStream,  // a program stream as recorders write it, with the maker's descriptors
+  kRecorderStream,  // a program stream as recorders write it, with our devices' descriptors
   kOwn,
   kRtp,
 };

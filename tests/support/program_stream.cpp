@@ -20,14 +20,14 @@ BitWriter& Stamp(BitWriter& bits, uint64_t stamp) {
 void ProgramStream::PackHeader(uint64_t clock_90k) {
   BitWriter bits;
   Stamp(bits.Bits(1, 2), clock_90k).Bits(0, 9).Bits(1, 1);
-  bits.Bits(20000, 22).Bits(3, 2).Bits(0x1F, 5).Bits(settings_.maker ? 6 : 0, 3);
+  bits.Bits(20000, 22).Bits(3, 2).Bits(0x1F, 5).Bits(settings_.our_device ? 6 : 0, 3);
   out_.U32(0x000001BA).Add(bits.bytes);
-  if (settings_.maker) out_.U16(0xFFFF).U32(frames_);
+  if (settings_.our_device) out_.U16(0xFFFF).U32(frames_);
 }
 
 MapDescriptors DescriptorsAt(const ProgramStream::Settings& settings, uint32_t frame) {
   ByteWriter program, video, audio;
-  if (settings.maker) {
+  if (settings.our_device) {
     const _TQ_SYSTEM_TIME_& start = settings.start;
     const uint32_t now = start.hour * 3600u + start.minute * 60u + start.second + frame / settings.rate;
     BitWriter time;
@@ -72,7 +72,7 @@ void ProgramStream::Packets(uint8_t stream_id, ByteSpan payload, uint64_t stamp_
   constexpr uint8_t kEnd = 1, kStart = 2, kLast = 4;  // marks: the bit is 0
   for (size_t at = 0; at < payload.size();) {
     const bool first = at == 0;
-    const size_t header = (first ? 5 : 0) + (settings_.maker ? 2 : 0);
+    const size_t header = (first ? 5 : 0) + (settings_.our_device ? 2 : 0);
     const size_t size = std::min(payload.size() - at, settings_.largest_packet - 9 - header);
     const bool last = at + size == payload.size();
     out_.U24(1).U8(stream_id).U16(static_cast<uint32_t>(3 + header + size));
@@ -81,7 +81,7 @@ void ProgramStream::Packets(uint8_t stream_id, ByteSpan payload, uint64_t stamp_
       BitWriter stamp;
       out_.Add(Stamp(stamp.Bits(2, 4), stamp_90k).bytes);
     }
-    if (settings_.maker) out_.U8(0xFF).U8(0xFF & ~((first ? kStart : 0) | (last ? kEnd | kLast : 0)));
+    if (settings_.our_device) out_.U8(0xFF).U8(0xFF & ~((first ? kStart : 0) | (last ? kEnd | kLast : 0)));
     out_.Add(payload.subspan(at, size));
     at += size;
   }

@@ -11,8 +11,8 @@ class ProgramStream {
   struct Settings {
     uint8_t video_type = 0x1B;  // stream_type: 0x1B H.264, 0x24 H.265, 0x10 MPEG-4, 0x02 MPEG-2
     uint8_t audio_type = 0;     // 0x90 G.711 A-law, 0x91 mu-law, 0x0F AAC; 0: no sound
-    // The form of real recordings: the maker's descriptors in the map, numbered pack headers, marked frames.
-    bool maker = false;
+    // The form of real recordings: our devices' descriptors in the map, numbered pack headers, marked frames.
+    bool our_device = false;
     uint32_t width = 352;
     uint32_t height = 288;
     uint32_t rate = 25;

@@ -130,7 +130,7 @@ bool Mpeg2Source::NextPicture(Picture* picture) {
 // --- streams
 
 void Mpeg2Source::TakeMap(const StreamMap& map) {
-  ReadMakerDescriptors(map.descriptors, &program_, nullptr);
+  ReadDeviceDescriptors(map.descriptors, &program_, nullptr);
   const Stream before = video_;
   Assign(ChooseStream(map, tessel::IsVideo, video_track_), &video_);
   Assign(ChooseStream(map, tessel::IsAudio, 0), &audio_);
@@ -142,7 +142,7 @@ void Mpeg2Source::Assign(const StreamEntry* entry, Stream* stream) {
   if (!entry) return;
   stream->id = entry->id;
   stream->codec = StreamTypeToCodecId(entry->type);
-  ReadMakerDescriptors(entry->descriptors, &program_, &stream->track);
+  ReadDeviceDescriptors(entry->descriptors, &program_, &stream->track);
 }
 
 // --- pictures

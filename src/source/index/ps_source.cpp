@@ -104,7 +104,7 @@ bool CMPEG2PSSource::ParsePES(ByteSpan unit) {
 
 Mpeg2Source::PictureStart CMPEG2PSSource::StartOfPicture(const PesHeader& header) {
   PictureStart start{.offset = file_.Position(), .behind_map = std::exchange(state_.behind_map, false)};
-  if (!Program().maker) return start;
+  if (!Program().our_device) return start;
   // A recorder's pack belongs to its picture: it holds the number, and the map in front of a key frame.
   start.offset = state_.pack.value_or(start.offset);
   if (IsStamped() || header.scrambling != 0) {

@@ -73,14 +73,14 @@ void CMPEG2TSSource::ParseVideo(const TsPacket& packet) {
     if (BeginsPicture(header)) BeginPicture(StartOfPicture(header), header);
     payload = payload.subspan(header.header_size);
   }
-  video_paused_ = packet.stuffed || Program().maker;
+  video_paused_ = packet.stuffed || Program().our_device;
   AppendPayload(payload);
 }
 
 Mpeg2Source::PictureStart CMPEG2TSSource::StartOfPicture(const PesHeader& header) {
   const std::optional<uint64_t> map = std::exchange(map_offset_, std::nullopt);
   PictureStart start{.offset = file_.Position(), .behind_map = map.has_value()};
-  if (!Program().maker) return start;
+  if (!Program().our_device) return start;
   start.map_distance = static_cast<uint32_t>(start.offset - map.value_or(start.offset));
   // Nobody here has the key, but recorders put a map in front of every key frame.
   if (header.scrambling != 0) start.access = map ? IndexedPicture::kKeyFrame : IndexedPicture::kNoAccess;

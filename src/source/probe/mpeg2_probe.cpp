@@ -31,11 +31,11 @@ void NameCodec(std::span<const KnownType> known, SystemFormat format, uint8_t ty
 // Adds what one map, or one section of it, tells.
 void TakeMap(const StreamMap& map, DescriptorGlobalInfo* program, MediaHeader* header) {
   DescriptorTrackInfo track;
-  ReadMakerDescriptors(map.descriptors, program, &track);
+  ReadDeviceDescriptors(map.descriptors, program, &track);
   for (const StreamEntry& stream : map.streams) {
     NameCodec(kVideoTypes, header->system_format, stream.type, &header->video_codec);
     NameCodec(kAudioTypes, header->system_format, stream.type, &header->audio_codec);
-    ReadMakerDescriptors(stream.descriptors, program, &track);
+    ReadDeviceDescriptors(stream.descriptors, program, &track);
   }
   if (track.channels == 0) return;
   header->channels = track.channels;

@@ -30,7 +30,7 @@ bool GoesOn(const PsTsStreamRecord& stream, const PesHeader& header) {
 // --- streams
 
 void PsTsProgramRecord::Update(const StreamMap& map, TrackChoice choice) {
-  ReadMakerDescriptors(map.descriptors, &program_, nullptr);
+  ReadDeviceDescriptors(map.descriptors, &program_, nullptr);
 
   const bool has_pids = map.program != 0;  // in a program stream the id says all
   int privates = kFirstPrivate;
@@ -52,7 +52,7 @@ void PsTsProgramRecord::Assign(Slot slot, const StreamEntry& entry) {
     stream.codec = codec;
   }
   stream.untyped = entry.type == 0;
-  ReadMakerDescriptors(entry.descriptors, &program_, &stream.track);
+  ReadDeviceDescriptors(entry.descriptors, &program_, &stream.track);
 }
 
 void PsTsProgramRecord::ForgetStreamsNotIn(const StreamMap& map) {
@@ -118,7 +118,7 @@ void PsTsProgramRecord::Open(PsTsStreamRecord* stream, const PesHeader& header) 
   // Pictures and sound without a stamp keep the last one.
   if (header.stamp || stream->codec == kCodecPrivate) frame.stamp = header.stamp;
   if (header.decode_stamp && header.decode_stamp != header.stamp) frame.reordered = true;
-  if (!IsMaker()) return;
+  if (!IsFromOurDevice()) return;
   frame.extra = {.frame_number = {}, .program = program_, .track = stream->track};
   if (stream == &streams_[kVideo] && frame_number_ && program_.has_time) frame.extra->frame_number = (*frame_number_)++;
 }

@@ -12,7 +12,7 @@
 
 namespace tessel {
 
-// What only the maker's programs tell of a frame.
+// What only our devices' programs tell of a frame.
 struct PsTsExtraInfo {
   uint8_t scrambling = 0;
   uint8_t marks = 0;                     // FrameMark bits of its last packet
@@ -62,7 +62,7 @@ class PsTsProgramRecord {
   void ForgetStreamsNotIn(const StreamMap& map);
 
   bool HasVideo() const { return streams_[kVideo].id != 0; }
-  bool IsMaker() const { return program_.maker; }
+  bool IsFromOurDevice() const { return program_.our_device; }
 
   // Null when nobody wants the stream.
   PsTsStreamRecord* Find(uint16_t id);

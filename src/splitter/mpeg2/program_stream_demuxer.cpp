@@ -50,7 +50,7 @@ bool ProgramStreamDemuxer::ReadPacket(PsTsDemuxIo* io) {
 }
 
 bool ProgramStreamDemuxer::ReadPack(PsTsDemuxIo* io) {
-  if (program.IsMaker()) io->record = program.TakeOldest();  // such a pack begins a picture
+  if (program.IsFromOurDevice()) io->record = program.TakeOldest();  // such a pack begins a picture
   if (io->record) return false;
   PackHeader header;
   if (const ResultCode result = ReadPackHeader(io->data, &header); result != TQ_OK) return WaitOrPass(result, io);
@@ -77,8 +77,8 @@ bool ProgramStreamDemuxer::BeginPes(PsTsDemuxIo* io) {
   PesHeader header;
   ResultCode result = ReadPesHeader(io->data, &header);
   if (result == TQ_OK && header.packet_size < header.header_size) result = TQ_ERR_DECODE;
-  // Only the maker puts the long header into private stream 2.
-  if (result == TQ_ERR_DECODE && id == kPrivateStream2 && !program.IsMaker()) return SkipPacket(io->data);
+  // Only our devices put the long header into private stream 2.
+  if (result == TQ_ERR_DECODE && id == kPrivateStream2 && !program.IsFromOurDevice()) return SkipPacket(io->data);
   if (result != TQ_OK) return WaitOrPass(result, io);
   if (id == kPrivateStream2) {
     header.stamp = last_stamp_;
@@ -93,7 +93,7 @@ bool ProgramStreamDemuxer::BeginPes(PsTsDemuxIo* io) {
   payload_left_ = header.packet_size - header.header_size;
   stream_ = stream;
   stream_->ended = true;  // frames are sent whole, one behind the other
-  ends_frame_ = program.IsMaker() && (header.marks & kMarkFrameEnd) && !MarksSlices(stream->codec);
+  ends_frame_ = program.IsFromOurDevice() && (header.marks & kMarkFrameEnd) && !MarksSlices(stream->codec);
   return ReadPayload(io);
 }
 

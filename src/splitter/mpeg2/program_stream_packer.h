@@ -1,5 +1,5 @@
-// Wraps elementary frames into an MPEG-2 program stream (ISO/IEC 13818-1) with the maker's descriptors and frame marks.
-// Any player reads it; the project's own demultiplexer finds times and frame numbers in it as well.
+// Wraps elementary frames into an MPEG-2 program stream (ISO/IEC 13818-1) with our devices' descriptors and frame
+// marks. Any player reads it; the project's own demultiplexer finds times and frame numbers in it as well.
 #pragma once
 
 #include <array>

@@ -49,8 +49,8 @@ void TransportStreamDemuxer::ReadPayload(const TsPacket& packet, PsTsStreamRecor
   }
   program.Append(stream, payload);
   stream->left -= std::ssize(payload);
-  // The maker's multiplex sends frames whole, one behind the other.
-  stream->ended = stream->left == 0 || (stream->left < 0 && (packet.stuffed || program.IsMaker()));
+  // Our devices send frames whole, one behind the other.
+  stream->ended = stream->left == 0 || (stream->left < 0 && (packet.stuffed || program.IsFromOurDevice()));
 }
 
 void TransportStreamDemuxer::ReadPrograms(const TsPacket& packet) {

@@ -28,7 +28,7 @@ ByteSpan ReadDescriptors(ByteSpan elements, DescriptorGlobalInfo* program, Descr
   while (list.Left() >= 2 && list.Rest()[0] >= kFirstTag && list.Rest()[0] <= kLastTag) {
     const uint8_t tag = list.U8();
     const ByteSpan body = list.Take(list.U8());
-    if (list.Ok()) ReadMakerDescriptor(tag, body, program, video, audio);
+    if (list.Ok()) ReadDeviceDescriptor(tag, body, program, video, audio);
   }
   return list.Rest();
 }

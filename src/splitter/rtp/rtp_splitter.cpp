@@ -113,7 +113,7 @@ ResultCode CRTPSplitter::Take(const RtpUnitRecord& record) {
   payload.encryption = record.encryption;
   if (IsVideo(record.codec)) {
     payload.stamp_ms = clock_.ToMs(record.stamp);
-    payload.program = unpacker_->program.maker ? &unpacker_->program : nullptr;
+    payload.program = unpacker_->program.our_device ? &unpacker_->program : nullptr;
     payload.track = &unpacker_->video.info;
     return TakeVideo(payload);
   }

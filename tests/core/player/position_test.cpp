@@ -247,7 +247,7 @@ std::vector<uint8_t> StreamWithSeekPoints() {
   const std::vector<uint8_t> video = ElementaryStream(
       {.width = 128, .height = 96, .frames = 100, .key_distance = 50, .more = "-bf 0 -refs 1 -sc_threshold 0"});
   const auto units = CutAccessUnits(video, kCodecH264);
-  ProgramStream stream({.maker = true, .width = 128, .height = 96});
+  ProgramStream stream({.our_device = true, .width = 128, .height = 96});
   for (size_t i = 0; i < units.size(); ++i) {
     const ByteSpan unit = units[i % 50 < 10 ? i : i / 50 * 50 + i % 10 + 1].bytes;  // what follows the key frame, again
     std::vector<uint8_t> frame(unit.begin(), unit.end());

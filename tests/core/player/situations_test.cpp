@@ -156,7 +156,7 @@ TEST(Situation, AKeyFromTheEncryptionCallbackOpensTheUnitThatCausedIt) {
   constexpr uint8_t kEncrypted[] = {0x69, 0xC4, 0xE0, 0xD8, 0x6A, 0x7B, 0x04, 0x30,
                                     0xD8, 0xCD, 0xB7, 0x80, 0x70, 0xB4, 0xC5, 0x5A};
   constexpr uint8_t kAesOfTenRounds = 0x20;
-  ProgramStream sound({.audio_type = 0x91, .maker = true});
+  ProgramStream sound({.audio_type = 0x91, .our_device = true});
   sound.Audio(kEncrypted, 90000);
   std::vector<uint8_t> packet = sound.bytes();
   packet[6] |= kAesOfTenRounds;

@@ -28,7 +28,7 @@ std::vector<uint8_t> Make(const std::string& format) {
     return test::ReadAll(test::MakeFile(test::VideoCommand(video) + "-f " + format + " {out}", format));
   }
   const std::vector<uint8_t> pictures = test::ElementaryStream(video);
-  test::ProgramStream plain({}), recorder({.audio_type = 0x90, .maker = true});
+  test::ProgramStream plain({}), recorder({.audio_type = 0x90, .our_device = true});
   test::OwnStream own({});
   const std::vector<uint8_t> sound(20, 0x55);
   uint64_t stamp = 0;

@@ -72,7 +72,7 @@ TEST(IndexOfRecordings, FindsTheKeyFramesOfEveryForm) {
   ExpectKeyFrames(test::IndexOf(plain.bytes), plain.packets);
   const Recording untyped = Program({.video_type = 0x06});
   ExpectKeyFrames(test::IndexOf(untyped.bytes), untyped.packets);
-  const Recording recorder = Program({.audio_type = 0x90, .maker = true});
+  const Recording recorder = Program({.audio_type = 0x90, .our_device = true});
   const test::Index numbered = test::IndexOf(recorder.bytes);
   ExpectKeyFrames(numbered, recorder.packs);
   EXPECT_EQ(numbered.opened.video[0].last_frame, 59u);  // known without a scan
@@ -110,7 +110,7 @@ void Announce(uint8_t flags, Bytes* bytes) {
 
 // Nobody here has the key: the place in the stream tells.
 TEST(IndexOfRecordings, FindsTheKeyFramesOfEncryptedOnes) {
-  Recording recording = Program({.maker = true});
+  Recording recording = Program({.our_device = true});
   ChangePackets(&recording.bytes, [](std::span<uint8_t> packet, const PesHeader& header) {
     for (uint8_t& byte : packet.subspan(header.header_size)) byte ^= 0xA5;
   });
@@ -145,7 +145,7 @@ TEST(IndexOfRecordings, TakesUnmarkedIntraPicturesWhereThatIsSafeOrNeeded) {
 
 TEST(IndexOfRecordings, CountsBPicturesThatComeUnderTheNumberOfTheirPPicture) {
   constexpr uint8_t kTwoBPictures = 0x40;
-  test::ProgramStream stream({.video_type = 0x10, .maker = true});
+  test::ProgramStream stream({.video_type = 0x10, .our_device = true});
   std::vector<size_t> packs;
   for (const uint64_t place : {0, 3, 1, 2, 6, 4, 5}) {
     packs.push_back(stream.bytes().size());
@@ -162,7 +162,7 @@ TEST(IndexOfRecordings, CountsBPicturesThatComeUnderTheNumberOfTheirPPicture) {
 
 // Some recorders let each picture refer to the last key frame alone, and say so.
 TEST(IndexOfRecordings, AlsoEntersAtPicturesThatNeedOnlyTheKeyFrame) {
-  Recording recording = Program({.maker = true});
+  Recording recording = Program({.our_device = true});
   Announce(0x08, &recording.bytes);
   const test::Index index = test::IndexOf(recording.bytes);
   ASSERT_EQ(index.key_frames.size(), 60u);
@@ -201,7 +201,7 @@ TEST(IndexOfRecordings, DatesTheKeyFramesOfTransportStreams) {
 }
 
 TEST(IndexOfRecordings, DescribesTheSoundThatIsThere) {
-  const AudioTrackInfo sound = test::IndexOf(Program({.audio_type = 0x90, .maker = true}).bytes).opened.audio[0];
+  const AudioTrackInfo sound = test::IndexOf(Program({.audio_type = 0x90, .our_device = true}).bytes).opened.audio[0];
   EXPECT_EQ(sound.codec, kCodecG711A);
   EXPECT_EQ(sound.sample_rate, 8000u);
   EXPECT_EQ(test::IndexOf(Own().bytes).opened.audio[0].codec, kCodecG711Mu);
@@ -222,8 +222,8 @@ TEST(IndexOfRecordings, KnowsTheLengthAtOnce) {
   constexpr uint32_t kFrames = 100, kHours = 20;  // more than half of what the stamps can count
   Bytes large(Pictures()[1].bytes.begin(), Pictures()[1].bytes.end());
   large.resize(100000, 0x55);
-  for (const bool maker : {false, true}) {
-    test::ProgramStream stream({.maker = maker});
+  for (const bool our_device : {false, true}) {
+    test::ProgramStream stream({.our_device = our_device});
     stream.Video(Pictures()[0].bytes, true, 0);
     for (uint64_t i = 1; i <= kFrames; ++i) stream.Video(large, false, i * kHours * 3600 * 90000 / kFrames);
     const test::Index index = test::IndexOf(stream.bytes());
@@ -243,7 +243,7 @@ TEST(IndexOfRecordings, PassesALengthThatReachesBehindTheEnd) {
 }
 
 TEST(IndexOfRecordings, SaysWhenTheyGoBackwards) {
-  Bytes twice = Program({.maker = true}).bytes;
+  Bytes twice = Program({.our_device = true}).bytes;
   twice.insert(twice.end(), twice.begin(), twice.end());
   const test::Index index = test::IndexOf(twice);
   EXPECT_EQ(index.key_frames.size(), 6u);

@@ -23,7 +23,7 @@ const TestVideo kVideo{.width = 176, .height = 144, .frames = 40, .key_distance 
 std::vector<uint8_t> MakeStream(SystemFormat format) {
   if (format == kFormatTransportStream) return ReadAll(MakeFile(VideoCommand(kVideo) + "-f mpegts {out}", "ts"));
   const std::vector<uint8_t> elementary = ElementaryStream(kVideo);
-  ProgramStream stream({.audio_type = 0x90, .maker = true});
+  ProgramStream stream({.audio_type = 0x90, .our_device = true});
   uint64_t stamp = 0;
   for (const AccessUnit& unit : CutAccessUnits(elementary, kCodecH264)) {
     stream.Video(unit.bytes, unit.key, stamp += 3600);

@@ -12,7 +12,7 @@ using Bytes = std::vector<uint8_t>;
 
 template <class Writer>
 Bytes TwoPictures() {
-  Writer stream({.maker = true});
+  Writer stream({.our_device = true});
   stream.Video(Bytes(6000, 1), true, 90000);
   stream.Video(Bytes(6000, 2), false, 93600);
   return stream.bytes();

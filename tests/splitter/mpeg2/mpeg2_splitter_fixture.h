@@ -30,7 +30,7 @@ class Mpeg2SplitterTest : public testing::Test {
     frame.kind = kind;
     frame.system_header = map;
     frame.stamp_45k = stamp_ms * 45;
-    frame.mark = kMakerMark;
+    frame.mark = kDeviceMark;
     frame.time = {.year = 2024, .month = 5, .day = 17};
     frame.data = data;
     frame.scrambling = scrambling_;
@@ -68,7 +68,7 @@ class Mpeg2SplitterTest : public testing::Test {
   CMPEG2Splitter splitter_{owner_, 0, kFormatProgramStream};
 };
 
-// With the maker's descriptors.
+// With our devices' descriptors.
 class RecorderStreamTest : public Mpeg2SplitterTest {
  protected:
   RecorderStreamTest() : Mpeg2SplitterTest(Param()) {}

@@ -28,7 +28,7 @@ PsMuxFrame KeyFrame(ByteSpan data) {
   frame.system_header = true;
   frame.clock_45k = frame.stamp_45k = 0x87654321;
   frame.frame_number = 77;
-  frame.mark = kMakerMark;
+  frame.mark = kDeviceMark;
   frame.time = {2024, 12, 0, 31, 23, 59, 58, 999};
   frame.data = data;
   return frame;

@@ -43,16 +43,16 @@ struct Case {
 };
 const Case kCases[] = {
     {"H264WithG711", {.key_distance = 12}, kCodecH264, {.video_type = 0x1B, .audio_type = 0x90}, kCodecG711A},
-    {"RecordedH264WithAac", {}, kCodecH264, {.video_type = 0x1B, .audio_type = 0x0F, .maker = true}, kCodecAac},
+    {"RecordedH264WithAac", {}, kCodecH264, {.video_type = 0x1B, .audio_type = 0x0F, .our_device = true}, kCodecAac},
     {"RecordedH265",
      {.codec = "libx265"},
      kCodecH265,
-     {.video_type = 0x24, .audio_type = 0x91, .maker = true},
+     {.video_type = 0x24, .audio_type = 0x91, .our_device = true},
      kCodecG711Mu},
     {"RecordedAllIntra",
      {.key_distance = 1},
      kCodecH264,
-     {.video_type = 0x1B, .audio_type = 0x90, .maker = true},
+     {.video_type = 0x1B, .audio_type = 0x90, .our_device = true},
      kCodecG711A},
     {"Mpeg2WithMpegAudio",
      {.codec = "mpeg2video"},
@@ -62,12 +62,12 @@ const Case kCases[] = {
     {"RecordedMpeg4",
      {.codec = "mpeg4"},
      kCodecMpeg4,
-     {.video_type = 0x10, .audio_type = 0x90, .maker = true},
+     {.video_type = 0x10, .audio_type = 0x90, .our_device = true},
      kCodecG711A},
     {"RecordedMjpeg",
      {.codec = "mjpeg", .frames = 10, .key_distance = 1},
      kCodecMjpeg,
-     {.video_type = 0xB1, .audio_type = 0x90, .maker = true},
+     {.video_type = 0xB1, .audio_type = 0x90, .our_device = true},
      kCodecG711A},
 };
 void PrintTo(const Case& c, std::ostream* out) { *out << c.name; }
@@ -111,7 +111,7 @@ TEST_P(ProgramStreamTest, GivesTheFramesPutIn) {
       EXPECT_EQ(info.frame_interval_ms, 40u);
       EXPECT_EQ(info.width, 352u);
       EXPECT_EQ(info.height, 288u);
-      if (c.settings.maker) {
+      if (c.settings.our_device) {
         const uint32_t second = 30 + static_cast<uint32_t>(i) / 25;
         EXPECT_EQ(info.time, (_TQ_SYSTEM_TIME_{2024, 5, 0, 17, 10, 20, static_cast<uint16_t>(second),
                                                static_cast<uint16_t>(i % 25 * 40)}));

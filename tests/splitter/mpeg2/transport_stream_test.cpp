@@ -102,10 +102,10 @@ TEST_P(TransportStreamTest, GivesTheSameFromAProgramStream) {
   const Case& c = GetParam();
   const auto file = MakeStream(c);
   const std::vector<FfmpegPacket> video = FfmpegPackets(file, "v:0"), audio = FfmpegPackets(file, "a:0");
-  for (const bool maker : {false, true}) {
+  for (const bool our_device : {false, true}) {
     ProgramStream stream({.video_type = CodecIdToStreamType(c.video_codec),
                           .audio_type = CodecIdToStreamType(c.audio_codec),
-                          .maker = maker});
+                          .our_device = our_device});
     for (size_t i = 0, next = 0; i < video.size(); ++i) {
       stream.Video(video[i].bytes, video[i].key, static_cast<uint64_t>(video[i].stamp));
       for (; next < (i + 1) * audio.size() / video.size(); ++next)

@@ -1,4 +1,4 @@
-// What only the maker's cameras send over RTP: descriptors, private data and encrypted pictures.
+// What only our own cameras send over RTP: descriptors, private data and encrypted pictures.
 #include <gtest/gtest.h>
 
 #include "splitter/openssl.h"
@@ -47,7 +47,8 @@ Bytes Descriptors(const ProgramStream::Settings& settings) {
 }
 
 TEST_F(RtpCameraTest, ReadsDescriptors) {
-  const ProgramStream::Settings settings{.audio_type = 0x90, .maker = true, .width = 704, .height = 576, .rate = 20};
+  const ProgramStream::Settings settings{
+      .audio_type = 0x90, .our_device = true, .width = 704, .height = 576, .rate = 20};
   Private(1, Descriptors(settings), 1000);
   Key(1000);
   packets_.push_back(RtpTrack(kCodecG711A, 8).Packets(Bytes(160), 0)[0]);
