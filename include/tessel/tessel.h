@@ -285,11 +285,16 @@ KAVRA_API uint32_t Kavra_GetSdkVersion(void);
  *   - H.264: 8 bits, 4:2:0, no slice groups, slices in their order. An interlaced sequence must consist of fields (no
  *     MBAFF or PAFF), both of a picture in one unit of the container.
  *   - H.265: 4:2:0 with 8 to 10 bits. A stream with extra slice header bits gives no picture.
- *   - MPEG-2: 4:2:0, not MPEG-1. Fields with time stamps of their own each take a frame number.
+ *   - The cameras' own codec: widths that are multiples of 16; interlaced from 350 lines on. In program and transport
+ *     streams a P picture with fewer B pictures than the stream map tells is dropped with them.
+ *   - MPEG-2: Main profile up to 2048 lines, not MPEG-1. Repeated fields (pulldown) are not shown. Fields with time
+ *     stamps of their own each take a frame number.
  *   - MPEG-4 Part 2: no data partitioning, global motion or short headers. Interlaced B pictures are not always exact.
- *   - JPEG: 8 bits with Huffman codes, not 4:1:1.
- *   - SVAC: no B pictures. Authentication data is not verified.
- *   - AAC has one or two channels. PCM is little-endian, in RTP too.
+ *   - JPEG: 8 bits with Huffman codes; not 4:1:1, RGB or four components. Of two fields in a unit the first.
+ *   - SVAC: no B pictures or encrypted units; authentication data is not verified. A P picture must be a frame or two
+ *     fields as its references are. Pictures of 1088 and 736 lines come out with 1080 and 720.
+ *   - AAC has one or two channels. PCM is little-endian, in RTP too. G.722.1 is taken to have 16 kbit/s. G.726 is
+ *     silent unless the stream or its header tells the bit rate.
  */
 KAVRA_API KAVRA_BOOL Kavra_OpenFile(int32_t port, const char* path);
 /* Closes a file. A stream is closed too, but with the answer 0 and KAVRA_ERR_ORDER: use the function that fits. */
