@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <cstring>
 #include <new>
 #include <utility>
 #include <vector>
@@ -47,7 +46,7 @@ struct Overlay {
 }  // namespace
 
 struct VideoOutput {
-  std::vector<uint8_t> picture;  // the one handed last: planes Y, Cr, Cb
+  const uint8_t* picture = nullptr;  // the one handed last: planes Y, Cr, Cb
   int width = 0;
   int height = 0;
   Overlay overlay;
@@ -180,16 +179,14 @@ void OV_SetCallBack(VideoOutput* output, int, int flag, OvDrawCallback callback,
 int OV_UpdateFrameDataEx(VideoOutput* output, const uint8_t* picture, int width, int height,
                          const OverlayPictureParam* overlay, int) {
   if (!output || !picture || width < 2 || height < 2 || width > kLargestSide || height > kLargestSide) return 0;
-  const size_t size = size_t{1} * width * height * 3 / 2;
   output->width = output->height = 0;
   output->scaler.Forget();
   try {
-    output->picture.resize(size + kSpill);
     TakeOverlay(overlay, width, height, &output->overlay);
   } catch (const std::bad_alloc&) {
     return 0;
   }
-  std::memcpy(output->picture.data(), picture, size);
+  output->picture = picture;
   output->width = width;
   output->height = height;
   return 1;
@@ -209,7 +206,7 @@ void OV_Display(VideoOutput* output, int, uintptr_t window) {
   if (!output || output->width == 0) return;
   const size_t luma_size = size_t{1} * output->width * output->height;
   const size_t chroma_size = size_t{1} * (output->width / 2) * (output->height / 2);
-  const uint8_t* luma = output->picture.data();
+  const uint8_t* luma = output->picture;
   Show(output,
        {.y = luma,
         .cb = luma + luma_size + chroma_size,

@@ -56,7 +56,8 @@ void OV_SetVerticalSyncPeriod(VideoOutput* output, int port, int period);
 // `callback` is called for every picture whatever the flag says, which is only handed on to it. Null clears it.
 void OV_SetCallBack(VideoOutput* output, int port, int flag, OvDrawCallback callback, void* user);
 
-// Takes a copy of a planar 4:2:0 picture (planes Y, Cr, Cb, rows packed) and of its overlay. Non-zero on success.
+// Borrows a planar 4:2:0 picture (planes Y, Cr, Cb, rows packed): it is read inside OV_Display and nowhere else, and
+// must then be as it is now, with 64 bytes behind it that may be read too. The overlay is copied. Non-zero on success.
 int OV_UpdateFrameDataEx(VideoOutput* output, const uint8_t* picture, int width, int height,
                          const OverlayPictureParam* overlay, int reserved);
 

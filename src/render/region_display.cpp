@@ -45,6 +45,7 @@ ResultCode CD3DDisplay::Display(FrameNode& frame, const AnalysisState& analysis,
   if (part.Width() >= 2 * client_->right && part.Height() >= 2 * client_->bottom) settings.half_size = true;
   PlayerCallbacks& callbacks = owner_.Callbacks();
   scene.built_in = !callbacks.display_inner[region_].IsSet() && !callbacks.ivs_draw[region_].IsSet();
+  scene.samples = frame.data();
   if (scene_ != scene) {
     scene_.reset();
     if (!HandOver(frame, scene, part)) return TQ_ERR_ALLOC;

@@ -23,7 +23,8 @@ struct Scene {
   RegionSettings settings;
   std::shared_ptr<const OverlayPicture> overlay;
   OverlaySwitches switches;
-  bool built_in = true;  // false while the application takes the analysis data to draw it itself
+  bool built_in = true;              // false while the application takes the analysis data to draw it itself
+  const uint8_t* samples = nullptr;  // where the picture lies: the output reads it there
 
   bool operator==(const Scene&) const = default;
 };

@@ -34,7 +34,12 @@ struct DestroyOutput {
 };
 using Output = std::unique_ptr<VideoOutput, DestroyOutput>;
 
-std::vector<uint8_t> FourCorners() { return test::FourCorners(kWidth, kHeight).bytes; }
+// Outputs only borrow it.
+const std::vector<uint8_t>& FourCorners() {
+  static std::vector<uint8_t> picture = test::FourCorners(kWidth, kHeight).bytes;
+  picture.resize(kWidth * kHeight * 3 / 2 + 64);
+  return picture;
+}
 
 Output OutputWithFourCorners() {
   Output output(OV_CreateHandle());
@@ -216,7 +221,7 @@ TEST(WindowChanges, AreTold) {
 
 TEST(VideoOutput, RefusesWhatItCannotShow) {
   const Output output = OutputWithFourCorners();
-  const std::vector<uint8_t> picture = FourCorners();
+  const std::vector<uint8_t>& picture = FourCorners();
   EXPECT_FALSE(OV_UpdateFrameDataEx(output.get(), nullptr, kWidth, kHeight, nullptr, 0));
   EXPECT_FALSE(OV_UpdateFrameDataEx(output.get(), picture.data(), 0, kHeight, nullptr, 0));
   EXPECT_FALSE(OV_UpdateFrameDataEx(output.get(), picture.data(), 1 << 20, 1 << 20, nullptr, 0));

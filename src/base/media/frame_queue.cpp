@@ -11,7 +11,7 @@ uint8_t* NodeBuffer::Resize(uint32_t size) {
   if (size > capacity_ || !bytes_) {
     size_ = capacity_ = 0;
     bytes_.reset();  // before the new one is taken: pictures are large
-    bytes_ = AllocAligned(size);
+    bytes_ = AllocAligned(size + kPictureSpill);
     if (!bytes_) return nullptr;
     capacity_ = size;
   }

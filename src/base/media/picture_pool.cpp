@@ -34,7 +34,7 @@ PictureMemory PicturePool::Take(size_t size, bool clear_new) {
   if (!shelf_ || shelf_->size != size) shelf_ = std::make_shared<Shelf>(size);
   AlignedBytes bytes = shelf_->Take();
   if (!bytes) {
-    bytes = AllocAligned(size);
+    bytes = AllocAligned(size + kPictureSpill);
     if (!bytes) return nullptr;
     if (clear_new) std::memset(bytes.get(), 0, size);
   }

@@ -4,6 +4,7 @@
 #include <memory>
 #include <optional>
 
+#include "base/os/memory.h"
 #include "core/player/file_extent.h"
 
 namespace tessel {
@@ -23,7 +24,7 @@ uint32_t PartOf(uint64_t whole, float ratio) { return static_cast<uint32_t>(stat
 // A picture that outlasts the reader's next call.
 DecodedUnit Keep(DecodedUnit unit) {
   if (unit.record.storage.get() != unit.data) {
-    const std::shared_ptr<uint8_t[]> copy(new uint8_t[unit.length]);
+    const std::shared_ptr<uint8_t[]> copy(new uint8_t[unit.length + kPictureSpill]);
     std::copy_n(unit.data, unit.length, copy.get());
     unit.record.storage = copy;
     unit.data = copy.get();

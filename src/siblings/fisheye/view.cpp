@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/os/memory.h"
 #include "picture/picture_tools.h"
 #include "platform/window.h"
 
@@ -62,7 +63,9 @@ bool View::HandOver() {
   const std::lock_guard lock(shared_.mutex);
   picture_.Draw(shared_.picture, parameters, size);
   if (handed_over_ == picture_.drawings()) return true;
-  if (!OV_UpdateFrameDataEx(output_.get(), picture_.planes().data(), size.width, size.height, nullptr, 0)) return false;
+  shown_.resize(picture_.planes().size() + kPictureSpill);
+  std::ranges::copy(picture_.planes(), shown_.begin());
+  if (!OV_UpdateFrameDataEx(output_.get(), shown_.data(), size.width, size.height, nullptr, 0)) return false;
   handed_over_ = picture_.drawings();
   up_to_date_ = false;
   return true;
@@ -78,6 +81,7 @@ void View::DrawOnPicture(void* user, int, int, _cairo* context, int width, int h
 void View::ReleaseWindow() {
   output_.reset();
   picture_ = {};
+  shown_ = std::vector<uint8_t>();
   handed_over_ = 0;
 }
 

@@ -59,7 +59,8 @@ class View {
   bool visible_ = false;
   Border border_;
   std::unique_ptr<VideoOutput, DestroyOutput> output_;
-  uint64_t handed_over_ = 0;  // the drawing that the output holds
+  std::vector<uint8_t> shown_;  // lent to the output: a capture may draw on picture_ at any time
+  uint64_t handed_over_ = 0;    // the drawing in it
   Marks marks_shown_;
   bool up_to_date_ = false;  // the window shows those two and nothing else
   KAVRA_FEC_CB function_ = nullptr;
