@@ -2,6 +2,7 @@
 //
 //   bench_costs            the table
 //   bench_costs MINUTES    only the delay of a live view in the default setting, minute by minute
+//   bench_costs codecs     only one camera of each codec
 //   bench_costs flow       only the table of motion flow
 #include <malloc.h>
 #include <sys/resource.h>
@@ -17,7 +18,9 @@
 #include <thread>
 
 #include "support/clip.h"
+#include "support/own_h264.h"
 #include "support/recorder.h"
+#include "support/svac/session.h"
 #include "support/xvfb.h"
 #include "tessel/tessel.h"
 
@@ -158,8 +161,8 @@ struct FfmpegCost {
   double processor_seconds, seconds, memory_mb;
 };
 
-FfmpegCost DecodeWithFfmpeg(const Clip& clip, const std::string& options = "") {
-  const std::string said = Output("ffmpeg -nostdin -benchmark -threads 1 -i " + Quoted(clip.file) + " " + options +
+FfmpegCost DecodeWithFfmpeg(const std::filesystem::path& file, const std::string& options = "") {
+  const std::string said = Output("ffmpeg -nostdin -benchmark -threads 1 -i " + Quoted(file) + " " + options +
                                   " -f null - 2>&1 | grep bench:");
   return {NumberBehind(said, "utime=") + NumberBehind(said, "stime="), NumberBehind(said, "rtime="),
           NumberBehind(said, "maxrss=") / 1024};
@@ -174,20 +177,25 @@ auto AllAtOnce(int count, Work work) {
   return results;
 }
 
-void OneCamera(const Clip& clip, const Clip& file) {
+// Per cent of a core.
+double CameraCost(const Clip& clip) {
+  const double processor = ProcessorSeconds();
+  Must(Watch(clip).KeptUp(), "one camera falls behind");
+  return (ProcessorSeconds() - processor) / kSeconds * 100;
+}
+
+void OneCamera(const Clip& clip, const Clip& mp4) {
   malloc_trim(0);
   std::ofstream("/proc/self/clear_refs") << "5";  // the peak counts from here
-  const double memory = MemoryMb("VmRSS"), processor = ProcessorSeconds();
-  Must(Watch(clip).KeptUp(), "one camera falls behind");
-  const double ours = (ProcessorSeconds() - processor) / kSeconds;
-  const FfmpegCost ffmpeg = DecodeWithFfmpeg(file);
-  std::printf("| One camera, from byte to display callback | %.1f %% of a core | %.1f %%, decoding only | |\n",
-              ours * 100, ffmpeg.processor_seconds / kSeconds * 100);
+  const double memory = MemoryMb("VmRSS"), ours = CameraCost(clip);
+  const FfmpegCost ffmpeg = DecodeWithFfmpeg(mp4.file);
+  std::printf("| One camera, from byte to display callback | %.1f %% of a core | %.1f %%, decoding only | |\n", ours,
+              ffmpeg.processor_seconds / kSeconds * 100);
   std::printf("| Memory of one player | %.0f MB | %.0f MB, the whole process | under 100 MB |\n",
               MemoryMb("VmHWM") - memory, ffmpeg.memory_mb);
 }
 
-void ManyCameras(const Clip& clip, const Clip& file) {
+void ManyCameras(const Clip& clip, const Clip& mp4) {
   constexpr int kStep = 8, kMost = 160;
   const auto carries = [&](int cameras) {
     // The key frames of real cameras don't come in step.
@@ -199,7 +207,7 @@ void ManyCameras(const Clip& clip, const Clip& file) {
 
   const int cores = static_cast<int>(std::thread::hardware_concurrency());
   double reference = 0;
-  for (const FfmpegCost& cost : AllAtOnce(cores, [&](int) { return DecodeWithFfmpeg(file); })) {
+  for (const FfmpegCost& cost : AllAtOnce(cores, [&](int) { return DecodeWithFfmpeg(mp4.file); })) {
     reference += kSeconds / cost.seconds;
   }
   std::printf("| Cameras on %d cores, in steps of %d | %d | %.0f, decoding only | 32 on 8 cores |\n", cores, kStep,
@@ -233,7 +241,7 @@ void Seeks(const Clip& clip) {
     return Percentile(times, 50);
   };
   const auto ffmpeg = [&](int frames) {
-    return DecodeWithFfmpeg(clip, "-frames:v " + std::to_string(frames)).seconds * 1000;
+    return DecodeWithFfmpeg(clip.file, "-frames:v " + std::to_string(frames)).seconds * 1000;
   };
   std::printf("| Seek to a key frame | %.0f ms | %.0f ms | 100 ms |\n", seek(0), ffmpeg(1));
   std::printf("| Seek to the last of %d pictures behind one | %.0f ms | %.0f ms | |\n", kKeyDistance - 1,
@@ -269,6 +277,58 @@ void PrintTable() {
   Seeks(mp4);
   PausedPlayers(mp4);
   ManyCameras(rtp, mp4);
+}
+
+// `file` has the same pictures for ffmpeg.
+void PrintCodec(const char* name, const Clip& clip, const std::filesystem::path& file = {}) {
+  double bytes = 0;
+  for (const Clip::Piece& piece : clip.live) bytes += static_cast<double>(piece.bytes.size());
+  const double ours = CameraCost(clip);
+  std::printf("| %s | %.1f | %.1f %% |", name, bytes * 8 / kSeconds / 1e6, ours);
+  if (file.empty()) return static_cast<void>(std::puts(" | |"));
+  const double theirs = DecodeWithFfmpeg(file).processor_seconds / kSeconds * 100;
+  std::printf(" %.1f %% | %.2f |\n", theirs, ours / theirs);
+}
+
+// One group of pictures, again and again: the decisions for more would take hundreds of megabytes.
+Clip SvacCamera() {
+  CodedVideo video = MakeSvacVideo({.format = {.width_in_mbs = 120, .height_in_mbs = 68, .fixed_qp = true},
+                                    .style = SvacRecipe::kCamera,
+                                    .pictures = kKeyDistance});
+  video.rate = kRate;
+  video.shown.clear();
+  for (uint32_t place = kKeyDistance; place < kRate * kSeconds; ++place) {
+    video.units.push_back(video.units[place % kKeyDistance]);
+    video.units.back().place = place;
+  }
+  return MakeClip(Container::kRtp, video);
+}
+
+void PrintCodecs() {
+  const auto encoded = [](const char* codec, const std::string& options) {
+    TestVideo video = kFullHd;
+    video.codec = codec;
+    video.more = "-vf noise=alls=4:allf=t " + options;
+    return video;
+  };
+  const auto print = [](const char* name, Container container, const TestVideo& video) {
+    PrintCodec(name, MakeClipToPlay(container, {video}), MakeClipToPlay(Container::kMp4, {video}).file);
+  };
+  std::puts(
+      "| One camera, 1080p25 | Mbit/s | Tessel, of a core | ffmpeg, decoding only | ratio |\n|---|---|---|---|---|");
+  print("H.264", Container::kRtp, kFullHd);
+  print("H.265", Container::kRtp, encoded("libx265", "-preset superfast -tune zerolatency -b:v 2M"));
+  print("MPEG-2", Container::kRtp, encoded("mpeg2video", "-flags +low_delay -b:v 8M"));
+  print("MPEG-4", Container::kRtp, encoded("mpeg4", "-b:v 6M"));
+  print("MJPEG", Container::kOwn, encoded("mjpeg", "-q:v 8"));
+
+  const TestVideo syntax90 = encoded("libx264", "-preset faster " + Syntax90Options(0, 28));
+  const std::filesystem::path as_h264 = MakeFile(VideoCommand(syntax90) + "-f h264 {out}", "264");
+  CodedVideo codec1 = RewriteAsSyntax90(ReadAll(as_h264));
+  codec1.height = kFullHd.height;
+  codec1.rate = kRate;
+  PrintCodec("Codec 1; for ffmpeg the same as H.264", MakeClip(Container::kOwn, codec1), as_h264);
+  PrintCodec("SVAC, 1088 lines", SvacCamera());
 }
 
 // The size of the pictures does not matter to the clock, so they are small.
@@ -356,6 +416,8 @@ int main(int argc, char** argv) try {
   std::setvbuf(stdout, nullptr, _IOLBF, 0);
   if (argc == 1) {
     tessel::test::PrintTable();
+  } else if (argv[1] == std::string("codecs")) {
+    tessel::test::PrintCodecs();
   } else if (argv[1] == std::string("flow")) {
     tessel::test::PrintMotionFlow();
   } else {
