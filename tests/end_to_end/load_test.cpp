@@ -1,6 +1,7 @@
 // A wall of cameras: many ports play files and live streams of every codec while their users pause, seek, take
 // snapshots, switch overlays and effects, join sync groups, close and reopen; callbacks call back, windows vanish and
-// some of the input is damaged. Nothing may hang or leak, and an undamaged port decodes every picture.
+// some of the input is damaged. Nothing may hang or leak, and an undamaged port decodes every picture and,
+// unless it is a live view, shows it.
 //
 // TESSEL_LOAD_PORTS and TESSEL_LOAD_SECONDS make it larger: 64 and 600 before a release.
 #include <gtest/gtest.h>
@@ -8,6 +9,8 @@
 
 #include <cstdlib>
 #include <deque>
+#include <map>
+#include <optional>
 #include <random>
 
 #include "base/bytes/byte_reader.h"
@@ -121,14 +124,14 @@ void TakeSnapshot(int32_t port) {
   (Random(2) ? Kavra_GetJPEG : Kavra_GetBMP)(port, picture.data(), static_cast<uint32_t>(picture.size()), &size);
 }
 
-// The decoded pictures must follow each other, except where a seek leads from before its target up to it.
+// The pictures must follow each other, except where a seek leads from before its target up to it.
 class Succession {
  public:
   void WillSeek(int target) {
     std::lock_guard lock(mutex_);
     targets_.push_back(target);
   }
-  void Decoded(int place) {
+  void Came(int place) {
     std::lock_guard lock(mutex_);
     const int expected = std::exchange(next_, place + 1);
     if (place == expected) return;
@@ -155,9 +158,27 @@ class Succession {
   std::string faults_;
 };
 
+// Effects change what is shown, so a shown picture is known by the stamp with which it was decoded.
+class PlacesByStamp {
+ public:
+  void Add(uint32_t stamp_ms, int place) {
+    std::lock_guard lock(mutex_);
+    places_[stamp_ms] = place;
+  }
+  std::optional<int> Find(uint32_t stamp_ms) {
+    std::lock_guard lock(mutex_);
+    const auto found = places_.find(stamp_ms);
+    return found == places_.end() ? std::nullopt : std::optional(found->second);
+  }
+
+ private:
+  std::mutex mutex_;
+  std::map<uint32_t, int> places_;
+};
+
 // What the wall has got to see.
 struct Tally {
-  std::atomic<int> sessions = 0, decoded = 0, shown = 0, views = 0, joined = 0;
+  std::atomic<int> sessions = 0, decoded = 0, shown = 0, computed = 0, views = 0, joined = 0;
 };
 
 // One use of a port, from taking it to giving it back.
@@ -170,6 +191,7 @@ class Session {
         ports_(ports),
         tally_(tally),
         live_(clip_.file.empty() || (!clip_.header.empty() && Random(2))),
+        live_view_(live_ && Random(2)),
         damaged_(Random(4) == 0),
         window_(OpenWindow()) {
     EXPECT_TRUE(Kavra_GetPort(&port_));
@@ -201,15 +223,26 @@ class Session {
     if (Random(2)) PlayToTheEnd();
     camera = {};
     EXPECT_TRUE(live_ ? Kavra_CloseStream(port_) : Kavra_CloseFile(port_));
-    EXPECT_TRUE(damaged_ || succession_.faults().empty()) << "decoded " << succession_.faults() << "after" << story_;
+    if (!damaged_) CheckPictures();
   }
 
  private:
+  // At the end only: a picture may be shown before its decode callback has come.
+  void CheckPictures() {
+    for (const uint32_t stamp_ms : shown_stamps_.Entries()) {
+      const std::optional<int> place = places_.Find(stamp_ms);
+      if (place) shown_.Came(*place);
+      ++(place ? tally_.shown : tally_.computed);
+    }
+    EXPECT_EQ(decoded_.faults(), "") << "after" << story_;
+    EXPECT_TRUE(live_view_ || shown_.faults().empty()) << "shown " << shown_.faults() << "after" << story_;
+  }
+
   uintptr_t OpenWindow() { return screen_.OpenWindow(160, 90, Random(8) * 160, Random(11) * 90); }
 
   bool Open() {
     if (live_) {
-      Kavra_SetStreamOpenMode(port_, Random(2));
+      Kavra_SetStreamOpenMode(port_, live_view_ ? 0 : 1);
       return Kavra_OpenStream(port_, clip_.header.data(), static_cast<uint32_t>(clip_.header.size()), 1 << 20);
     }
     Kavra_SetFileRefCallBack(port_, OnIndex, this);
@@ -322,14 +355,19 @@ class Session {
 
   void Seek(int frame) {
     story_ += " seek " + std::to_string(frame);
-    succession_.WillSeek(frame);
+    decoded_.WillSeek(frame);
+    shown_.WillSeek(frame);
     EXPECT_TRUE(Kavra_SetCurrentFrameNum(port_, static_cast<uint32_t>(frame)) || damaged_) << story_;
   }
 
   void PlayToTheEnd() {
     Kavra_Pause(port_, 0);
     // An earlier end may have been followed by a seek.
-    const auto done = [&] { return ends_.size() > 0 && (damaged_ || succession_.next() == kFrames); };
+    const auto last_is_shown = [&] {
+      const std::vector<uint32_t> stamps = shown_stamps_.Entries();
+      return live_view_ || (!stamps.empty() && places_.Find(stamps.back()) == kFrames - 1);
+    };
+    const auto done = [&] { return ends_.size() > 0 && (damaged_ || (decoded_.next() == kFrames && last_is_shown())); };
     const auto ends_within = [&](Clock::duration time) {
       const Clock::time_point limit = Clock::now() + time;
       while (!done() && Clock::now() < limit) std::this_thread::sleep_for(20ms);
@@ -337,8 +375,8 @@ class Session {
     };
     // Ever new members, which start from the beginning, may hold a group back for good.
     if (!ends_within(2 * kFrames * kFrameInterval)) Join(kNoGroup);
-    EXPECT_TRUE(ends_within(kPatience)) << (damaged_ ? "damaged, " : "") << "stands before picture "
-                                        << succession_.next() << " after" << story_;
+    EXPECT_TRUE(ends_within(kPatience)) << (damaged_ ? "damaged, " : "") << "stands before picture " << decoded_.next()
+                                        << " after" << story_;
   }
 
   // Questions to this port and to any other, which may just be opening or closing.
@@ -355,12 +393,14 @@ class Session {
     auto& session = *static_cast<Session*>(user);
     if (info->type != KAVRA_FRAME_PICTURE) return;
     ++session.tally_.decoded;
-    session.succession_.Decoded(PlaceOf(session.clip_, {data, size}, session.succession_.next()));
+    const int place = PlaceOf(session.clip_, {data, size}, session.decoded_.next());
+    session.decoded_.Came(place);
+    session.places_.Add(info->stamp_ms, place);
     session.CallBack();
   }
   static void OnShown(const _KAVRA_DISPLAY_INFO_* info) {
     auto& session = *static_cast<Session*>(info->user);
-    ++session.tally_.shown;
+    session.shown_stamps_.Add(info->stamp_ms);
     session.CallBack();
   }
   static void OnIndex(int32_t port, void* user) { static_cast<Session*>(user)->indexed_.Add(port); }
@@ -375,6 +415,7 @@ class Session {
   const int ports_;
   Tally& tally_;
   const bool live_;
+  const bool live_view_;  // stream mode 0, which drops late pictures
   const bool damaged_;
   const uintptr_t window_;
   uintptr_t view_window_ = 0;
@@ -382,7 +423,9 @@ class Session {
   bool member_ = false;  // of a sync group
   int32_t port_ = -1;
   std::string story_;  // what the user did, for a failure to tell
-  Succession succession_;
+  Succession decoded_, shown_;
+  PlacesByStamp places_;
+  Recorder<uint32_t> shown_stamps_;
   Recorder<int32_t> indexed_, ends_;
 };
 
@@ -416,9 +459,9 @@ TEST(Load, AWallOfCamerasLosesNothing) {
   EXPECT_LE(Count("/proc/self/task"), threads);
   EXPECT_LE(Count("/proc/self/fd"), files);
   EXPECT_GT(tally.decoded, 0);
-  std::printf("%d sessions on %d ports: %d pictures decoded, %d shown, %d in fisheye views; %d joins\n",
-              tally.sessions.load(), ports, tally.decoded.load(), tally.shown.load(), tally.views.load(),
-              tally.joined.load());
+  std::printf("%d sessions on %d ports: %d pictures decoded, %d shown, %d computed, %d in fisheye views; %d joins\n",
+              tally.sessions.load(), ports, tally.decoded.load(), tally.shown.load(), tally.computed.load(),
+              tally.views.load(), tally.joined.load());
 }
 
 }  // namespace
