@@ -60,10 +60,11 @@ bool PictureScaler::Scale(PictureView source, int width, int height) try {
                                         AV_PIX_FMT_BGR0, SWS_POINT, nullptr, nullptr, nullptr));
   if (!scaler_ || !converter_) return false;
 
-  const size_t luma_size = size_t{1} * columns * rows;
-  scaled_.resize(luma_size * 3 / 2 + kSpill);
-  planes_ = {scaled_.data(), scaled_.data() + luma_size, scaled_.data() + luma_size * 5 / 4, nullptr};
-  steps_ = {columns, columns / 2, columns / 2, 0};
+  const int chroma_step = PaddedWidth(columns / 2);  // libswscale splits interleaved chroma with aligned stores
+  const size_t luma_size = size_t{1} * columns * rows, chroma_size = size_t{1} * chroma_step * rows / 2;
+  scaled_.resize(luma_size + 2 * chroma_size + kSpill);
+  planes_ = {scaled_.data(), scaled_.data() + luma_size, scaled_.data() + luma_size + chroma_size, nullptr};
+  steps_ = {columns, chroma_step, chroma_step, 0};
   const uint8_t* const from[4] = {source.y, source.cb, source.cr, nullptr};
   const int from_steps[4] = {source.luma_step, source.chroma_step, source.chroma_step, 0};
   sws_scale(scaler_.get(), from, from_steps, 0, source.height, planes_.data(), steps_.data());

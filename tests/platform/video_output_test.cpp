@@ -190,6 +190,17 @@ TEST(VideoOutput, ShowsSurfaces) {
   EXPECT_EQ(surface.locks, 0);
 }
 
+// Nothing is scaled then, and a row of chroma is no whole number of vectors.
+TEST(VideoOutput, ShowsASurfaceOfItsWindowsSize) {
+  Xvfb display;
+  const uintptr_t window = display.OpenWindow(720, 480);
+  const Output output(OV_CreateHandle());
+  test::FakeSurface surface(test::FourCorners(720, 480), 720, 480, 768);
+  OV_DisplaySurface(output.get(), 0, window, &surface);
+  ASSERT_TRUE(IsWindow(window));
+  ExpectCorners(display.Look(window), kRed, kGreen, kBlue, kYellow);
+}
+
 TEST(VideoOutput, CutsTheSamePictureAnew) {
   Xvfb display;
   const uintptr_t window = display.OpenWindow(300, 200);
