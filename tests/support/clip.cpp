@@ -245,13 +245,13 @@ fs::path Mux(const Material& material, const fs::path& video, const std::string&
       "ffmpeg -nostdin -y -v error -i " + Quoted(video) + sound + headers + " -c copy -f " + format + " {out}", format);
 }
 
-// Recordings of containers that ffmpeg doesn't write. Several test programs may write the same one at once.
+// Recordings of containers that ffmpeg doesn't write. Several programs and threads may write the same one at once.
 fs::path SaveFile(const Clip& clip, bool with_header, const std::string& extension) {
   Bytes bytes = with_header ? clip.header : Bytes();
   for (const Clip::Piece& piece : clip.live) bytes.insert(bytes.end(), piece.bytes.begin(), piece.bytes.end());
   const size_t hash = std::hash<std::string_view>()({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
   const fs::path name = StreamFolder() / (std::to_string(hash) + extension);
-  const fs::path writing = name.string() + std::to_string(getpid());
+  const fs::path writing = name.string() + std::to_string(gettid());
   WriteAll(writing, bytes);
   fs::rename(writing, name);
   return name;

@@ -42,8 +42,8 @@ fs::path MakeFile(const std::string& command, const std::string& extension) {
   snprintf(name, sizeof name, "%016llx.", static_cast<unsigned long long>(Hash(command)));
   const fs::path file = StreamFolder() / (name + extension);
   if (fs::exists(file)) return file;
-  // Several test programs may make the same file at once.
-  const fs::path making = StreamFolder() / (std::to_string(getpid()) + name + extension);
+  // Several programs and threads may make the same file at once.
+  const fs::path making = StreamFolder() / (std::to_string(gettid()) + name + extension);
   std::string run = command;
   for (size_t at; (at = run.find("{out}")) != std::string::npos;) run.replace(at, 5, Quoted(making));
   if (std::system(run.c_str()) != 0) throw std::runtime_error("failed: " + run);

@@ -81,7 +81,7 @@ std::filesystem::path WithIntraFieldPairs(const std::filesystem::path& file) {
     stream.bytes[stream.bytes.size() - left + 2] ^= 3;  // the other parity
   }
   const std::filesystem::path made = StreamFolder() / ("intra-" + file.filename().string());
-  const std::filesystem::path writing = made.string() + std::to_string(getpid());
+  const std::filesystem::path writing = made.string() + std::to_string(gettid());
   WriteAll(writing, stream.bytes);
   std::filesystem::rename(writing, made);
   return made;
