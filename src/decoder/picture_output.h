@@ -35,7 +35,7 @@ class PictureOutput {
   void Reset();  // the pictures that follow have nothing to do with those before
 
  private:
-  struct Range {
+  struct alignas(8) Range {  // so that its atomic needs no lock
     Limit limit = Limit::kNone;
     uint32_t stamp_ms = 0;
   };

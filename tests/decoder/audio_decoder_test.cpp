@@ -311,33 +311,41 @@ TEST_F(AudioDecoderTest, ABlockEndsWhereTheFormatChanges) {
   }
 }
 
-TEST_F(AudioDecoderTest, GoodUnitsAreHeardAfterAnyBytes) {
-  const struct {
-    const char* name;
-    CodecId codec;
-    std::vector<uint8_t> good;
-    size_t samples;  // at least; a false MPEG header may swallow some frames
-  } cases[] = {
-      {"G.722.1", kCodecG7221, test::ReadSpeech("g722-1/16k").bytes, 19200},
-      {"G.726", kCodecG726, test::ReadSpeech("g726/40k").bytes, 4800},
-      {"Layer II", kCodecMpegAudio, MpegFrames(kLayer2, 0, 16), 8 * 2 * 1152},
-      {"Layer III", kCodecMpegAudio, MpegFrames(kLayer3, 0, 36), 12 * 2 * 1152},
-      {"Layer III at 8 kHz", kCodecMpegAudio, MpegFrames({"libmp3lame", 8000, 1, "-b:a 64k"}, 0, 14), 6 * 576},
+struct GoodSound {
+  const char* name;
+  CodecId codec;
+  std::vector<uint8_t> (*make)();
+  size_t samples;  // at least; a false MPEG header may swallow some frames
+};
+void PrintTo(const GoodSound& sound, std::ostream* out) { *out << sound.name; }
+const GoodSound kGoodSounds[] = {
+    {"G7221", kCodecG7221, [] { return test::ReadSpeech("g722-1/16k").bytes; }, 19200},
+    {"G726", kCodecG726, [] { return test::ReadSpeech("g726/40k").bytes; }, 4800},
+    {"Layer2", kCodecMpegAudio, [] { return MpegFrames(kLayer2, 0, 16); }, 8 * 2 * 1152},
+    {"Layer3", kCodecMpegAudio, [] { return MpegFrames(kLayer3, 0, 36); }, 12 * 2 * 1152},
+    {"Layer3At8kHz", kCodecMpegAudio,
+     [] {
+       return MpegFrames({"libmp3lame", 8000, 1, "-b:a 64k"}, 0, 14);
+     },
+     6 * 576},
+};
+
+class DamagedSound : public AudioDecoderTest, public testing::WithParamInterface<GoodSound> {};
+
+TEST_P(DamagedSound, GoodUnitsAreHeardAfterAnyBytes) {
+  const std::vector<uint8_t> good = GetParam().make();
+  CZOADecoder decoder(owner_, kPinAudio, GetParam().codec);
+  const auto decode = [&](ByteSpan damaged) {
+    const ResultCode result = Decode(decoder, damaged, {.bit_rate = 40000});
+    EXPECT_TRUE(result == TQ_OK || result == TQ_ERR_DECODE) << result;
+    TakeHeard();
+    Decode(decoder, good, {.bit_rate = 40000});
+    EXPECT_GE(TakeHeard().size(), GetParam().samples);
+    callbacks_.clear();
   };
-  for (const auto& c : cases) {
-    SCOPED_TRACE(c.name);
-    CZOADecoder decoder(owner_, kPinAudio, c.codec);
-    const auto decode = [&](ByteSpan damaged) {
-      const ResultCode result = Decode(decoder, damaged, {.bit_rate = 40000});
-      EXPECT_TRUE(result == TQ_OK || result == TQ_ERR_DECODE) << result;
-      TakeHeard();
-      Decode(decoder, c.good, {.bit_rate = 40000});
-      EXPECT_GE(TakeHeard().size(), c.samples);
-      callbacks_.clear();
-    };
-    EXPECT_EQ(test::TryDamaged(c.good, decode, {.seconds = 0.4}), "");
-  }
+  EXPECT_EQ(test::TryDamaged(good, decode, {.seconds = 0.4}), "");
 }
+INSTANTIATE_TEST_SUITE_P(Codecs, DamagedSound, testing::ValuesIn(kGoodSounds), testing::PrintToStringParamName());
 
 TEST_F(AudioDecoderTest, SoundFromBeforeTheFirstPictureReachesTheCallbackAlone) {
   CZOADecoder whole(owner_, kPinAudio, kCodecAac), decoder(owner_, kPinAudio, kCodecAac);

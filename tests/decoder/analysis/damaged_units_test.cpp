@@ -51,9 +51,7 @@ class Chain : public Stand {
   uint32_t number_ = 0;
 };
 
-TEST(DamagedUnits, CostNoPicture) {
-  Xvfb screen;
-  const uintptr_t window = screen.OpenWindow(320, 240);
+PrivateUnits EveryKind() {
   PrivateUnits units = EveryOverlay();
   const std::vector<TestTarget> targets(3, {1, {0.1, 0.1, 0.5, 0.5}});
   const PrivateUnit values = {3, 5, std::vector<uint8_t>(400, 0x07)};
@@ -63,12 +61,19 @@ TEST(DamagedUnits, CostNoPicture) {
                                   PrivateUnit{2049, 0, {1, 2, 3, 4}}, PrivateUnit{2, 0, {1, 2, 3, 4}}}) {
     units.push_back(more);
   }
-  for (const PrivateUnit& unit : units) {
-    const auto chain = std::make_unique<Chain>(window);
-    const auto show = [&](ByteSpan damaged) { chain->Show(unit, damaged); };
-    EXPECT_EQ("", TryDamaged(unit.data, show, {.seconds = 0.1})) << unit.sub_type << " " << unit.qualifier;
-  }
+  return units;
 }
+
+class DamagedUnits : public testing::TestWithParam<size_t> {};
+
+TEST_P(DamagedUnits, CostNoPicture) {
+  Xvfb screen;
+  const PrivateUnit unit = EveryKind()[GetParam()];
+  const auto chain = std::make_unique<Chain>(screen.OpenWindow(320, 240));
+  const auto show = [&](ByteSpan damaged) { chain->Show(unit, damaged); };
+  EXPECT_EQ("", TryDamaged(unit.data, show, {.seconds = 0.1})) << unit.sub_type << " " << unit.qualifier;
+}
+INSTANTIATE_TEST_SUITE_P(Kinds, DamagedUnits, testing::Range(size_t{0}, EveryKind().size()));
 
 }  // namespace
 }  // namespace tessel::test

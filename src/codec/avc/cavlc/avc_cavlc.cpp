@@ -8,7 +8,9 @@ namespace {
 using avc_cavlc::kChromaDcLevels;
 
 template <int kMax>
-constexpr auto AVCDEC_cavld_coefftoken_b4x4 = avc_cavlc::ReadBlock<kMax>;
+int AVCDEC_cavld_coefftoken_b4x4(AvcBitReader& bits, int context, const uint8_t* scan, int16_t* levels) {
+  return avc_cavlc::ReadBlock<kMax>(bits, context, scan, levels);
+}
 
 // An 8x8 block is coded as four parts that take its scan positions in turn. By field_pic_flag and part.
 constexpr auto kPartScans = [] {
