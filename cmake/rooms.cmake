@@ -47,14 +47,23 @@ function(tessel_siblings_beside program)
   endforeach()
 endfunction()
 
-# One test program for a folder of tests/, linked with the rooms it tries.
+# One test program for a folder of tests/, linked with the rooms it tries. One that mostly waits for pictures to be due
+# runs in several SHARDS side by side.
 function(tessel_tests name folder)
-  cmake_parse_arguments(TESTS "FLAT" "" "NEEDS" ${ARGN})
+  cmake_parse_arguments(TESTS "FLAT" "SHARDS" "NEEDS" ${ARGN})
   tessel_sources(files tests/${folder} ${TESTS_FLAT})
   add_executable(${name} ${files})
   target_link_libraries(${name} PRIVATE ${TESTS_NEEDS} test_support GTest::gtest GTest::gmock GTest::gtest_main)
   target_compile_definitions(${name} PRIVATE TESSEL_TEST_DATA="${PROJECT_SOURCE_DIR}/tests/data")
-  add_test(NAME ${name} COMMAND ${name})
+  if(NOT TESTS_SHARDS)
+    add_test(NAME ${name} COMMAND ${name})
+    return()
+  endif()
+  math(EXPR last "${TESTS_SHARDS} - 1")
+  foreach(shard RANGE ${last})
+    add_test(NAME ${name}.${shard} COMMAND ${name})
+    set_tests_properties(${name}.${shard} PROPERTIES ENVIRONMENT "GTEST_TOTAL_SHARDS=${TESTS_SHARDS};GTEST_SHARD_INDEX=${shard}")
+  endforeach()
 endfunction()
 
 # Each file of a folder of bench/ is a program of its own.
