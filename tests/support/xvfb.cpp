@@ -6,6 +6,7 @@
 #include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
+#include <xcb/sync.h>
 #include <xcb/xcb.h>
 
 #include <cstdlib>
@@ -75,6 +76,9 @@ Xvfb::Xvfb(int depth, bool seems_remote) : depth_(depth) {
   if (digit != '\n') throw std::runtime_error("Xvfb does not start; is it installed?");
   setenv("DISPLAY", display.c_str(), 1);
   connection_ = xcb_connect(display.c_str(), nullptr);
+  // Served last, or a look might overtake the picture that a player has just sent over its own connection.
+  xcb_sync_set_priority(connection_, XCB_NONE, -1);
+  Finish();
 }
 
 Xvfb::~Xvfb() {
