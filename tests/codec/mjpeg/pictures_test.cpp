@@ -38,7 +38,7 @@ TEST_P(FromFfmpeg, ThePortableSetIsExactAndTheOtherNear) {
                                  format + " -f mjpeg {out}",
                              "jpg");
   const Bytes raw =
-      ReadAll(MakeFile(ffmpeg + "-cpuflags 0 -idct simple -i " + file.string() + " -f rawvideo {out}", "yuv"));
+      ReadAll(MakeFile(ffmpeg + "-cpuflags 0 -idct simple -i " + Quoted(file) + " -f rawvideo {out}", "yuv"));
   Bytes expected(&raw[0], &raw[kWidth * kHeight]);
   for (const int plane : {0, 1}) {
     const int stride = kWidth / 2 * wide, start = kWidth * kHeight + plane * stride * kHeight / 2 * high;
