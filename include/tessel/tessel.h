@@ -277,8 +277,9 @@ KAVRA_API uint32_t Kavra_GetSdkVersion(void);
  * WHAT THE FORMATS CARRY, as files and live:
  *   - MP4: H.264, MPEG-4 Part 2, AAC and G.711, each track by its first sample description. Fragments are not read and
  *     edit lists not applied; a file made with intra refresh cannot seek.
- *   - Program and transport streams: every codec. A PES packet must begin with a frame. A program stream needs a stream
- *     map, which ffmpeg does not write. A transport stream's map must fit into one packet, and its file be under 4 GB.
+ *   - Program and transport streams: every codec. A PES packet of video must begin with a picture. A program stream
+ *     needs a stream map, which ffmpeg does not write. A transport stream's map must fit into one packet, and its file
+ *     be under 4 GB.
  *   - The own format: no H.265, SVAC, AAC, G.726, PCM or private data.
  *
  * WHAT IS DECODED. Pictures have at least 96 x 64 pixels; those of 608 and 128 lines come out with 600 and 120.

@@ -29,6 +29,13 @@ void TakeMpegHeader(ByteSpan unit, AudioFrameInfo* info) {
   info->bit_rate = header.kbit_rate;
 }
 
+// The length of the ADTS frame at the front of the unit. 0: there is none; more than there can be: the header is cut.
+size_t AdtsFrameLength(ByteSpan unit) {
+  constexpr size_t kHeaderSize = 7, kMoreThanAFrame = 1 << 13;
+  if (unit.empty() || unit[0] != 0xFF || (unit.size() > 1 && (unit[1] & 0xF6) != 0xF0)) return 0;
+  return unit.size() < kHeaderSize ? kMoreThanAFrame : (unit[3] & 3) << 11 | unit[4] << 3 | unit[5] >> 5;
+}
+
 }  // namespace
 
 CZOADecoder::CZOADecoder(IStageOwner& owner, uint32_t channel, CodecId codec)
@@ -135,7 +142,13 @@ ByteSpan CZOADecoder::BehindCutFrame(ByteSpan unit) {
   joined_.swap(cut_frame_);
   cut_frame_.clear();
   joined_.insert(joined_.end(), unit.begin(), unit.end());
-  return joined_;
+  if (codec_ != kCodecAac) return joined_;
+  // Its rest was lost when the unit begins with a frame of its own, or no frame follows where this one should end.
+  const ByteSpan joined(joined_);
+  const size_t length = AdtsFrameLength(joined);
+  const bool lost = (unit.size() > 1 && AdtsFrameLength(unit) > 0) ||
+                    (length < joined.size() && AdtsFrameLength(joined.subspan(length)) == 0);
+  return lost ? unit : joined;
 }
 
 ResultCode CZOADecoder::CreateAudioCodec(uint32_t bit_rate) {
@@ -211,6 +224,9 @@ ResultCode CZOADecoder::DecodeAudioFrame(ByteSpan* unit, AudioDecIo* block) {
     if (const AudioDecResult result = library_->decode(handle_, &io); result != AUDIO_DEC_OK) {
       if (result == AUDIO_DEC_MORE_DATA && codec_ == kCodecMpegAudio) {
         cut_frame_.assign(unit->begin() + io.consumed, unit->end());
+      } else if (codec_ == kCodecAac) {
+        while (!unit->empty() && AdtsFrameLength(*unit) == 0) *unit = unit->subspan(1);
+        if (AdtsFrameLength(*unit) > unit->size()) cut_frame_.assign(unit->begin(), unit->end());
       }
       *unit = {};
       return block->produced > 0 || !cut_frame_.empty() ? TQ_OK : TQ_ERR_DECODE;

@@ -57,7 +57,7 @@ class CZOADecoder final : public IDecoder {
   void* handle_ = nullptr;
   uint32_t created_bit_rate_ = 0;   // what the unit said that the library was made for
   bool restart_ = false;            // the library's next call starts anew
-  std::vector<uint8_t> cut_frame_;  // MPEG audio: the beginning of a frame that goes on in the next unit
+  std::vector<uint8_t> cut_frame_;  // AAC and MPEG audio: the beginning of a frame that goes on in the next unit
   std::vector<uint8_t> joined_;     // the two together
   AudioDecIo ahead_;                // a decoded frame that did not fit its block; it lies behind it and begins the next
   bool connected_ = false;

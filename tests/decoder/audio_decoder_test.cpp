@@ -257,6 +257,25 @@ TEST_F(AudioDecoderTest, MpegAudioMayBeCutAnywhere) {
   }
 }
 
+TEST_F(AudioDecoderTest, AacMayBeCutAnywhere) {
+  const std::vector<uint8_t> stream = AacFrames(8);
+  CZOADecoder decoder(owner_, kPinAudio, kCodecAac);
+  // A unit that begins by chance like a header costs a frame. With these sizes none does.
+  for (const size_t size : {1, 100, 577, 1500}) {
+    decoder.Release();
+    for (size_t at = 0; at < stream.size(); at += size) {
+      ASSERT_EQ(Decode(decoder, {&stream[at], std::min(size, stream.size() - at)}), TQ_OK) << size << " at " << at;
+    }
+    EXPECT_EQ(TakeHeard().size(), 8 * 1024) << "in units of " << size;
+  }
+
+  decoder.Release();
+  Decode(decoder, ByteSpan(stream).first(stream.size() - 10));
+  EXPECT_EQ(TakeHeard().size(), 7 * 1024);
+  Decode(decoder, stream);
+  EXPECT_EQ(TakeHeard().size(), 8 * 1024) << "the rest of the last frame never came";
+}
+
 TEST_F(AudioDecoderTest, AFrameWhoseRestIsLostCostsNoOther) {
   const std::vector<uint8_t> before = MpegFrames(kLayer2, 0, 2), after = MpegFrames(kLayer2, 5, 3);
   CZOADecoder decoder(owner_, kPinAudio, kCodecMpegAudio);
@@ -321,6 +340,7 @@ void PrintTo(const GoodSound& sound, std::ostream* out) { *out << sound.name; }
 const GoodSound kGoodSounds[] = {
     {"G7221", kCodecG7221, [] { return test::ReadSpeech("g722-1/16k").bytes; }, 19200},
     {"G726", kCodecG726, [] { return test::ReadSpeech("g726/40k").bytes; }, 4800},
+    {"Aac", kCodecAac, [] { return AacFrames(8); }, 8 * 1024},
     {"Layer2", kCodecMpegAudio, [] { return MpegFrames(kLayer2, 0, 16); }, 8 * 2 * 1152},
     {"Layer3", kCodecMpegAudio, [] { return MpegFrames(kLayer3, 0, 36); }, 12 * 2 * 1152},
     {"Layer3At8kHz", kCodecMpegAudio,
