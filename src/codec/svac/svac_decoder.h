@@ -93,7 +93,8 @@ struct SvacAccessUnit {
   bool lastSliceIsB = false;  // such a picture is no reference
   int decodedMbCount = 0;
   int nextMbAddr[2] = {};  // by layer: behind its last slice, counted through both fields
-  int roiRegionIndex = 0;
+  int regionMbCount = 0;   // of the frame or field: those that lie in a region
+  bool topFieldIsI = false;
   int64_t work = 0;  // slices and their macroblocks
 };
 

@@ -1,5 +1,7 @@
 #include "codec/svac/svac_slice.h"
 
+#include <algorithm>
+
 #include "codec/svac/mb/svac_arith_syntax.h"
 #include "codec/svac/mb/svac_deblock.h"
 #include "codec/svac/mb/svac_inter_pred.h"
@@ -50,8 +52,7 @@ void SVACDEC_BeginSlice(SvacDecoder& d) {
   picture.picNum = slice.picNum;
   d.target = slice.Origin(picture.layers[slice.layer]);
   d.unit.sliceBegun = true;
-  // An I picture codes its background even where P pictures skip it: its second field has one slice more.
-  if (slice.sliceType == SvacSliceType::kI && slice.fieldPicFlag && !slice.bottomFieldFlag) d.unit.roiRegionIndex = -1;
+  if (!slice.bottomFieldFlag) d.unit.topFieldIsI = slice.fieldPicFlag && slice.sliceType == SvacSliceType::kI;
   SVACDEC_ChooseSliceRoutines(d);
   SVACDEC_SetupReferences(d);
   SvacPadReferences(d);
@@ -63,12 +64,24 @@ void SVACDEC_BeginSlice(SvacDecoder& d) {
 
 // --- Behind the last one ---
 
-// When the slice that has just ended was that of the last region, and no slice will code the background.
-bool BackgroundIsDue(SvacDecoder& d) {
+int MbsInRegions(const SvacDecoder& d) {
+  const SvacSlice& slice = d.slice;
+  const int width = slice.sps.pic_width_in_mbs, height = slice.sps.pic_height_in_mbs;
+  int count = 0;
+  for (int y = 0; y < height; y += 1 + slice.fieldPicFlag) {
+    const uint8_t* const row = d.roiMap.numbers + y * width;
+    count += width - static_cast<int>(std::count(row, row + width, 0));
+  }
+  return count << 2 * slice.layer;
+}
+
+// When all regions are decoded and no slice will code the background. Behind an I field, a P field codes it too.
+bool BackgroundIsDue(const SvacDecoder& d) {
   const SvacSlice& slice = d.slice;
   const bool skipped =
       slice.layer == kSvacBaseLayer ? slice.pps.background_skip_flag : slice.pps.enh_background_skip_flag;
-  return skipped && ++d.unit.roiRegionIndex == slice.numRoi && slice.sliceRegion > 0;
+  return skipped && slice.sliceType == SvacSliceType::kP && slice.sliceRegion > 0 && !d.unit.topFieldIsI &&
+         d.unit.regionMbCount == MbsInRegions(d);
 }
 
 SvacSliceResult FillBackground(SvacDecoder& d) {
@@ -81,7 +94,6 @@ SvacSliceResult FillBackground(SvacDecoder& d) {
       ++d.unit.work;
     }
   }
-  d.unit.roiRegionIndex = 0;
   d.unit.nextMbAddr[slice.layer] = (slice.mbCount() << slice.bottomFieldFlag) + 1;
   return SvacSliceResult::kComplete;
 }
@@ -100,13 +112,6 @@ SvacSliceResult EndSlice(SvacDecoder& d) {
 
 // --- The macroblocks ---
 
-// The count of decoded macroblocks at which the current region, and with it the slice, is over; -1: none.
-int EndOfRegion(const SvacDecoder& d) {
-  const int index = d.unit.roiRegionIndex;
-  if (d.slice.numRoi == 0 || index < 0 || index > d.slice.numRoi) return -1;
-  return d.slice.roiMbCumCount[index] << 2 * d.slice.layer;
-}
-
 // `skip_run` is how many macroblocks are still skipped before a coded one; negative when the next run is to be read.
 bool DecodeMbOfPSlice(SvacDecoder& d, int64_t& skip_run) {
   constexpr uint32_t kInterTypes = 4;
@@ -121,26 +126,25 @@ bool DecodeMbOfPSlice(SvacDecoder& d, int64_t& skip_run) {
 template <bool Predicted>
 SvacSliceResult DecodeMbs(SvacDecoder& d) {
   const SvacSlice& slice = d.slice;
-  const int end_of_region = EndOfRegion(d), mb_count = slice.mbCount();
+  const int mb_count = slice.mbCount();
   int64_t skip_run = -1;
-  while (d.mbAddr < mb_count) {
-    bool end_of_slice = false;
+  bool end_of_slice = false;
+  while (d.mbAddr < mb_count && !end_of_slice) {
     if (slice.RegionAt(d.roiMap, d.mbX, d.mbY) == slice.sliceRegion) {
       if (!(Predicted ? DecodeMbOfPSlice(d, skip_run) : SVACDEC_DecodeIntraMb(d, SvacReadMbType(d)))) {
         return SvacSliceResult::kFailed;
       }
       ++d.unit.decodedMbCount;
+      d.unit.regionMbCount += slice.sliceRegion > 0;
       ++d.unit.work;
       end_of_slice = d.arithmetic() && SVACDEC_AeEndOfSlice(d);
     } else {
       SvacKeepTopLeft(d);
     }
     SVACDEC_AdvanceMb(d);
-    if (end_of_slice || (skip_run <= 0 && (d.bits.BitsLeft() <= 0 || d.unit.decodedMbCount == end_of_region))) {
-      return Predicted && BackgroundIsDue(d) ? FillBackground(d) : EndSlice(d);
-    }
+    end_of_slice |= skip_run <= 0 && d.bits.BitsLeft() <= 0;
   }
-  return SvacSliceResult::kComplete;
+  return BackgroundIsDue(d) ? FillBackground(d) : EndSlice(d);
 }
 constexpr auto SVACDEC_DecodeISliceMbs = DecodeMbs<false>;
 constexpr auto SVACDEC_DecodePSliceMbs = DecodeMbs<true>;
@@ -152,6 +156,7 @@ SvacSliceResult SVACDEC_DecodeSlice(SvacDecoder& d, SvacNalHeader nal) {
   if (++d.unit.work > 4 * int64_t{d.codedWidth / 16} * (d.codedHeight / 16)) return SvacSliceResult::kFailed;
   SvacSlice slice;
   if (!SVACDEC_ReadSliceHeader(d, nal, slice)) return SvacSliceResult::kFailed;
+  if (slice.layer != d.slice.layer || slice.bottomFieldFlag != d.slice.bottomFieldFlag) d.unit.regionMbCount = 0;
   d.slice = slice;
   SVACDEC_BeginSlice(d);
   const bool predicted = slice.sliceType == SvacSliceType::kP || slice.bottomFieldFlag;

@@ -8,7 +8,7 @@
 namespace tessel {
 namespace {
 
-// Where regions overlap the later one wins, but both count the macroblock.
+// Where regions overlap the later one wins.
 bool ActivateRegions(SvacRegionMap& map, SvacSlice& slice) {
   const SvacRegionList& list = slice.pps.regions;
   const auto width = static_cast<uint32_t>(slice.sps.pic_width_in_mbs);
@@ -20,15 +20,15 @@ bool ActivateRegions(SvacRegionMap& map, SvacSlice& slice) {
   }
   const bool draw = list != map.drawn;
   if (draw) std::fill_n(map.numbers, mb_count, 0);
-  for (int i = 0, sum = 0; i < list.num_roi; ++i) {
+  map.halves = mb_count % 2 == 0;
+  for (int i = 0; i < list.num_roi; ++i) {
     const uint32_t left = list.roi_start[i] % width, right = list.roi_end[i] % width;
     const uint32_t top = list.roi_start[i] / width, bottom = list.roi_end[i] / width;
     const uint32_t columns = left <= right ? right - left + 1 : 0;
-    slice.roiMbCumCount[i] = sum += static_cast<int>(columns * (bottom - top + 1));
+    map.halves &= columns * (bottom - top + 1) % 2 == 0;
     for (uint32_t y = top; draw && y <= bottom; ++y) std::fill_n(map.numbers + y * width + left, columns, i + 1);
   }
   map.drawn = list;
-  slice.roiMbCumCount[list.num_roi] = static_cast<int>(mb_count);
   slice.numRoi = list.num_roi;
   return true;
 }
@@ -51,11 +51,7 @@ bool ReadFieldFlags(SvacDecoder& d, SvacSlice& slice) {
   if (!slice.fieldPicFlag) return true;
   // Behind a complete first field comes the second, whatever its flag says.
   slice.bottomFieldFlag = d.bits.Flag() || d.unit.nextMbAddr[slice.layer] >= slice.mbCount();
-  for (int& count : slice.roiMbCumCount) {
-    if (count % 2 != 0) return SvacFail("Unsupported ROI area. \n");
-    count /= 2;
-  }
-  return true;
+  return slice.numRoi == 0 || d.roiMap.halves || SvacFail("Unsupported ROI area. \n");
 }
 
 bool ReadQp(SvacBitReader& bits, SvacSlice& slice) {

@@ -1,7 +1,6 @@
 // The slice header, with the parameter sets and the regions of interest that it names.
 #pragma once
 
-#include <array>
 #include <cstdint>
 
 #include "codec/svac/svac_params.h"
@@ -15,6 +14,7 @@ inline constexpr int kSvacMaxQp = 55;
 struct SvacRegionMap {
   uint8_t* numbers = nullptr;
   SvacRegionList drawn;  // it is drawn again only for other regions
+  bool halves = true;    // each region has an even number of macroblocks, as fields need it
 };
 
 struct SvacSlice : SvacLayout {
@@ -32,8 +32,6 @@ struct SvacSlice : SvacLayout {
 
   int numRoi = 0;
   int sliceRegion = 0;  // the slice holds the macroblocks of this one and passes over the others
-  // Base-layer macroblocks of the frame or field in the regions up to each one; behind the last, all of them.
-  std::array<int, kSvacMaxRegions + 1> roiMbCumCount = {};
 
   int frameMbCount() const { return widthInMbs() * (picHeight >> 4); }
   bool hasChroma() const { return sps.chroma_format_idc != 0; }

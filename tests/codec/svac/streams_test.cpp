@@ -129,6 +129,17 @@ TEST(SvacStreams, ASkippedBackgroundStaysAsItWas) {
   EXPECT_TRUE(half(2, 1) == half(0, 1));
 }
 
+TEST(SvacStreams, RegionsMayOverlapAndComeInAnyOrder) {
+  for (const bool skips_background : {false, true}) {
+    const SvacFormat format{.regions = {{1, 0, 2, 1}, {0, 0, 3, 1}, {3, 1, 4, 2}},
+                            .skips_background = skips_background};
+    SvacScript script = MakeSvacScript({.format = format});
+    const std::vector<Bytes> in_order = Pictures(script);
+    for (SvacPictureScript& picture : script.pictures) std::ranges::reverse(picture.slices);
+    EXPECT_TRUE(Pictures(script) == in_order) << skips_background;
+  }
+}
+
 TEST(SvacStreams, TheSecondLayerEnlargesTheFirst) {
   SvacScript script = MakeSvacScript({.format = {.layers = true, .loop_filter = false}, .pictures = 1});
   Replace(script.pictures[0], true, {.kind = SvacMb::kIntra8x8, .from_base = true});

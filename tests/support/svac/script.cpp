@@ -39,7 +39,10 @@ class Author {
     const auto holds = [&](const SvacFormat::Region& r) {
       return x >= r.left && x <= r.right && y >= r.top && y <= r.bottom;
     };
-    return static_cast<int>(std::ranges::find_if(format_.regions, holds) - format_.regions.begin());  // background last
+    for (size_t i = format_.regions.size(); i > 0; --i) {
+      if (holds(format_.regions[i - 1])) return static_cast<int>(i - 1);
+    }
+    return static_cast<int>(format_.regions.size());  // the background
   }
 
   // Of one frame or field of one layer.
