@@ -25,11 +25,12 @@ VieImage PartOf(PackedPicture picture, const _TQ_RECT_& part) {
   const uint32_t width = picture.width, chroma_width = width / 2;
   uint8_t* const luma = const_cast<uint8_t*>(picture.data);  // an input is only read
   uint8_t* const cr = luma + size_t{width} * picture.height + size_t{chroma_width} * (part.top / 2) + part.left / 2;
-  return {
-      .width = Span(part.left, part.right),
-      .height = Span(part.top, part.bottom),
-      .pitches = {width, chroma_width, chroma_width},
-      .planes = {luma + size_t{width} * part.top + part.left, cr, cr + size_t{chroma_width} * (picture.height / 2)}};
+  return {.width = Span(part.left, part.right),
+          .height = Span(part.top, part.bottom),
+          .pitches = {width, chroma_width, chroma_width},
+          .planes = {luma + size_t{width} * part.top + part.left, cr, cr + size_t{chroma_width} * (picture.height / 2)},
+          .left = static_cast<uint32_t>(part.left),
+          .top = static_cast<uint32_t>(part.top)};
 }
 
 }  // namespace

@@ -193,5 +193,20 @@ TEST_F(Effects, FilterAsThePlainFormulasDo) {
   }
 }
 
+TEST_F(Effects, SmoothTheSameBlocksInARegion) {
+  test::Picture picture = test::Noise(75, 42, 3);
+  for (uint8_t& sample : picture.bytes) sample %= 10;
+  ASSERT_EQ(display_->VIE_SetModuConfig(KAVRA_VIE_DEBLOCK, true), TQ_OK);
+  Show(picture);
+  const Bytes whole = shown_;
+  _TQ_RECT_ region = {4, 4, 52, 36};
+  ASSERT_EQ(display_->VIE_SetRegion(0, &region), TQ_OK);
+  Show(picture);
+  for (int y = region.top; y < region.bottom; ++y) {
+    std::copy_n(&whole[y * 75 + region.left], region.right - region.left, &picture.bytes[y * 75 + region.left]);
+  }
+  EXPECT_TRUE(shown_ == picture.bytes);
+}
+
 }  // namespace
 }  // namespace tessel

@@ -40,6 +40,12 @@ class Scratch {
 
 uint8_t Distance(uint8_t a, uint8_t b) { return std::max(a, b) - std::min(a, b); }
 
+// The first edge that has enough samples before it, in a plane that begins at `origin`.
+int FirstEdge(uint32_t origin) {
+  const int edge = kBlock - static_cast<int>(origin % kBlock);
+  return edge < kReach ? edge + kBlock : edge;
+}
+
 // `count` places along an edge, kAlong apart. `behind` is the first sample behind it, `across` leads to the next.
 template <int kAlong>
 void SmoothEdge(uint8_t* behind, ptrdiff_t across, int count, uint8_t largest_step) {
@@ -63,13 +69,13 @@ void SmoothEdge(uint8_t* behind, ptrdiff_t across, int count, uint8_t largest_st
 
 size_t FilterScratchBytes(int width, int height) { return Scratch::Columns(width) * (2 * sizeof(uint32_t) + height); }
 
-void SmoothBlocks(const Plane& luma, int strength) {
+void SmoothBlocks(const Plane& luma, uint32_t left, uint32_t top, int strength) {
   const auto largest_step = static_cast<uint8_t>(strength / 2);
-  const int upright_edges = (luma.width - kReach) / kBlock;
+  const int first_x = FirstEdge(left), upright_edges = (luma.width - kReach - first_x + kBlock) / kBlock;
   for (int y = 0; y < luma.height && upright_edges > 0; ++y) {
-    SmoothEdge<kBlock>(luma.Row(y) + kBlock, 1, upright_edges, largest_step);
+    SmoothEdge<kBlock>(luma.Row(y) + first_x, 1, upright_edges, largest_step);
   }
-  for (int y = kBlock; y + kReach <= luma.height; y += kBlock) {
+  for (int y = FirstEdge(top); y + kReach <= luma.height; y += kBlock) {
     SmoothEdge<1>(luma.Row(y), luma.pitch, luma.width, largest_step);
   }
 }

@@ -8,7 +8,8 @@ namespace tessel {
 // What `scratch` must hold for a plane of at most this size. It is aligned for 32-bit words.
 size_t FilterScratchBytes(int width, int height);
 
-void SmoothBlocks(const Plane& luma, int strength);
+// The plane begins at (left, top) of the picture that was coded in blocks.
+void SmoothBlocks(const Plane& luma, uint32_t left, uint32_t top, int strength);
 void ReduceNoise(const Plane& luma, int strength, void* scratch);
 void Sharpen(const Plane& luma, int strength, int radius, int threshold, void* scratch);
 

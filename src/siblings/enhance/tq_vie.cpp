@@ -53,7 +53,7 @@ bool IsImage(const VieImage* image, size_t size, const VieCreateParams& largest)
 void Enhance(const VieContext& context, uint32_t modules, const VieImage& image) {
   const int32_t* const value = context.values;
   const Plane luma = PlaneOf(image, 0);
-  if (modules & KAVRA_VIE_DEBLOCK) SmoothBlocks(luma, value[KAVRA_VIE_DEBLOCK_STRENGTH]);
+  if (modules & KAVRA_VIE_DEBLOCK) SmoothBlocks(luma, image.left, image.top, value[KAVRA_VIE_DEBLOCK_STRENGTH]);
   if (modules & KAVRA_VIE_DENOISE) ReduceNoise(luma, value[KAVRA_VIE_DENOISE_STRENGTH], context.scratch);
 
   Tones tones(luma, PlaneOf(image, 1), PlaneOf(image, 2));

@@ -82,6 +82,8 @@ struct VieImage {
   uint32_t height = 0;
   uint32_t pitches[3] = {};
   uint8_t* planes[3] = {};  // Y, Cr, Cb
+  uint32_t left = 0;        // where a part lies in its picture: blocks are counted from the corner of that
+  uint32_t top = 0;
 };
 
 // Between images of one size.
