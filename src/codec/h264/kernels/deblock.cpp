@@ -97,6 +97,7 @@ struct Edge {
   // The Count halves from `first` on, a byte for each line.
   template <int Count>
   LANES_INLINE LumaLines Load(int first) const {
+    constexpr int kLaneBytes = D == kVertical ? 1 : 8;  // rows are still to be turned into lines
     LumaLines lines;
 #pragma GCC unroll 8
     for (int i = 0; i < 8; ++i) {
@@ -104,9 +105,8 @@ struct Edge {
       if (C == kLuma && D == kHorizontal) {
         lines[i] = LoadBytes<8 * Count>(halves[first] + at);
       } else {
-        lines[i] = ZipLow < D == kVertical
-                       ? 1
-                       : 8 > (LoadBytes<8>(halves[first] + at), Count == 2 ? LoadBytes<8>(halves[1] + at) : U8x16{});
+        const U8x16 second = Count == 2 ? LoadBytes<8>(halves[1] + at) : U8x16{};
+        lines[i] = ZipLow<kLaneBytes>(LoadBytes<8>(halves[first] + at), second);
       }
     }
     return D == kVertical ? Riffle<1, 3>(lines) : lines;
@@ -148,8 +148,9 @@ void FilterPlainly(const Edge<C, D>& edge, uint32_t strengths, bool strong, cons
 // Lines of strength 0 get an alpha of 0.
 template <Component C>
 LANES_INLINE Limits LimitsOf(uint32_t strengths, int first_half, const Settings& s) {
+  constexpr int kRepeated = C == kLuma ? 2 : 8;  // bytes
   U8x16 by_line = ZipLow<1>(FromWord(strengths), FromWord(strengths));
-  by_line = ZipLow < C == kLuma ? 2 : 8 > (by_line, by_line);
+  by_line = ZipLow<kRepeated>(by_line, by_line);
   if (first_half == 1) by_line = ShiftDown<8>(by_line);
   const auto from = [&](int least, int value) {
     return Unless(SubtractClipped(SplatBytes(least), by_line)) & SplatBytes(value);
