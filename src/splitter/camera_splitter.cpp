@@ -143,8 +143,8 @@ void CameraSplitter::CountRunningTime() {
 ResultCode CameraSplitter::TakeOwnPicture(const Payload& payload) {
   std::span<uint8_t> picture = payload.frame->bytes();
   if (picture.size() < kVideoFrameHeaderSize || PictureSize(picture) > picture.size()) return TQ_ERR_NOT_SUPPORTED;
-  picture = picture.first(PictureSize(picture));  // the decoder looks for the next one there
-  if (IsInterlacedPicture(picture)) video_.interlaced = true;
+  picture = picture.first(PictureSize(picture));     // the decoder looks for the next one there
+  video_.interlaced = IsInterlacedPicture(picture);  // whatever the map says: the decoder goes by it
   if (video_.frame_type == kFrameP) last_p_picture_ = video_;
 
   b_pictures_ = payload.track ? payload.track->b_frames : 0;

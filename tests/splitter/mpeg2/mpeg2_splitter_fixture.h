@@ -86,6 +86,7 @@ class OwnCodecTest : public Mpeg2SplitterTest {
     param.video.b_pictures = b_pictures;
     param.video.width = 352;
     param.video.height = 288;
+    param.video.interlaced = true;  // the pictures know better
     return param;
   }
   void OwnPicture(FrameType type, uint32_t stamp_ms) {

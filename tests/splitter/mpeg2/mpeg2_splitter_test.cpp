@@ -289,6 +289,7 @@ TEST_F(OwnCodecTest, JoinsPicturesOfAGroup) {
   const auto units = owner_.Of(kPinVideo);
   ASSERT_EQ(units.size(), 3u);
   EXPECT_EQ(units[0].bytes.size(), 60u);
+  EXPECT_FALSE(units[0].video.interlaced);
   EXPECT_EQ(units[1].bytes.size(), 180u);
   EXPECT_EQ(units[1].video.frame_type, kFramePBB);
   EXPECT_EQ(units[1].video.further_pictures, 2u);
