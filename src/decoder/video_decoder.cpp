@@ -180,7 +180,7 @@ ResultCode CZOVDecoder::Enqueue(VideoUnit unit, Caller caller) {
   if (!Admit(info, caller)) return flags_ & kDecodeKeyFramesOnly ? TQ_OK : TQ_ERR_DECODE;
 
   if (unit.IsKey()) {
-    if (StartsEarlierGroup(info)) queue_->LoseTrack();
+    if (info.starts || StartsEarlierGroup(info)) queue_->LoseTrack();
     last_key_ms_ = info.stamp_ms;
     stream_ = unit.stream;
     FitShownSize(info, &stream_);

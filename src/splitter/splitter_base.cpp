@@ -83,6 +83,7 @@ bool SplitterBase::AcceptVideo(FrameType type, uint32_t absolute_ms, std::option
   }
   started_ = true;
   video_.frame_type = type;
+  video_.starts = starts;
   timeline_.PlaceVideo(absolute_ms, own_number, starts, &video_);
   return true;
 }

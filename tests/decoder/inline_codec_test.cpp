@@ -16,7 +16,7 @@ constexpr int kLighter = 50;
 
 // A unit is its type (I, P, B, or T for three pictures), its place in display order as a digit, which becomes its luma,
 // and marks: '*' closed, 'x' damaged, 'd' low delay, 'v' another variant, '^' and '_' one field, 'w' a watermark,
-// 'n' and 'q' woven rows whose odd ones are lighter.
+// 'n' and 'q' woven rows whose odd ones are lighter, 'g' behind a gap that the splitter has seen.
 bool Has(ByteSpan unit, char mark) { return std::ranges::count(unit, mark) > 0; }
 
 struct Log {
@@ -91,6 +91,7 @@ struct Player {
     info.frame_interval_ms = 40;
     info.stamp_ms = 40 * (text[1] - '0');
     info.frame_number = number++;
+    info.starts = text.back() == 'g';
     return info;
   }
   static std::vector<uint8_t> UnitOf(const std::string& text) {
@@ -132,6 +133,7 @@ const struct {
     {"B pictures come in display order", kMpeg, "I0* P3 B1 B2 I6 B4 B5 P7", "+03126457", "01234567"},
     {"those that lead an open key frame are left out", kMpeg, "I2 B0 B1 P5 B3 B4", "+2534", "2345"},
     {"also behind a seek, which keeps the instance", kMpeg, "I0* P1 / I4 B2 B3 P5", "+0145", "0145"},
+    {"and behind a gap that only the splitter knows", kMpeg, "I0* P1 I4g B2 B3 P5", "+0145", "0145"},
     {"but not those of a closed one", kMpeg, "I0* / I4* B2 B3 P5", "+04235", "02345"},
     {"and they cost no more", kMpeg, "I2 B0 B1 P3", "+23", "23", kDecodeWaitForKey},
     {"a stream that said low delay brings B pictures", kMpeg, "I0*d P2 B1 P5 B3 B4", "+021534", "021345"},

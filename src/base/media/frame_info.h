@@ -35,6 +35,7 @@ inline constexpr uint32_t kFlagLayered = 4;
 struct ParsedFrameInfo : PictureInfo {
   uint32_t frame_interval_ms = 0;
   bool interlaced = false;
+  bool starts = false;         // the stream starts here, for the first time or behind a loss
   bool reordered = false;      // the container tells that pictures are not decoded in the order they are shown
   uint32_t stream_id[4] = {};  // of the stream's own descriptor; nobody here reads it, pre-record keeps it
   FrameType frame_type = kFrameI;

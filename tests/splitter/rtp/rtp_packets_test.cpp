@@ -38,7 +38,10 @@ class RtpPacketsTest : public testing::Test {
     std::vector<uint32_t> numbers;
     for (const DeliveredUnit& unit : owner.units) {
       const auto same = std::ranges::find_if(whole.units, [&](const auto& u) { return u.bytes == unit.bytes; });
-      if (same != whole.units.end()) numbers.push_back(same->video.frame_number);
+      if (same == whole.units.end()) continue;
+      const bool goes_on = !numbers.empty() && same->video.frame_number == numbers.back() + 1;
+      EXPECT_TRUE(goes_on || unit.video.starts || !skip_damaged) << same->video.frame_number;
+      numbers.push_back(same->video.frame_number);
     }
     return numbers;
   }
