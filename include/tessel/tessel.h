@@ -287,7 +287,7 @@ KAVRA_API uint32_t Kavra_GetSdkVersion(void);
  *     MBAFF or PAFF), both of a picture in one unit of the container.
  *   - H.265: 4:2:0 with 8 to 10 bits. A stream with extra slice header bits gives no picture.
  *   - The cameras' own codec: widths that are multiples of 16; interlaced from 350 lines on. In program and transport
- *     streams a P picture with fewer B pictures than the stream map tells is dropped with them.
+ *     streams a P picture with fewer B pictures than the stream map tells counts as damaged, and they with it.
  *   - MPEG-2: Main profile up to 2048 lines, not MPEG-1. Repeated fields (pulldown) are not shown. Fields with time
  *     stamps of their own each take a frame number.
  *   - MPEG-4 Part 2: no data partitioning, global motion or short headers. Interlaced B pictures are not always exact.

@@ -141,13 +141,20 @@ void CameraSplitter::CountRunningTime() {
 }
 
 ResultCode CameraSplitter::TakeOwnPicture(const Payload& payload) {
+  b_pictures_ = payload.track ? payload.track->b_frames : 0;
   std::span<uint8_t> picture = payload.frame->bytes();
-  if (picture.size() < kVideoFrameHeaderSize || PictureSize(picture) > picture.size()) return TQ_ERR_NOT_SUPPORTED;
+  const bool whole = picture.size() >= kVideoFrameHeaderSize && PictureSize(picture) <= picture.size();
+  if (!whole || !merger_.Expects(video_.frame_type, *b_pictures_)) {
+    // A P picture is lost, maybe for want of a B picture. Those behind it would be predicted from a wrong one.
+    merger_.Reset();
+    LoseTrack();
+    if (!whole) return TQ_ERR_NOT_SUPPORTED;
+    if (!Plays(kPinVideo)) return TQ_OK;
+  }
   picture = picture.first(PictureSize(picture));     // the decoder looks for the next one there
   video_.interlaced = IsInterlacedPicture(picture);  // whatever the map says: the decoder goes by it
   if (video_.frame_type == kFrameP) last_p_picture_ = video_;
 
-  b_pictures_ = payload.track ? payload.track->b_frames : 0;
   const uint32_t pictures = merger_.Add(video_.frame_type, *b_pictures_, picture);
   if (pictures == 0) return TQ_OK;
   if (pictures > 1) {

@@ -13,6 +13,10 @@ inline uint64_t PictureSize(ByteSpan picture) { return kVideoFrameHeaderSize + u
 
 class PictureMerger {
  public:
+  // False: a picture that is needed has not come. An I picture needs none.
+  bool Expects(FrameType type, uint32_t b_pictures) const {
+    return type == kFrameI || b_pictures == 0 || (type == kFrameB) == (held_ > 0);
+  }
   // Takes the next picture; `b_pictures` B pictures follow each P picture. Gives the number of pictures of the unit
   // that is complete now, 0 while some are missing. A picture that is a unit by itself is not copied.
   uint32_t Add(FrameType type, uint32_t b_pictures, ByteSpan picture) {

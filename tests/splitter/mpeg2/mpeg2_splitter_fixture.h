@@ -89,9 +89,9 @@ class OwnCodecTest : public Mpeg2SplitterTest {
     param.video.interlaced = true;  // the pictures know better
     return param;
   }
-  void OwnPicture(FrameType type, uint32_t stamp_ms) {
+  void OwnPicture(FrameType type, uint32_t stamp_ms, uint32_t told_size = 40) {
     std::vector<uint8_t> picture(kVideoFrameHeaderSize + 40 + 3, next_++);  // with filling
-    WriteVideoFrameHeader(picture.data(), type, kCodecOwnH264, 40);
+    WriteVideoFrameHeader(picture.data(), type, kCodecOwnH264, told_size);
     Add(type == kFrameI ? PsMuxKind::kVideoKey : PsMuxKind::kVideoP, picture, stamp_ms, type == kFrameI);
   }
 };

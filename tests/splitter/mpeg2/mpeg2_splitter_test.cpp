@@ -307,6 +307,29 @@ TEST_F(OwnCodecTest, DropsABPictureThatTheMapDoesNotAnnounce) {
   EXPECT_EQ(Stamps(kPinVideo), (Numbers{0, 40, 120}));
 }
 
+TEST_F(OwnCodecTest, BehindALostPictureTheNextIsAKeyFrame) {
+  constexpr uint32_t kCut = 80;  // the picture is shorter than it tells
+  const struct {
+    const char* name;
+    std::vector<std::pair<FrameType, uint32_t>> pictures;
+  } kCases[] = {
+      {"P", {{kFrameB, 40}, {kFrameB, 40}}},
+      {"B", {{kFrameP, 40}, {kFrameB, 40}}},
+      {"half a P", {{kFrameP, kCut}, {kFrameB, 40}, {kFrameB, 40}}},
+      {"half a B", {{kFrameP, 40}, {kFrameB, kCut}, {kFrameB, 40}}},
+  };
+  for (const auto& c : kCases) {
+    owner_.units.clear();
+    OwnPicture(kFrameI, 0);
+    for (const auto& [type, size] : c.pictures) OwnPicture(type, 40 * next_, size);
+    for (const FrameType type : {kFrameP, kFrameB, kFrameB, kFrameI}) OwnPicture(type, 40 * next_);
+    Play();
+    const auto units = owner_.Of(kPinVideo);
+    EXPECT_EQ(units.size(), 2u) << c.name;
+    for (const DeliveredUnit& unit : units) EXPECT_EQ(unit.video.frame_type, kFrameI) << c.name;
+  }
+}
+
 // --- streams that refresh in steps: some pictures refer to the last key frame alone
 
 TEST_F(RefreshStreamTest, StartsWithoutAKeyFrame) {
