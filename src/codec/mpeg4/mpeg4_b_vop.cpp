@@ -102,23 +102,36 @@ class BVopDecoder {
     }
   }
 
-  // The vectors of the newer reference, shared out by time. Those of its fields are taken as those of blocks, which is
-  // near what the standard asks but not the same.
+  // A vector of the newer reference, shared out by time.
+  struct DirectVectors {
+    Mpeg4Vector forward, backward;
+  };
+  static DirectVectors Share(Mpeg4Vector whole, Mpeg4Vector difference, int64_t trb, int64_t trd) {
+    DirectVectors shares;
+    const auto share = [&](int16_t Mpeg4Vector::*component) {
+      const int vector = whole.*component, change = difference.*component;
+      const auto scaled = [&](int64_t ticks) { return vector == 0 ? 0 : ticks * vector / trd; };
+      const auto forward = static_cast<int16_t>(scaled(trb) + change);
+      shares.forward.*component = forward;
+      shares.backward.*component = static_cast<int16_t>(change != 0 ? forward - vector : scaled(trb - trd));
+    };
+    share(&Mpeg4Vector::x), share(&Mpeg4Vector::y);
+    return shares;
+  }
+
   bool Mpeg4PredictDirectMb(Mpeg4Vector difference) {
+    if (context_.interlaced && context_.mb_info_reference[at_.number].field_prediction) {
+      return PredictDirectFields(difference);
+    }
     const Mpeg4MbVectors& colocated = context_.mv_reference[at_.number];
-    const int64_t trb = context_.times.trb, trd = context_.times.trd;
+    const int32_t trb = context_.times.trb, trd = context_.times.trd;
     // Behind a group header the times may be anything, but then the newer reference is an I-VOP, without vectors.
     if (trd <= 0 && colocated != Mpeg4MbVectors{}) return false;
-    const auto share = [&](int whole, int change, int16_t& forward, int16_t& backward) {
-      const auto scaled = [&](int64_t ticks) { return whole == 0 ? 0 : ticks * whole / trd; };
-      forward = static_cast<int16_t>(scaled(trb) + change);
-      backward = static_cast<int16_t>(change != 0 ? forward - whole : scaled(trb - trd));
-    };
     const bool alike = std::ranges::count(colocated, colocated[0]) == 4;
     Mpeg4Motion forward, backward;
     for (int block = 0; block < (alike ? 1 : 4); ++block) {
-      share(colocated[block].x, difference.x, forward.vectors[block].x, backward.vectors[block].x);
-      share(colocated[block].y, difference.y, forward.vectors[block].y, backward.vectors[block].y);
+      const DirectVectors shares = Share(colocated[block], difference, trb, trd);
+      forward.vectors[block] = shares.forward, backward.vectors[block] = shares.backward;
     }
     for (Mpeg4Motion* motion : {&forward, &backward}) {
       // Four blocks with one vector are the whole, but for the quarter-sample filter, which mirrors at their edges.
@@ -126,6 +139,24 @@ class BVopDecoder {
       if (alike && (!context_.quarter_sample || ((first.x | first.y) & 3) == 0)) continue;
       if (alike) motion->vectors.fill(first);
       motion->shape = Mpeg4Motion::kBlocks;
+    }
+    Mpeg4PredictInterpolatedMb(context_, at_, forward, backward);
+    return true;
+  }
+
+  // Each field goes on along its own vector (7.7.2.2). The times count from the field that this one came from.
+  bool PredictDirectFields(Mpeg4Vector difference) {
+    const bool(&from_bottom)[2] = context_.mb_info_reference[at_.number].from_bottom_field;
+    Mpeg4Motion forward{{}, Mpeg4Motion::kFields, {from_bottom[0], from_bottom[1]}};
+    Mpeg4Motion backward{{}, Mpeg4Motion::kFields, {false, true}};
+    for (const int field : {0, 1}) {
+      const int64_t later = context_.top_field_first ? field - from_bottom[field] : from_bottom[field] - field;
+      const int64_t trb = context_.field_times.trb + later, trd = context_.field_times.trd + later;
+      if (trd <= 0) return false;
+      const Mpeg4Vector whole = context_.mv_reference[at_.number][2 * field];
+      const auto [ahead, back] = Share({whole.x, static_cast<int16_t>(whole.y / 2)}, difference, trb, trd);
+      forward.vectors[2 * field] = {ahead.x, static_cast<int16_t>(2 * ahead.y)};
+      backward.vectors[2 * field] = {back.x, static_cast<int16_t>(2 * back.y)};
     }
     Mpeg4PredictInterpolatedMb(context_, at_, forward, backward);
     return true;

@@ -35,6 +35,7 @@ struct Mpeg4MbInfo {
   Mpeg4MbType mb_type;
   uint8_t qp;
   bool field_prediction;
+  bool from_bottom_field[2] = {};  // with it: the reference of the top and of the bottom rows
 
   bool intra() const { return mb_type == kMbIntra || mb_type == kMbIntraQ; }
 };
@@ -58,6 +59,12 @@ struct Mpeg4Times {
   int32_t time_increment_bits = 0;
 };
 
+// In fields, for the direct mode of interlaced B-VOPs.
+struct Mpeg4FieldTimes {
+  int32_t frame_ticks = 0;  // the length of a frame: from a reference to the layer's first B-VOP; 0: none came
+  int32_t trd = 0, trb = 0;
+};
+
 enum Mpeg4PostFilterFlag : uint32_t { kMpeg4DeblockLuma = 4, kMpeg4DeblockChroma = 8, kMpeg4Smooth = 16 };
 
 struct Mpeg4DecContext {
@@ -75,12 +82,14 @@ struct Mpeg4DecContext {
   int quant_precision = 0;
   Mpeg4QuantMatrix intra_matrix{}, inter_matrix{};
   Mpeg4Times times;
+  Mpeg4FieldTimes field_times;
 
   // The VOP
   SliceReader bits;
   Mpeg4VopType vop_coding_type = kMpeg4IVop;
   bool vop_coded = false;
   bool vop_rounding_type = false;
+  bool top_field_first = false;
   bool alternate_vertical_scan_flag = false;
   int vop_fcode_forward = 0, vop_fcode_backward = 0;
   int resync_marker_bits = 0;

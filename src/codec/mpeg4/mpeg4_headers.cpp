@@ -35,6 +35,14 @@ void AdvanceTimes(Mpeg4Times& times, Mpeg4VopType type, VopTime time) {
   times.ref_time = times.vop_time;
 }
 
+void MeasureFields(const Mpeg4Times& times, Mpeg4FieldTimes& fields) {
+  if (fields.frame_ticks == 0) fields.frame_ticks = std::max(times.trb, 0);
+  const auto frames = [ticks = std::max(fields.frame_ticks, 1)](uint64_t time) { return (time + ticks / 2) / ticks; };
+  const uint64_t older = frames(times.ref_time - times.trd);
+  fields.trd = static_cast<int32_t>(2 * (frames(times.ref_time) - older));
+  fields.trb = static_cast<int32_t>(2 * (frames(times.vop_time) - older));
+}
+
 void ReadIntraDcThreshold(Mpeg4DecContext& context) {
   static constexpr uint8_t kThresholds[8] = {32, 13, 15, 17, 19, 21, 23, 1};
   context.intra_dc_threshold = kThresholds[context.bits.Bits(3)];
@@ -69,6 +77,7 @@ CodecResult Mpeg4ReadVol(Mpeg4DecContext& context, ByteSpan header) {
   context.inter_matrix = layer->inter_matrix.value_or(kMpeg4DefaultInterMatrix);
   context.times.vop_time_increment_resolution = layer->ticks_per_second;
   context.times.time_increment_bits = layer->time_increment_bits;
+  context.field_times = {};
   return CODEC_OK;
 }
 
@@ -81,11 +90,13 @@ CodecResult Mpeg4ReadVopHeader(Mpeg4DecContext& context, ByteSpan vop) {
   context.vop_coded = bits.Flag();
   if (bits.BitsLeft() < 0) return CODEC_ERR_BITSTREAM;  // or a cut header would pass for a VOP that is not coded
   AdvanceTimes(context.times, type, time);
+  if (type == kMpeg4BVop) MeasureFields(context.times, context.field_times);
   if (!context.vop_coded) return CODEC_OK;
 
   context.vop_rounding_type = type == kMpeg4PVop && bits.Flag();
   ReadIntraDcThreshold(context);
-  context.alternate_vertical_scan_flag = context.interlaced && (bits.Bits(2) & 1) != 0;  // behind top_field_first
+  context.top_field_first = context.interlaced && bits.Flag();
+  context.alternate_vertical_scan_flag = context.interlaced && bits.Flag();
   ReadQuantiser(context);
   const int forward = context.vop_fcode_forward = type == kMpeg4IVop ? 1 : static_cast<int>(bits.Bits(3));
   const int backward = context.vop_fcode_backward = type == kMpeg4BVop ? static_cast<int>(bits.Bits(3)) : 1;

@@ -61,8 +61,9 @@ Mpeg4Motion ReadMotion(Mpeg4DecContext& context, const Mpeg4MbCursor& at, bool f
     stored.fill(vector);
     return {{vector}};
   }
-  context.mb_info_current[at.number].field_prediction = true;
   const bool top_from_bottom = bits.Flag(), bottom_from_bottom = bits.Flag();
+  Mpeg4MbInfo& info = context.mb_info_current[at.number];
+  info = {info.mb_type, info.qp, true, {top_from_bottom, bottom_from_bottom}};
   stored[0] = stored[1] = Mpeg4DecodeFieldVector(bits, context.vop_fcode_forward, predicted);
   stored[2] = stored[3] = Mpeg4DecodeFieldVector(bits, context.vop_fcode_forward, predicted);
   return {stored, Mpeg4Motion::kFields, {top_from_bottom, bottom_from_bottom}};

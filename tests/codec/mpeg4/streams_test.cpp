@@ -11,7 +11,8 @@
 namespace tessel::test::mpeg4 {
 namespace {
 
-constexpr char kExact[] = "-flags bitexact -idct xvid";
+// With threads, ffmpeg loses the field vectors that direct macroblocks refer to.
+constexpr char kExact[] = "-threads 1 -flags bitexact -idct xvid";
 // ffmpeg's exact mode gives intra blocks the mismatch control that they don't get here. Its usual mode rounds some
 // half samples loosely, unless it is denied these instructions.
 constexpr char kWithoutIntraMismatch[] = "-cpuflags -mmxext -idct xvid";
@@ -42,7 +43,8 @@ const Case kCases[] = {
     {"PacketsAmongSkippedMacroblocks", "-vf scale=176:144 -q:v 12 -ps 10 -bf 2"},
     {"Interlaced", "-flags +ilme+ildct+mv4 -top 1"},
     {"InterlacedQuarterSamples", "-flags +ilme+ildct+qpel -alternate_scan 1"},
-    {"InterlacedBPictures", "-flags +ilme+ildct -bf 2 -g 3"},  // no P-VOP, so no direct macroblock over fields
+    {"InterlacedBPictures", "-flags +ilme+ildct -bf 2 -top 1"},
+    {"InterlacedBPicturesBottomFirst", "-flags +ilme+ildct+qpel+mv4 -bf 2 -top 0 -r 30000/1001"},
     {"UnevenSize", "-bf 2", kExact, 170, 130},
     {"Xvid", "-c:v libxvid -flags +mv4"},
     {"XvidQuarterSamples", "-c:v libxvid -flags +mv4+qpel"},
