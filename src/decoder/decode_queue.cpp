@@ -148,7 +148,8 @@ bool DecodeQueue::Place(const Job& job, Picture* picture) {
     key_order_ = job.picture_order;
     leading_lost_ = false;
   }
-  const bool before_key = static_cast<int32_t>(static_cast<uint32_t>(job.picture_order) - key_order_) < 0;
+  const bool before_key =
+      job.unit.shows_leading || static_cast<int32_t>(static_cast<uint32_t>(job.picture_order) - key_order_) < 0;
   const bool shown = job.picture_count > 0 && !(leading_lost_ && before_key);
   picture->sequence = sequence_;
   // One that is not shown leaves first, and takes its frame number with it.

@@ -140,6 +140,7 @@ ResultCode CZOVDecoder::Accept(ByteSpan unit, const ParsedFrameInfo& info, Calle
 
   taken.stream = summary.stream;
   taken.closed = summary.closed;
+  taken.shows_leading = summary.shows_leading;
   taken.b_picture = summary.b_picture;
   taken.lone_field = summary.lone_field;
   taken.temporal_reference = summary.temporal_reference;

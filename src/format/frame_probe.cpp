@@ -93,6 +93,8 @@ ResultCode ProbeMpeg4(ByteSpan frame, FrameProbeInfo* info) {
     if (frame[at] != kObjectPlane) continue;
     if (frame.size() - at < 2) return TQ_ERR_NOT_SUPPORTED;
     static constexpr FrameType kTypes[4] = {kFrameI, kFrameP, kFrameB, FrameType{}};
+    const size_t size = frame.size() - (at - 3);
+    if (frame[at + 1] >> 6 == 0 && size <= kLongestEmptyMpeg4Picture) return Typed(kFrameP, info);
     return Typed(kTypes[frame[at + 1] >> 6], info);
   }
   return TQ_ERR_NOT_SUPPORTED;

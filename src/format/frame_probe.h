@@ -23,6 +23,10 @@ struct FrameProbeInfo {
   uint32_t temporal_reference = 0;
 };
 
+// An MPEG-4 frame with no more bytes than this from its picture's start code on repeats the picture before it, whatever
+// type it tells.
+inline constexpr size_t kLongestEmptyMpeg4Picture = 10;
+
 // `frame` is one access unit. Codecs 5, 6 and 0x100 expect it to begin with a start code (5 and 6 with the 4-byte
 // form); codec 1 with its 20-byte picture header. H.265 parameter sets without a picture answer 0 and leave frame_type
 // as it was. TQ_ERR_PARAM: not a frame of this codec, or a damaged parameter set. TQ_ERR_NOT_SUPPORTED: unknown codec,

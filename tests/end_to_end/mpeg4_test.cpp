@@ -62,16 +62,55 @@ TEST_F(Mpeg4EndToEnd, AnInterlacedLayerIsDeinterlacedForTheDisplay) {
   EXPECT_EQ(viewer.shown.Entries()[4].place, -1);
 }
 
+// I PBB IBB PBB, of which each XBB comes as XB, B and a VOP of X's type that is not coded.
 TEST_F(Mpeg4EndToEnd, PackedBPicturesComeInDisplayOrder) {
-  CodedVideo video = Encode({.codec = "mpeg4", .frames = 10, .rate = 25, .more = "-bf 2"});
-  video.shown = MakeClip(Container::kMp4, {{.codec = "mpeg4", .frames = 10, .rate = 25, .more = "-bf 2"}}).shown;
-  for (uint32_t at = 1; at < video.units.size(); at += 3) {  // P B B becomes PB, B and a P-VOP that is not coded
+  const TestVideo source = {.codec = "mpeg4", .frames = 10, .rate = 25, .key_distance = 6, .more = "-bf 2"};
+  CodedVideo video = Encode(source);
+  video.shown = MakeClip(Container::kMp4, {source}).shown;
+  for (uint32_t at = 1; at < video.units.size(); at += 3) {
     CodedVideo::Unit* const units = &video.units[at];
-    units[0] = {ByteWriter().Add(units[0].bytes).Add(units[1].bytes).bytes, kFrameP, at};
+    const FrameType type = units[0].type;
+    const char letter = type == kFrameI ? 'I' : 'P';
+    units[0] = {ByteWriter().Add(units[0].bytes).Add(units[1].bytes).bytes, type, at};
     units[1] = {units[2].bytes, kFrameB, at + 1};
-    units[2] = {Mpeg4Vop({.type = 'P', .tick = static_cast<int>(at + 2), .coded = false}).Bytes(), kFrameP, at + 2};
+    units[2] = {Mpeg4Vop({.type = letter, .tick = static_cast<int>(at + 2), .coded = false}).Bytes(), type, at + 2};
   }
   const Clip clip = MakeClip(Container::kProgramStream, video);
+  Viewer viewer(clip);
+  Open(clip, viewer);
+  ASSERT_TRUE(Kavra_Play(port_, 0));
+  ASSERT_TRUE(viewer.ends.WaitFor(1));
+  ExpectInOrder(viewer.shown.Entries(), 10);
+  for (const int place : {6, 3, 9, 7}) {
+    ASSERT_TRUE(Kavra_SetCurrentFrameNum(port_, place));
+    EXPECT_EQ(viewer.shown.Entries().back().place, place);
+  }
+  EXPECT_TRUE(Kavra_CloseFile(port_));
+
+  // From the second key frame on: the B pictures in front of it refer to the group that is missing.
+  video.units.erase(video.units.begin(), video.units.begin() + 4);
+  video.shown.erase(video.shown.begin(), video.shown.begin() + 6);
+  const Clip rest = MakeClip(Container::kProgramStream, video);
+  Viewer late_viewer(rest);
+  Open(rest, late_viewer);
+  PlayToTheEnd(late_viewer);
+  ExpectInOrder(late_viewer.shown.Entries(), 4);
+}
+
+TEST_F(Mpeg4EndToEnd, PicturesOfAnMp4FileMayChangeTheirSize) {
+  TestVideo source = {.codec = "mpeg4", .width = 160, .height = 96, .frames = 5};
+  Clip clip;
+  std::string parts = "concat:";
+  for (const int width : {160, 320}) {
+    source.width = width;
+    const auto part = MakeFile(VideoCommand(source) + "-f m4v {out}", "m4v");
+    parts += part.string() + '|';
+    const auto pictures = FfmpegPictures(part, width, 96, "-flags bitexact -idct xvid");
+    clip.shown.insert(clip.shown.end(), pictures.begin(), pictures.end());
+  }
+  parts.pop_back();
+  clip.file =
+      MakeFile("ffmpeg -nostdin -y -v error -fflags +genpts -f m4v -i " + Quoted(parts) + " -c copy {out}", "mp4");
   Viewer viewer(clip);
   Open(clip, viewer);
   PlayToTheEnd(viewer);

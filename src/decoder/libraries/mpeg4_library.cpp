@@ -50,7 +50,7 @@ class Mpeg4Library final : public VideoLibrary {
       if (unit.is_layer()) has_layer = true, refused |= !KeepLayer(unit.bytes);
       if (unit.code() == kMpeg4GroupCode) summary->closed = payload.size() > 2 && (payload[2] & kClosedGroup) != 0;
       if (unit.code() == kMpeg4VopCode && !payload.empty())
-        NoteVop(payload[0] >> 6 == kMpeg4BVop, ++vops == 1, summary);
+        NoteVop(static_cast<Mpeg4VopType>(payload[0] >> 6), ++vops == 1, summary);
     }
     summary->has_picture = vops > 0;
     if (vops > kMostVops) return TQ_ERR_DECODE;
@@ -79,14 +79,18 @@ class Mpeg4Library final : public VideoLibrary {
 
   // Some writers pack the first B-VOP into the unit of its reference, and send a VOP that is not coded when the
   // reference is due. The pictures of such units come in display order already.
-  void NoteVop(bool b_vop, bool first, UnitSummary* summary) {
+  void NoteVop(Mpeg4VopType type, bool first, UnitSummary* summary) {
+    const bool b_vop = type == kMpeg4BVop;
+    if (!b_vop) behind_i_vop_ = type == kMpeg4IVop;
     if (first) summary->b_picture = b_vop && !packed_;
     packed_ = b_vop && (packed_ || (!first && !summary->b_picture));
+    summary->shows_leading = packed_ && behind_i_vop_;
   }
 
   std::vector<uint8_t> layer_;  // the last header that was accepted, for key frames without one
   VideoStream stream_;          // what it says
   bool packed_ = false;         // the B-VOPs of the newest reference began in its unit
+  bool behind_i_vop_ = false;   // that is an I-VOP
 };
 
 }  // namespace

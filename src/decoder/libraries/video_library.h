@@ -60,6 +60,7 @@ struct UnitSummary {
   std::vector<uint8_t> prefix;      // what the codec must get in front of the unit
   VideoStream stream;               // key frames
   bool closed = false;              // key frames: nothing behind refers to what came before
+  bool shows_leading = false;       // its picture refers to what came before the last key frame, but comes in order
   bool b_picture = false;           // with LibraryTraits::orders_by_type
   LoneField lone_field = kNone;     // the unit holds half a frame; the codec gets it together with the other half
   uint32_t temporal_reference = 0;  // which the two halves have in common

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "format/frame_probe.h"
+
 namespace tessel {
 namespace {
 
@@ -43,7 +45,8 @@ bool CISOSource::BuildKeyFrameList(const Mp4Track& track) {
     const uint64_t shown = sample.start + static_cast<uint64_t>(int64_t{sample.show_offset});
     if (i == 0) zero = shown;
     if (sample.size > file_size || sample.position > file_size - sample.size) continue;
-    index.AddPicture({.access = sample.key ? IndexedPicture::kKeyFrame : IndexedPicture::kNoAccess,
+    const bool empty = track.format.codec == kCodecMpeg4 && sample.size <= kLongestEmptyMpeg4Picture;
+    index.AddPicture({.access = sample.key && !empty ? IndexedPicture::kKeyFrame : IndexedPicture::kNoAccess,
                       .offset = sample.position,
                       .size = sample.size,
                       .frame_number = i + 1,

@@ -4,6 +4,7 @@
 
 #include "base/bytes/annex_b.h"
 #include "base/bytes/bit_reader.h"
+#include "codec/mpeg4/mpeg4_start_codes.h"
 #include "splitter/adts_header.h"
 
 namespace tessel {
@@ -26,6 +27,14 @@ bool HoldsIdrSlice(ByteSpan sample, uint32_t length_size) {
   for (ByteReader reader(sample); reader.Ok() && reader.Left() > length_size;) {
     const ByteSpan nal = TakeNal(&reader, length_size);
     if (!nal.empty() && AvcNalType(nal[0]) == kIdrSlice) return true;
+  }
+  return false;
+}
+
+bool HasMpeg4Layer(ByteSpan sample) {
+  while (const Mpeg4Unit unit = Mpeg4FindStartCodeUnit(sample)) {
+    if (unit.is_layer()) return true;
+    if (unit.code() == kMpeg4VopCode) break;
   }
   return false;
 }
@@ -55,7 +64,8 @@ bool ElementaryForm::Append(ByteSpan sample, bool key, FrameBuffer* frame) {
     case kCodecAac:
       return AppendAdtsHeader(format_.sample_rate, format_.aac_channels, sample.size(), frame) && frame->Append(sample);
     case kCodecMpeg4:
-      return (!key || frame->Append(format_.config)) && frame->Append(sample);
+      // A layer header of the frame's own counts: the stream may have changed its size since the file began.
+      return (!key || HasMpeg4Layer(sample) || frame->Append(format_.config)) && frame->Append(sample);
     default:
       return frame->Append(sample);
   }
