@@ -143,23 +143,21 @@ TEST(RightPicture, AComputedOneHasTheDataOfTheOneBefore) {
   }
 }
 
-// Data behind its picture has not been read when that is found, unless a later picture had to be decoded.
 TEST(RightPicture, AfterSeeks) {
-  ForEachStream(kFiles, [&](const Scene& scene, const Clip& clip, const std::string& name) {
+  ForEachStream(kFiles, [&](const Scene&, const Clip& clip, const std::string& name) {
     SCOPED_TRACE(name);
     Watcher watcher(clip, true);
     ASSERT_TRUE(watcher.seen.WaitFor(1) && Kavra_Pause(watcher.port, 1));
     const auto expect_found = [&](int frame) {
-      const Seen found = watcher.seen.Entries().back();
-      EXPECT_EQ(found.square, Scene::LeftAt(frame));
-      EXPECT_EQ(found.mask, kEachFrame | kSectionRuleList);
-      EXPECT_LE(found.target, found.square);
-      EXPECT_GE(found.target, scene.data_first ? found.square : found.square - 4);
+      const Seen own{Scene::LeftAt(frame), Scene::LeftAt(frame), kEachFrame | kSectionRuleList};
+      EXPECT_EQ(watcher.seen.Entries().back(), own);
     };
     EXPECT_TRUE(Kavra_SetCurrentFrameNum(watcher.port, 14));
     expect_found(14);
     EXPECT_TRUE(Kavra_OneByOneBack(watcher.port));
     expect_found(13);
+    EXPECT_TRUE(Kavra_SetCurrentFrameNum(watcher.port, 10));
+    expect_found(10);
     EXPECT_TRUE(Kavra_SetPlayedTimeEx(watcher.port, 24 * kIntervalMs + 10));
     expect_found(24);
     watcher.seen.Clear();

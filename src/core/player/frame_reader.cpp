@@ -84,4 +84,19 @@ ResultCode FrameReader::Next(DecodedUnit* unit) {
   return TQ_ERR_DECODE;
 }
 
+void FrameReader::ReadPrivateData() {
+  if (chain_.decoder.InputMediaType(kPinPrivate) == 0) return;
+  while (ParseFrame(&kept_)) {
+    const auto* const packet = InfoAs<PrivateFrameInfo>(kept_.info);
+    if (!packet) return;
+    chain_.decoder.DecodePacket(kept_.data, kept_.length, *packet);
+  }
+  kept_ = {};
+}
+
+void FrameReader::PassOn() {
+  if (kept_.data) chain_.splitter.Deliver(kPinVideo, kept_.data, kept_.length, kept_.info);
+  kept_ = {};
+}
+
 }  // namespace tessel

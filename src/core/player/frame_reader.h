@@ -21,6 +21,11 @@ class FrameReader {
   // renderer.
   ResultCode Next(DecodedUnit* unit);
 
+  // The private data of the last picture may lie behind it. The video frame that follows waits for PassOn, which sends
+  // it the way of the pump's frames.
+  void ReadPrivateData();
+  void PassOn();
+
  private:
   bool ParseFrame(ParsedFrame* frame);
   bool PullFromMp4(ParsedFrame* frame);
@@ -30,6 +35,7 @@ class FrameReader {
   const bool mp4_;
   SourceFetchRequest window_;
   uint32_t consumed_ = 0;  // of the window
+  ParsedFrame kept_;
   bool flushing_ = false;  // the file has ended, the splitter gives up its last frames
   bool ended_ = false;     // no further frame will come
   bool more_ = false;      // the decoder may hold a further picture

@@ -191,9 +191,14 @@ ResultCode Seeker::Search(const SeekTarget& target, bool may_go_back, const std:
   }
   const bool passed = Beyond(picture.record, target) > 0;
   if (passed && !before && may_go_back) return TQ_ERR_NO_KEY_FRAME;
-  if (!passed || !before || !StandsFor(before->record, target)) return present(picture);
-  const ResultCode result = present(*before);
-  Queue(picture);
+  if (passed && before && StandsFor(before->record, target)) {
+    const ResultCode result = present(*before);
+    Queue(picture);
+    return result;
+  }
+  reader.ReadPrivateData();
+  const ResultCode result = present(picture);
+  reader.PassOn();
   return result;
 }
 
