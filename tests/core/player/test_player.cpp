@@ -73,13 +73,13 @@ void TestPlayer::OpenFile(Index index) {
     ASSERT_EQ(TQ_SetRefValue(handle_, stored.data(), length), TQ_OK);
     return;
   }
-  std::atomic<bool> indexed = index == kNoIndex;
+  indexed_ = index == kNoIndex;
   const auto on_index = [](PlayerHandle, int32_t state, void* user) {
     if (state == 0) *static_cast<std::atomic<bool>*>(user) = true;
   };
-  ASSERT_EQ(TQ_RegisterFileIndexCB(handle_, index == kIndexed ? +on_index : nullptr, &indexed), TQ_OK);
+  ASSERT_EQ(TQ_RegisterFileIndexCB(handle_, index == kIndexed ? +on_index : nullptr, &indexed_), TQ_OK);
   ASSERT_EQ(TQ_OpenFile(handle_, clip_.file.c_str()), TQ_OK);
-  ASSERT_TRUE(Eventually([&] { return indexed.load(); }));
+  ASSERT_TRUE(Eventually([&] { return indexed_.load(); }));
   Listen();
 }
 

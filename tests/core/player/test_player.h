@@ -81,6 +81,7 @@ class TestPlayer {
  private:
   const Clip& clip_;
   std::vector<uint64_t> hashes_;
+  std::atomic<bool> indexed_ = false;  // told for every file that is opened, also by a test itself
   PlayerHandle handle_ = nullptr;  // pooled: its calls are serialised as those of a port are
 };
 
