@@ -1,9 +1,11 @@
 // The renderer for sound: queues decoded blocks and hands each to the sound output at its time.
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <optional>
 
 #include "base/media/frame_queue.h"
 #include "base/media/renderer.h"
@@ -73,6 +75,8 @@ class CAudioPlay final : public IRenderer {
   uint16_t volume_ = kUnchangedVolume;
   int32_t level_ = 0;
   uint32_t engine_ = 1;
+  std::optional<std::chrono::steady_clock::time_point> full_since_;  // whenever a block was due
+  bool retried_ = false;                                             // the next block was refused before
 };
 
 }  // namespace tessel
