@@ -18,6 +18,7 @@ void DisplayClock::Reset(bool live) {
   live_ = live;
   resync_ = true;
   fast_speed_ = 1.0f;
+  interval_ms_ = 0;
   shown_stamp_ms_.reset();
 }
 
@@ -29,14 +30,21 @@ Ms DisplayClock::TimeUntilPicture(const Head& head, float speed_factor, bool bac
   // Not from the picture on the screen: one that took the place of a dropped one was shown without being timed.
   const uint32_t before_ms = std::exchange(timed_stamp_ms_, head.stamp_ms);
   const int64_t step_ms = sign * static_cast<int32_t>(head.stamp_ms - before_ms);
-  const auto until_due = [&] {
-    return TimeUntil(sign * SinceAnchor(head.stamp_ms), fast_speed > 1.0f ? fast_speed : speed_factor, now);
-  };
+  const float speed = fast_speed > 1.0f ? fast_speed : speed_factor;
+  const auto until_due = [&](uint32_t stamp_ms) { return TimeUntil(sign * SinceAnchor(stamp_ms), speed, now); };
   const bool too_early =
-      live_ && step_ms > kLongestLiveGapMs && until_due() > Ms(latency_.Target() + kLongestLiveGapMs);
+      live_ && step_ms > kLongestLiveGapMs && until_due(head.stamp_ms) > Ms(latency_.Target() + kLongestLiveGapMs);
   if (!resync && (step_ms < 0 || step_ms > kLongestGapMs || too_early || sign * SinceAnchor(head.stamp_ms) < 0)) {
+    // Where a recording was joined, the last picture still has its time: the sound behind it has no other.
+    const Ms rest = until_due(shown_stamp_ms_.value_or(before_ms)) + Ms(interval_ms_) / speed;
+    if (!live_ && rest > kSoon && rest <= Ms(kLongestStayMs)) {
+      timed_stamp_ms_ = before_ms;  // it will be a jump then too
+      return rest;
+    }
     latency_.OnJump();
     resync = true;
+  } else if (step_ms > 0) {
+    interval_ms_ = step_ms;
   }
   if (resync) {
     // The picture on the screen stays for its time. A head that does not follow it comes at once.
@@ -44,7 +52,7 @@ Ms DisplayClock::TimeUntilPicture(const Head& head, float speed_factor, bool bac
     anchor_ = {follows ? *shown_stamp_ms_ : head.stamp_ms, now};
     if (!follows) return Ms::zero();
   }
-  return until_due();
+  return until_due(head.stamp_ms);
 }
 
 std::optional<Ms> DisplayClock::TimeUntilSound(uint32_t stamp_ms, Ms now) const {

@@ -55,6 +55,7 @@ class DisplayClock {
   Anchor anchor_;
   float fast_speed_ = 1.0f;      // at which the last picture was decoded, 1 for the slower ones
   uint32_t timed_stamp_ms_ = 0;  // of the head that was asked about last
+  int64_t interval_ms_ = 0;      // from the one before it
   std::optional<uint32_t> shown_stamp_ms_;
 };
 

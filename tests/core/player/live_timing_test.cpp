@@ -127,6 +127,21 @@ TEST(DisplayClock, NoticesAJumpToAPictureThatItDidNotTime) {
   EXPECT_LT(clock.TimeUntilPicture({kBehindTheJump + 40}, 1, false, Ms(500)).count(), 200);
 }
 
+// Shown at once, it would leave the sound an interval behind at every such place.
+TEST(DisplayClock, GivesThePictureBeforeAJoinItsTime) {
+  LatencyControl latency;
+  latency.Reset(LatencyControl::kOfFiles);
+  DisplayClock clock(latency);
+  clock.TimeUntilPicture({0}, 1, false, Ms(0));
+  clock.OnShown(0);
+  ASSERT_EQ(clock.TimeUntilPicture({40}, 1, false, Ms(0)).count(), 40);
+  clock.OnShown(40);
+  for (const auto& [stamp_ms, now_ms, wait_ms] : {std::tuple{0u, 40, 40}, {0u, 60, 20}, {0u, 80, 0}, {40u, 80, 40}}) {
+    EXPECT_EQ(clock.TimeUntilPicture({stamp_ms}, 1, false, Ms(now_ms)).count(), wait_ms) << stamp_ms << " " << now_ms;
+    if (wait_ms == 0) clock.OnShown(stamp_ms);
+  }
+}
+
 TEST(DisplayClock, KeepsAPauseOfARecordingAndThePaceOfASlowCamera) {
   for (const auto& [live, now_ms, wait_ms] : {std::tuple{false, 40, 5010}, {true, 5000, 50}}) {
     LatencyControl latency;
