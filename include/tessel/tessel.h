@@ -313,7 +313,7 @@ KAVRA_API int32_t Kavra_GetStreamOpenMode(int32_t port);
 /*
  * Opens a live stream by the 40-byte media header that its device sends first. What is open is closed first. The source
  * buffer takes `buffer_size` bytes, from 51,200 to 102,400,000. Without a header, or with one that says nothing, the
- * format is found out from the first bytes of Kavra_InputData; playing then starts by itself.
+ * format is found out from the first bytes of Kavra_InputData; playing then starts by itself. RTP needs a header.
  */
 KAVRA_API KAVRA_BOOL Kavra_OpenStream(int32_t port, const uint8_t* header, uint32_t length, uint32_t buffer_size);
 /*
@@ -555,7 +555,10 @@ KAVRA_API KAVRA_BOOL Kavra_SetDisplayMode(int32_t port, uint32_t mode);
 /* Chooses an output before the first picture or block: 1 or 2 for pictures (3 is accepted, and has none), 4 to 7 sound.
  */
 KAVRA_API KAVRA_BOOL Kavra_SetDisplayEngine(int32_t port, uint32_t engine);
-/* The timer of display mode 0: 1 or 2. With nothing open. `reserved` is 0. */
+/*
+ * The timer of display mode 0, with nothing open: 1 goes by what Kavra_GetCurrentFrameRate tells, 2 also by the time
+ * stamps. `reserved` is 0.
+ */
 KAVRA_API KAVRA_BOOL Kavra_SetTimerType(int32_t port, uint32_t type, uint32_t reserved);
 KAVRA_API KAVRA_BOOL Kavra_GetTimerType(int32_t port, uint32_t* type, uint32_t reserved);
 /* Turns the pictures of a region: 0 to the left, 1 to the right, 2 upside down, 0xFFFFFFFF not at all. */
