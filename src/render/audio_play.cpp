@@ -141,7 +141,7 @@ ResultCode CAudioPlay::ResetBuffer(_TQ_BUFFER_ kind) {
   if (kind != kBufferAudio) return TQ_ERR_PARAM;
   std::lock_guard lock(mutex_);
   if (blocks_) blocks_->Reset();
-  if (sound_off_) reopen_ = true;  // a paused output still holds some of the old sound
+  reopen_ = true;  // the output still holds some of the old sound, and the new would stay behind by that
   return TQ_OK;
 }
 

@@ -118,6 +118,15 @@ TEST_F(AudioPlay, GivesUpWhatIsDueOnceTheOutputOfALiveViewHasBeenFullForLong) {
   EXPECT_EQ(1u, used);
 }
 
+// Behind a seek the old sound would keep the new one back.
+TEST_F(AudioPlay, AnEmptiedQueueTakesTheSoundInTheOutputAlong) {
+  Put(0, Slow());
+  EXPECT_EQ(TQ_OK, sound_.DisplayFrame(0));
+  EXPECT_EQ(TQ_OK, sound_.ResetBuffer(kBufferAudio));
+  Put(1, Slow());
+  EXPECT_EQ(TQ_OK, sound_.DisplayFrame(0));
+}
+
 TEST_F(AudioPlay, PlaysEachBlockInItsOwnFormat) {
   Put(1);
   Put(2, kStereo);

@@ -30,10 +30,11 @@ class Display {
 
   // From any thread.
   void Resync();  // time has passed that the stamps know nothing of
-  void OnJump();  // and the next picture does not follow the last one
   void OnSpeedChanged();
   bool JoinGroup(uint32_t group) { return groups_.Join(member_, group); }  // false when it is full
   void LeaveGroup() { groups_.Leave(member_); }
+
+  void OnJump();  // also, the next picture does not follow the last one. Expects the turn, or that no loop runs.
 
   // The next picture does not wait for the group: it shows where this member stands. Expects the turn.
   void ShowFirstAtOnce() { first_at_once_ = true; }

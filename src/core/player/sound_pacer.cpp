@@ -15,7 +15,14 @@ constexpr Ms kLead{35};  // for a block's way through the device
 // that lie still farther back count from somewhere else and tell nothing.
 constexpr int32_t kLeastStaleMs = 100, kMostStaleMs = 1500;
 
+constexpr Ms kLongestCatchUp{1000};  // sound that is late for longer comes late, and is better than none
+
 }  // namespace
+
+void SoundPacer::OnStall() {
+  stalled_ = true;
+  since_stall_.reset();
+}
 
 Ms SoundPacer::Play(Ms now) {
   if (!status_.sound_timed) return kUntilRung;
@@ -25,7 +32,7 @@ Ms SoundPacer::Play(Ms now) {
     if (!HasPictures()) {
       wait = Output();  // only the device paces it
     } else if (const std::optional<Ms> until_due = clock_.TimeUntilSound(head.stamp_ms, now)) {
-      wait = TimedAudio(head, *until_due - kLead);
+      wait = TimedAudio(head, *until_due - kLead, now);
     } else {
       wait = AudioCatchUp(head);
     }
@@ -46,7 +53,7 @@ bool SoundPacer::HasPictures() {
   return chain_.decoder.Get(kPinVideo) && chain_.DecodesPictures() && chain_.renderer.NeedsFrames();
 }
 
-Ms SoundPacer::TimedAudio(const Head& head, Ms until_due) {
+Ms SoundPacer::TimedAudio(const Head& head, Ms until_due, Ms now) {
   const int32_t before_anchor_ms = -std::max(clock_.SinceAnchor(head.stamp_ms), -kMostStaleMs);
   if (before_anchor_ms > kLeastStaleMs && before_anchor_ms < kMostStaleMs) {
     chain_.renderer.PopFrame(kPinAudio);  // played now, it would keep all later sound behind
@@ -57,8 +64,14 @@ Ms SoundPacer::TimedAudio(const Head& head, Ms until_due) {
 
   // The device never plays faster, so late sound stays late unless some is left out. That would not help sound that
   // comes late, only sound that has waited: behind a stall, or in a full queue.
-  const bool late = until_due + kLead <= -DisplayClock::kLate;
-  stalled_ = stalled_ && late;
+  const bool live = status_.IsLive();
+  const bool late = until_due + (stalled_ && !live ? Ms(0) : kLead) <= -DisplayClock::kLate;
+  if (stalled_) since_stall_ = since_stall_.value_or(now);
+  stalled_ = stalled_ && (late || !live) && now - *since_stall_ <= kLongestCatchUp;
+  if (stalled_ && late && !live) {  // what the device took of it would keep the rest behind
+    chain_.renderer.PopFrame(kPinAudio);
+    return kAtOnce;
+  }
   const Ms wait = Output();
   const bool gone = wait == kAtOnce || (head.full && status_.IsLive());  // played, or dropped by the renderer
   if (gone || !late || !(stalled_ || head.full)) return wait;

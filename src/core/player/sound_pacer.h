@@ -1,6 +1,8 @@
 // Hands the queued sound to the device in step with the pictures. Belongs to the display's turn.
 #pragma once
 
+#include <optional>
+
 #include "core/player/display_clock.h"
 #include "core/player/module_chain.h"
 #include "core/player/play_status.h"
@@ -12,8 +14,8 @@ class SoundPacer {
   SoundPacer(ModuleChain& chain, const PlayStatus& status, const DisplayClock& clock)
       : chain_(chain), status_(status), clock_(clock) {}
 
-  Ms Play(Ms now);                     // all that is due; answers how long nothing more will be
-  void OnStall() { stalled_ = true; }  // the pictures hurry to get back to their time
+  Ms Play(Ms now);  // all that is due; answers how long nothing more will be
+  void OnStall();   // the pictures hurry to get back to their time, or go on at another place
 
  private:
   struct Head {  // the next block
@@ -24,14 +26,15 @@ class SoundPacer {
 
   bool GetHead(Head* head);
   bool HasPictures();
-  Ms TimedAudio(const Head& head, Ms until_due);
+  Ms TimedAudio(const Head& head, Ms until_due, Ms now);
   Ms AudioCatchUp(const Head& head);
   Ms Output();
 
   ModuleChain& chain_;
   const PlayStatus& status_;
   const DisplayClock& clock_;
-  bool stalled_ = false;  // and no block has been in time since
+  bool stalled_ = false;           // late blocks may be left out
+  std::optional<Ms> since_stall_;  // when the first block behind it was due
 };
 
 }  // namespace tessel
