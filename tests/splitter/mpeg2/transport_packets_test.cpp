@@ -30,9 +30,9 @@ Bytes Pes(uint8_t stream_id, std::optional<uint32_t> stamp_ms, ByteSpan data, ui
 Bytes LongPicture(FrameType type) { return ByteWriter().Add(Picture(type, 1)).Fill(400, 2).bytes; }
 
 struct Stream {
-  // Program 1: MPEG-2 video, G.711 and private data.
+  // Program 1: MPEG-2 video, G.711 and private data, whose type some writers leave at 0.
   explicit Stream(const char* descriptors = "") {
-    const Bytes list = Hex(descriptors), entries = Hex("02E100F000 90E101F000 BFE102F000 00000000");
+    const Bytes list = Hex(descriptors), entries = Hex("02E100F000 90E101F000 00E102F000 00000000");
     const auto size = static_cast<uint32_t>(list.size());
     Add(0, Hex("00 00B00D 0001 C1 0000 0001F000 00000000"));
     Add(0x1000, ByteWriter()
