@@ -290,7 +290,7 @@ KAVRA_API uint32_t Kavra_GetSdkVersion(void);
  *     streams a P picture with fewer B pictures than the stream map tells counts as damaged, and they with it.
  *   - MPEG-2: Main profile up to 2048 lines, not MPEG-1. Repeated fields (pulldown) are not shown. Fields with time
  *     stamps of their own each take a frame number.
- *   - MPEG-4 Part 2: no data partitioning, global motion or short headers. Interlaced B pictures are not always exact.
+ *   - MPEG-4 Part 2: no data partitioning, global motion or short headers.
  *   - JPEG: 8 bits with Huffman codes; not 4:1:1, RGB or four components. Of two fields in a unit the first.
  *   - SVAC: no B pictures or encrypted units; authentication data is not verified. A P picture must be a frame or two
  *     fields as its references are. Pictures of 1088 and 736 lines come out with 1080 and 720.
