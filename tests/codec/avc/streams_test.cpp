@@ -86,6 +86,21 @@ TEST_P(AvcRandom, HeadersAloneTellTheOrder) {
 }
 INSTANTIATE_TEST_SUITE_P(Syntax, AvcRandom, testing::ValuesIn(kComparedCases), kCaseName);
 
+// Which this decoder refuses, but hardware shows.
+TEST(AvcStreams, HeadersTellTheOrderOfInterlacedFramesToo) {
+  const auto orders = [](const std::string& more) {
+    const std::shared_ptr<AvcOrderReader> reader = AVCDEC_CreateOrderReader();
+    std::vector<int32_t> orders;
+    for (const Bytes& unit : X264Stream("bframes=3:b-adapt=0:scenecut=0" + more)) {
+      AvcPictureOrder order;
+      EXPECT_EQ(AVCDEC_GetPictureOrder(reader.get(), unit.data(), unit.size(), &order), CODEC_OK);
+      orders.push_back(order.picture_order);
+    }
+    return orders;
+  };
+  EXPECT_EQ(orders(":tff=1"), orders(""));
+}
+
 const RandomCase kLabelledCases[] = {
     {"Frames", {.b_slices = true, .marking = true, .gaps = true, .labelled = true}},
     {"Fields", {.fields = true, .b_slices = true, .marking = true, .gaps = true, .labelled = true}},

@@ -36,10 +36,11 @@ void AVCDEC_transfer_handle(AvcDecoder& decoder, AvcPictureJob& job) {
   decoder.parse_token.Pass();
 }
 
-// Whether the decoder was made for it.
-bool Fits(const AvcDecoder& decoder, const AvcSps& sps) {
-  return sps.pic_width_in_mbs == decoder.mb_width && sps.frame_height_in_mbs == decoder.mb_height &&
-         sps.max_num_ref_frames <= decoder.ref_limit;
+// Whether the decoder was made for it. An interlaced sequence must consist of fields.
+bool Fits(const AvcDecoder& decoder, const AvcSlice& slice) {
+  const AvcSps& sps = *slice.active_sps;
+  return (sps.frame_mbs_only_flag || slice.field_picture()) && sps.pic_width_in_mbs == decoder.mb_width &&
+         sps.frame_height_in_mbs == decoder.mb_height && sps.max_num_ref_frames <= decoder.ref_limit;
 }
 
 // Where a frame or field lies in its store and in the caller's planes.
@@ -149,7 +150,7 @@ CodecResult AVCDEC_DecodeSliceUnit(AvcDecoder& decoder, AvcPictureJob& job, cons
   AvcSlice& slice = c.slice;
   uint8_t* const payload = unit.io->input + nal.offset;
   auto bits = AvcBitReader::UpToStopBit({payload, AVCDEC_RemoveEmulationBytes(payload, nal.size)});
-  if (!AVCDEC_read_slice_header(bits, nal, job.sets, slice) || !Fits(decoder, *slice.active_sps)) return kAvcStopped;
+  if (!AVCDEC_read_slice_header(bits, nal, job.sets, slice) || !Fits(decoder, slice)) return kAvcStopped;
   if (slice.redundant_pic_cnt > 0) return CODEC_OK;  // the primary picture is here as well
 
   if (unit.structure != 0 && !AvcSameLayout(job.sequence, *slice.active_sps)) return kAvcStopped;
