@@ -638,10 +638,10 @@ KAVRA_API KAVRA_BOOL Kavra_CheckDiscontinuousFrameNum(int32_t port, uint32_t on)
 /* 1: damaged data is dropped before it is decoded. */
 KAVRA_API KAVRA_BOOL Kavra_SkipErrorData(int32_t port, uint32_t on);
 /*
- * 0 decodes on the processor, 1 hands H.264 to a libtarnel.so beside libtessel.so; the project ships none. Between
- * opening and Kavra_Play, and until the close or a new media header. 1 fails with KAVRA_ERR_ORDER without that library
- * or a known codec, and with KAVRA_ERR_NOT_SUPPORTED without the hardware, for other codecs than H.264 (its older
- * dialect is accepted, but stays on the processor) and with a live display buffer of 15.
+ * 0 decodes on the processor, 1 hands H.264 to a libtarnel.so beside libtessel.so, MBAFF and PAFF included; the project
+ * ships none. Between opening and Kavra_Play, and until the close or a new media header. 1 fails with KAVRA_ERR_ORDER
+ * without that library or a known codec, and with KAVRA_ERR_NOT_SUPPORTED without the hardware, for other codecs than
+ * H.264 (its older dialect is accepted, but stays on the processor) and with a live display buffer of 15.
  *
  * With 1, parts of the picture, colours, sharpness, display types, rotation, that buffer, reverse play and motion flow
  * answer KAVRA_ERR_NOT_SUPPORTED, and so does a Kavra_RegisterDrawFun after Kavra_Play. Late pictures are not dropped;

@@ -9,6 +9,7 @@
 
 #include "platform/video_output.h"
 
+// Belongs before the definitions too: without it C++ takes each for another function, which is then not found.
 #define TNL_API extern "C" __attribute__((visibility("default")))
 
 namespace tessel {
@@ -43,8 +44,9 @@ TNL_API int TNL_CreateHandle(TnlHandle** handle, const TnlCreateParam* param);
 TNL_API int TNL_SetWnd(TnlHandle* handle, uintptr_t window);  // once, after creation: an X11 window id, or 0
 
 // Decodes one access unit (of a field pair both fields), a byte stream with start codes; key frames bring their
-// parameter sets. With kTnlOk it lends the surface of this very picture: pictures come in decoding order. The part that
-// is to be shown stands in the surface's top left corner, fields woven.
+// parameter sets. Frames of interlaced sequences come too (PAFF, MBAFF). With kTnlOk it lends the surface of this very
+// picture: pictures come in decoding order. The part that is to be shown stands in the surface's top left corner,
+// fields woven.
 //
 // A surface stays valid and unchanged until it is returned, also across TNL_Reset. Several threads may lock it at once.
 TNL_API int TNL_DecodeFrame(TnlHandle* handle, const uint8_t* unit, uint32_t length, VideoSurface** surface);

@@ -29,7 +29,8 @@ struct OverlayPictureParam {
 class VideoSurface {
  public:
   virtual bool GetDesc(uint32_t* width, uint32_t* height) = 0;
-  virtual bool LockRect(const uint8_t** bits, uint32_t* pitch) = 0;  // the whole surface, read only
+  // The whole surface, read only: as many rows of luma as GetDesc tells, then half as many of chroma pairs.
+  virtual bool LockRect(const uint8_t** bits, uint32_t* pitch) = 0;
   virtual void UnlockRect() = 0;
 
  protected:
