@@ -691,7 +691,7 @@ KAVRA_API KAVRA_BOOL Kavra_MotionFlow(int32_t port, int32_t on);
  */
 KAVRA_API KAVRA_BOOL Kavra_GetBMP(int32_t port, uint8_t* buffer, uint32_t buffer_size, uint32_t* picture_size);
 KAVRA_API KAVRA_BOOL Kavra_GetJPEG(int32_t port, uint8_t* buffer, uint32_t buffer_size, uint32_t* picture_size);
-/* A part of the current picture, in the same two forms. */
+/* A part of the current picture, of at least 16 x 16, in the same two forms. */
 KAVRA_API KAVRA_BOOL Kavra_GetCropBMP(int32_t port, TQ_CROP_PIC_INFO* info);
 KAVRA_API KAVRA_BOOL Kavra_GetCropJPEG(int32_t port, TQ_CROP_PIC_INFO* info);
 /* For the snapshots of all ports: 0 to 100, anything else is 80. A port that is closed goes back to 80. */

@@ -11,7 +11,7 @@
 namespace tessel {
 namespace {
 
-constexpr SizeLimits kSizesInMemory = {32, kJpegLargestSide, 32, kJpegLargestSide};
+constexpr SizeLimits kSizesInMemory = {16, kJpegLargestSide, 16, kJpegLargestSide};  // from the smallest crop on
 
 constexpr uint32_t kBmpFileHeaderSize = 14;
 constexpr uint32_t kBmpInfoHeaderSize = 40;

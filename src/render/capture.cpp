@@ -67,7 +67,11 @@ ResultCode Snapshot::Take(const FrameNode& frame, _TQ_RECT_* rect) {
   } else {
     std::memcpy(bytes_.data(), whole, size);
   }
-  picture_ = {.data = bytes_.data(), .length = size, .width = columns.count, .height = rows.count};
+  picture_ = {.data = bytes_.data(),
+              .length = size,
+              .width = columns.count,
+              .height = rows.count,
+              .may_be_field = columns.count == width && rows.count == height};  // half of a picture may be as large
   return TQ_OK;
 }
 

@@ -142,7 +142,7 @@ TEST_F(Snapshot, EncodeRefusals) {
       {"another length", Describe(picture, 64, 62), TQ_ERR_ALLOC, TQ_ERR_PARAM},
       {"packed, with the length of a planar one", Describe(picture, 64, 64, kPicturePacked422), TQ_ERR_ALLOC,
        TQ_ERR_PARAM},
-      {"narrow", Describe(picture, 31, 64), TQ_ERR_PARAM, TQ_ERR_PARAM},
+      {"narrow", Describe(picture, 15, 64), TQ_ERR_PARAM, TQ_ERR_PARAM},
       {"none", {.width = 64, .height = 64}, TQ_ERR_PARAM, TQ_ERR_PARAM},
       // 2^32 pixels: 32-bit sizes would come out as 0.
       {"huge", {kPictureUnconverted, picture.data(), 0, 65536, 65536}, TQ_ERR_PARAM, TQ_ERR_PARAM},

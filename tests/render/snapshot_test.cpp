@@ -91,6 +91,11 @@ TEST_F(Snapshots, ShowAPartOfThePicture) {
   }
   crop.buffer_size = 1000;
   EXPECT_EQ(TQ_ERR_BUFFER_SMALL, display_.GetCropPictureData(kPictureBmp, 80, &crop));
+
+  rect = {0, 0, 703, 287};  // as large as a single field, which would come out twice as high
+  crop = CropInto(&buffer, &rect);
+  ASSERT_EQ(TQ_OK, display_.GetCropPictureData(kPictureBmp, 80, &crop));
+  EXPECT_EQ(704u * 288 * 4 + 54, crop.picture_size);
 }
 
 TEST_F(Snapshots, KeepToThePicture) {
@@ -105,7 +110,7 @@ TEST_F(Snapshots, KeepToThePicture) {
   };
   const Case cases[] = {
       {"odd edges", 704, {101, 51, 203, 153}, TQ_OK, Edges{100, 50, 203, 153}, 96},
-      {"a corner, too small to encode", 704, {699, 571, 703, 575}, TQ_ERR_PARAM, Edges{688, 560, 703, 575}, 16},
+      {"a corner", 704, {699, 571, 703, 575}, TQ_OK, Edges{688, 560, 703, 575}, 16},
       {"less than a block", 704, {0, 0, 14, 100}, TQ_ERR_PARAM},
       {"behind the last column", 704, {0, 0, 704, 575}, TQ_ERR_PARAM},
       {"before the first", 704, {-1, 0, 100, 100}, TQ_ERR_PARAM},
