@@ -30,10 +30,13 @@ void StreamOverlays::SetPrivateDataFlags(uint32_t types, bool on) {
   Switch(&switches_.types, types, on);
 }
 
-void StreamOverlays::SetPrivateDataFlagsEx(uint32_t types, uint32_t parts, bool on) {
+ResultCode StreamOverlays::SetPrivateDataFlagsEx(uint32_t types, uint32_t parts, bool on) {
+  const bool items = (types & kOverlayItems) != 0, thermal = (types & kOverlayThermal) != 0;
+  if ((items && parts > kItemDistance) || (thermal && parts > kThermalPoints)) return TQ_ERR_NOT_SUPPORTED;
   std::lock_guard lock(mutex_);
-  if ((types & kOverlayItems) != 0 && parts <= kItemDistance) Switch(&switches_.item_parts, parts, on);
-  if ((types & kOverlayThermal) != 0 && parts <= kThermalPoints) Switch(&switches_.thermal_parts, parts, on);
+  if (items) Switch(&switches_.item_parts, parts, on);
+  if (thermal) Switch(&switches_.thermal_parts, parts, on);
+  return TQ_OK;
 }
 
 OverlaySwitches StreamOverlays::Switches() {

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/media/private_info.h"
+#include "base/os/result_code.h"
 
 namespace tessel {
 
@@ -50,7 +51,7 @@ struct OverlaySwitches {
 class StreamOverlays {
  public:
   void SetPrivateDataFlags(uint32_t types, bool on);
-  void SetPrivateDataFlagsEx(uint32_t types, uint32_t parts, bool on);  // of items and of thermal rules
+  ResultCode SetPrivateDataFlagsEx(uint32_t types, uint32_t parts, bool on);  // of items and of thermal rules
 
   OverlaySwitches Switches();
 

@@ -161,8 +161,7 @@ ResultCode CVideoDisplay::RenderPrivateData(uint32_t types, bool on) {
 }
 
 ResultCode CVideoDisplay::RenderPrivateDataEx(uint32_t types, uint32_t parts, bool on) {
-  overlays_.SetPrivateDataFlagsEx(types, parts, on);
-  return TQ_OK;
+  return overlays_.SetPrivateDataFlagsEx(types, parts, on);
 }
 
 ResultCode CVideoDisplay::SetOverlayPriInfoFlag(uint32_t flags, bool on) {

@@ -105,6 +105,12 @@ TEST_F(PrivateData, CannotBeDrawnIntoSnapshotsWithoutTheLibrary) {  // none lies
   EXPECT_EQ(TQ_ERR_NOT_SUPPORTED, display_.SetOverlayPriInfoFlag(47, false));
 }
 
+TEST_F(PrivateData, HasNoOtherPartsToSwitch) {
+  EXPECT_EQ(TQ_OK, display_.RenderPrivateDataEx(kOverlayItems, kItemDistance, false));
+  EXPECT_EQ(TQ_ERR_NOT_SUPPORTED, display_.RenderPrivateDataEx(kOverlayItems, 9, false));
+  EXPECT_EQ(TQ_ERR_NOT_SUPPORTED, display_.RenderPrivateDataEx(kOverlayThermal, 5, true));
+}
+
 TEST_F(PrivateData, AnEmptyListOfRulesTakesBackThoseThatWait) {
   PutData(4000, kSectionRuleList, 0, 5);
   PutData(8000, kSectionRuleList, 0, 0);
