@@ -410,7 +410,7 @@ KAVRA_API KAVRA_BOOL Kavra_SpeedNormal(int32_t port);
 KAVRA_API KAVRA_BOOL Kavra_OneByOne(int32_t port);
 /* Shows the previous picture and stands still. Files with an index only. */
 KAVRA_API KAVRA_BOOL Kavra_OneByOneBack(int32_t port);
-/* Plays a file with an index backwards from here; Kavra_Play turns round again. */
+/* Plays a file with an index backwards from here, and so turns those two steps round too, until Kavra_Play. */
 KAVRA_API KAVRA_BOOL Kavra_ReversePlay(int32_t port);
 /* Draws the current picture again, e.g. after the window was covered or a setting changed during a pause. */
 KAVRA_API KAVRA_BOOL Kavra_RefreshPlay(int32_t port);

@@ -22,15 +22,16 @@ void Notify(AppCallback<Function>& callback, PlayerHandle player, void* record, 
 }
 
 _KAVRA_FRAME_INFO_ PublicFrame(const _TQ_FRAME_INFO_& info, void* record) {
-  const bool absolute = CallbacksOf(record).absolute_time;
   const bool sound = info.type == kKindAudio;
+  // Few containers have further stamps for sound, and none has numbers.
+  const bool absolute = CallbacksOf(record).absolute_time && (!sound || info.second_stamp_ms != 0);
   return {
       .width = info.width,
       .height = sound ? info.bits_per_sample : info.height,
       .stamp_ms = absolute ? info.second_stamp_ms : info.stamp_ms,
       .type = info.type,
       .frame_rate = sound ? info.height : PublicFrameRate<uint32_t>(info.frame_interval_ms),
-      .frame_number = absolute ? info.absolute_frame_number : info.frame_number,
+      .frame_number = absolute && !sound ? info.absolute_frame_number : info.frame_number,
   };
 }
 

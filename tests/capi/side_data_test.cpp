@@ -152,6 +152,19 @@ TEST(SideData, TellsTheNumbersOfTheDevice) {
   EXPECT_TRUE(Comes([&] { return Kavra_GetAbsFrameNum(port) == Kavra_GetCurrentFrameNum(port) + 25; }));
 }
 
+TEST(SideData, SoundKeepsItsStampsBesideTheNumbersOfTheDevice) {
+  Decoded decoded;
+  const Port port;
+  ASSERT_TRUE(Kavra_OpenFile(port, Recording(75, true).c_str()));
+  EXPECT_TRUE(Kavra_SetDecCBStream(port, KAVRA_STREAM_SOUND));
+  EXPECT_TRUE(Kavra_SetDecCallBackMendAbs(port, Decoded::Take, &decoded));
+  EXPECT_TRUE(Kavra_PlaySoundShare(port));
+  ASSERT_TRUE(Kavra_Play(port, 0));
+  ASSERT_TRUE(decoded.WaitFor(2));
+  EXPECT_GT(decoded.Entries()[1].info.stamp_ms, 0u);
+  EXPECT_EQ(decoded.Entries()[1].info.frame_number, 0xFFFFFFFF);
+}
+
 TEST(SideData, ARecordingBeginsBeforeItWasAskedFor) {
   struct Piece {
     _KAVRA_RECORD_DATA_INFO_ info;
