@@ -92,9 +92,8 @@ class IRenderer {
   virtual ResultCode SetDisplayType(uint32_t) { return kNo; }
   virtual ResultCode SetDisplayMode(uint32_t) { return kNo; }
   virtual ResultCode SetDecodeEngine(uint32_t) { return kNo; }
-  virtual bool ShowsSurfaces() {
-    return false;
-  }  // with the hardware's engine, unless its stream is decoded in software
+  // With the hardware's engine, unless its stream is decoded in software.
+  virtual bool ShowsSurfaces() { return false; }
   virtual ResultCode RenderPrivateData(uint32_t /*types*/, bool) { return kNo; }
   virtual ResultCode RenderPrivateDataEx(uint32_t /*types*/, uint32_t /*parts*/, bool) { return kNo; }
   virtual ResultCode SetOverlayPriInfoFlag(uint32_t /*flags*/, bool) { return kNo; }
