@@ -283,9 +283,11 @@ KAVRA_API uint32_t Kavra_GetSdkVersion(void);
  *   - The own format: no H.265, SVAC, AAC, G.726, PCM or private data.
  *
  * WHAT IS DECODED. Pictures have at least 96 x 64 pixels; those of 608 and 128 lines come out with 600 and 120.
- *   - H.264: 8 bits, 4:2:0, no slice groups, slices in their order. An interlaced sequence must consist of fields (no
- *     MBAFF or PAFF), both of a picture in one unit of the container.
- *   - H.265: 4:2:0 with 8 to 10 bits. A stream with extra slice header bits gives no picture.
+ *   - H.264: 8 bits, 4:2:0, no slice groups, data partitions, SP or SI slices, or cropping at the left; slices in their
+ *     order. An interlaced sequence must consist of fields (no MBAFF or PAFF), both of a picture in one unit of the
+ *     container.
+ *   - H.265: 4:2:0 with 8 to 10 bits. A stream with extra slice header bits, a PPS id above 3 or an SPS id above 1
+ *     gives no picture.
  *   - The cameras' own codec: widths that are multiples of 16; interlaced from 350 lines on. In program and transport
  *     streams a P picture with fewer B pictures than the stream map tells counts as damaged, and they with it.
  *   - MPEG-2: Main profile up to 2048 lines, not MPEG-1. Repeated fields (pulldown) are not shown. Fields with time

@@ -113,7 +113,7 @@ ResultCode ProbeH264(ByteSpan frame, FrameProbeInfo* info) {
 
 ResultCode ProbeH265(ByteSpan frame, FrameProbeInfo* info) {
   constexpr uint32_t kSequence = 33;
-  if (frame.size() < 5 || !BeginsWithLongStartCode(frame)) return TQ_ERR_PARAM;
+  if (frame.size() < 5 || !BeginsWithStartCode(frame)) return TQ_ERR_PARAM;
   for (size_t at = FindNal(frame); at != kNoStartCode && at < frame.size(); at = FindNal(frame, at)) {
     const uint32_t type = HevcNalType(frame[at]);
     if (type == kSequence) ReadH265Sequence(UnitAt(frame, at), info);

@@ -125,7 +125,7 @@ TEST(FrameProbeRules, FramesByHand) {
        TQ_ERR_NOT_SUPPORTED,
        0},
       {"H.264 without start code", kCodecH264, {7, 0, 0, 1, 0x65, 0x88}, TQ_ERR_PARAM, 0},
-      {"H.265 with a short start code", kCodecH265, {0, 0, 1, 0x26, 1, 0xAF}, TQ_ERR_PARAM, 0},
+      {"H.265 with a short start code", kCodecH265, {0, 0, 1, 0x26, 1, 0xAF}, TQ_OK, kFrameI},
       {"H.265 parameter sets alone", kCodecH265, {0, 0, 0, 1, 0x44, 1, 0xC0}, TQ_OK, 0},
       {"H.265 second slice", kCodecH265, {0, 0, 0, 1, 0x02, 1, 0x60}, TQ_ERR_NOT_SUPPORTED, 0},
       {"H.265 type 0", kCodecH265, {0, 0, 0, 1, 0x00, 1, 0b1101'0000}, TQ_OK, kFrameP},
