@@ -31,10 +31,9 @@ bool ReverseCache::Accept(DecodedFrameRecord* record) {
   return true;
 }
 
-// An intra picture inside a group goes on in time; the next group lies before it. Accept has marked layered streams.
+// A key picture inside a group goes on in time; the next group lies before it.
 bool ReverseCache::BeginsGroup(const DecodedFrameRecord& record) const {
-  const bool goes_on = static_cast<int32_t>(record.stamp_ms - last_stamp_ms_) > 0;
-  return record.key_frame && (!goes_on || (record.stream_flags & kFlagLayered) != 0);
+  return record.key_frame && static_cast<int32_t>(record.stamp_ms - last_stamp_ms_) <= 0;
 }
 
 ResultCode ReverseCache::GetWriteNode(const DecodedFrameRecord& record, CDataQueue& display, FrameNode** node) {

@@ -49,6 +49,7 @@ ResultCode CVideoDisplay::InputPrivateData(const uint8_t* data, uint32_t size, c
 }
 
 ResultCode CVideoDisplay::PutFrame(const uint8_t* data, uint32_t size, const DecodedFrameRecord& record) {
+  drop_layered_ = false;  // this is the first picture, and the next one belongs behind it
   return pictures_.PutFrame(data, size, record);
 }
 

@@ -85,14 +85,17 @@ TEST_F(ReversePlay, LeavesPicturesOutOfGroupsThatAreTooLong) {
 }
 
 TEST_F(ReversePlay, FindsTheGroupsOfLayeredStreams) {
-  uint32_t number = 0;
-  for (const uint32_t kind : {2u, 1u, 2u, 2u, 2u, 1u, 2u, 2u, 1u, 0u, 0u}) {
-    DecodedFrameRecord record = RecordOf(64, 48, number++);
+  // Kind 1 is a key picture, which comes again before each group, 3 one that refers to nothing else.
+  constexpr struct { uint32_t kind, number; } kPictures[] = {{2, 29}, {1, 20}, {2, 21}, {3, 22}, {2, 23}, {1, 10},
+                                                             {3, 15}, {2, 16}, {1, 10}, {2, 11}, {2, 12}};
+  for (const auto& [kind, number] : kPictures) {
+    DecodedFrameRecord record = RecordOf(64, 48, number);
     record.stream_flags = kFlagLayered;
     record.picture_kind = kind;
+    record.key_frame = kind != 2;
     Bring(record);
   }
-  EXPECT_EQ((Numbers{4, 3, 2, 7, 6, 10, 9}), TakeAll());
+  EXPECT_EQ((Numbers{23, 22, 21, 16, 15, 12, 11}), TakeAll());
 }
 
 // Taking a picture moves others on while the next one is being written; ThreadSanitizer looks for races here.

@@ -318,7 +318,9 @@ TEST_F(VideoDisplay, GoesOnFromTheSeekedPicture) {
   const Picture found = Noise(64, 48, 1);
   EXPECT_EQ(TQ_OK, display_.PutFrame(found.bytes.data(), found.Size(), RecordOf(64, 48, 50)));
   EXPECT_EQ(TQ_ERR_PARAM, display_.PutFrame(found.bytes.data(), 100, RecordOf(64, 48, 51)));
-  EXPECT_EQ(TQ_OK, Put(51));
+  DecodedFrameRecord next = RecordOf(64, 48, 51);
+  next.stream_flags = kFlagLayered;  // is not the picture that such a stream starts with
+  EXPECT_EQ(TQ_OK, Put(small_, next));
   for (int i = 0; i < 2; ++i) display_.DisplayFrame(0);
   EXPECT_EQ((std::vector<uint32_t>{50, 51}), ShownNumbers());
   EXPECT_EQ(found.bytes, shown_[0].bytes);
