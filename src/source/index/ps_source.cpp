@@ -112,10 +112,14 @@ Mpeg2Source::PictureStart CMPEG2PSSource::StartOfPicture(const PesHeader& header
   }
   if (!IsStamped() || !state_.next_number) return start;
 
-  // B pictures, which have no priority, may come under the number of their P picture.
+  // B pictures, which have no priority, may come under the number of their P picture. Where they have numbers of their
+  // own in the order of showing, these step back behind it, and only the highest counts.
   start.number = state_.next_number;
-  if (!header.priority && Track().b_frames > 0 && state_.picture_number) {
-    start.number = std::max(*start.number, *state_.picture_number + 1);
+  if (header.priority) {
+    state_.reference_number = start.number;
+  } else if (Track().b_frames > 0 && state_.picture_number) {
+    const bool steps_back = state_.reference_number && *start.number < *state_.reference_number;
+    start.number = steps_back ? *state_.picture_number : std::max(*start.number, *state_.picture_number + 1);
   }
   state_.picture_number = start.number;
   state_.next_number = *start.number + 1;

@@ -19,11 +19,12 @@ class CMPEG2PSSource final : public Mpeg2Source {
   bool IsStamped() const { return Program().has_time; }
 
   struct State {
-    std::optional<uint64_t> pack;            // where the pack lies that no picture has begun in
-    bool behind_map = false;                 // in that pack
-    std::optional<uint32_t> pack_number;     // the last one that a pack has told
-    std::optional<uint32_t> next_number;     // of the next picture
-    std::optional<uint32_t> picture_number;  // of the last one
+    std::optional<uint64_t> pack;              // where the pack lies that no picture has begun in
+    bool behind_map = false;                   // in that pack
+    std::optional<uint32_t> pack_number;       // the last one that a pack has told
+    std::optional<uint32_t> next_number;       // of the next picture
+    std::optional<uint32_t> picture_number;    // of the last one
+    std::optional<uint32_t> reference_number;  // of the last one with priority
   } state_;
 };
 

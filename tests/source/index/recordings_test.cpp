@@ -143,21 +143,26 @@ TEST(IndexOfRecordings, TakesUnmarkedIntraPicturesWhereThatIsSafeOrNeeded) {
   }
 }
 
-TEST(IndexOfRecordings, CountsBPicturesThatComeUnderTheNumberOfTheirPPicture) {
+TEST(IndexOfRecordings, CountsBPicturesWhateverTheirNumbers) {
   constexpr uint8_t kTwoBPictures = 0x40;
+  constexpr uint32_t kPlaces[] = {0, 3, 1, 2, 6, 4, 5};
   test::ProgramStream stream({.video_type = 0x10, .our_device = true});
   std::vector<size_t> packs;
-  for (const uint64_t place : {0, 3, 1, 2, 6, 4, 5}) {
+  for (const uint64_t place : kPlaces) {
     packs.push_back(stream.bytes().size());
     stream.Video(Bytes(500, 0x55), place == 0, 3600 * place, place % 3 != 0);
   }
   Bytes bytes = stream.bytes();
   Announce(kTwoBPictures, &bytes);
-  for (uint32_t i = 1; i < packs.size(); ++i) StoreBe32(&bytes[packs[i] + 16], i - (i - 1) % 3);
-  const test::Index index = test::IndexOf(bytes);
-  EXPECT_EQ(index.opened.video[0].last_frame, 6u);
-  EXPECT_EQ(index.opened.video[0].last_time_ms, 240u);
-  EXPECT_EQ(index.revised, 0);
+  for (const bool as_shown : {false, true}) {  // or that of their P picture
+    for (uint32_t i = 1; i < packs.size(); ++i) {
+      StoreBe32(&bytes[packs[i] + 16], as_shown ? kPlaces[i] : i - (i - 1) % 3);
+    }
+    const test::Index index = test::IndexOf(bytes);
+    EXPECT_EQ(index.opened.video[0].last_frame, 6u) << as_shown;
+    EXPECT_EQ(index.opened.video[0].last_time_ms, 240u);
+    EXPECT_EQ(index.revised, 0);
+  }
 }
 
 // Some recorders let each picture refer to the last key frame alone, and say so.
