@@ -37,6 +37,9 @@ enum DecodeFlags : uint32_t {
 // How often a busy hardware decoder is asked again, and for how long a seek or a step waits for it.
 inline constexpr std::chrono::milliseconds kBusyPoll{2}, kLongestBusy{1000};
 
+// Whether DecodeDirect or GetOutput has given one.
+constexpr bool IsPicture(ResultCode result) { return result == TQ_OK || result == TQ_ERR_PICTURE_PENDING; }
+
 class IDecoder {
  public:
   virtual ~IDecoder() = default;

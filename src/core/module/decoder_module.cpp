@@ -1,5 +1,8 @@
 #include "core/module/decoder_module.h"
 
+#include <new>
+#include <utility>
+
 #include "core/module/factories.h"
 
 namespace tessel {
@@ -39,6 +42,9 @@ std::optional<FlagChange> ChangeOf(uint32_t type) {
 
 ResultCode CDecoderInput::Receive(const uint8_t* data, uint32_t length, const UnitInfo& info) {
   if (!data) return TQ_ERR_PARAM;
+  if (GetIndex() == kPinVideo && module_.KeepBehindChange(GetMediaType(), {data, length}, info)) {
+    return TQ_ERR_VIDEO_OUT_FULL;
+  }
   const std::shared_ptr<IDecoder> decoder = module_.GetDecoder(GetMediaType(), GetIndex());
   if (!decoder) return TQ_ERR_ORDER;
   if (length == 0 && std::holds_alternative<std::monostate>(info)) return decoder->EndOfStream();
@@ -58,6 +64,68 @@ std::shared_ptr<IDecoder> CDecoder::Make(MediaType codec, uint32_t channel) {
   decoder->SetVideoWindow(settings_.window);
   if (settings_.engine == kEngineHardware) decoder->EnableHardwareDecode();  // or else it decodes in software
   return decoder;
+}
+
+// --- a change of codec
+
+bool CDecoder::HasPicturesBefore(MediaType codec) {
+  const std::shared_ptr<IDecoder> former = GetMadeForOther(codec, kPinVideo);
+  return former && former->HasPendingFrames() == TQ_ERR_END_OF_DATA;
+}
+
+bool CDecoder::KeepBehindChange(MediaType codec, ByteSpan unit, const UnitInfo& info) {
+  const auto* const picture = InfoAs<ParsedFrameInfo>(info);
+  return picture && !next_picture_ && HasPicturesBefore(codec) && KeepNext(codec, unit, *picture);
+}
+
+bool CDecoder::KeepNext(MediaType codec, ByteSpan unit, const ParsedFrameInfo& info) try {
+  next_picture_ = {codec, {unit.begin(), unit.end()}, info};
+  return changes_codec_ = true;
+} catch (const std::bad_alloc&) {
+  return false;
+}
+
+CDecoder::NextPicture CDecoder::TakeNext() {
+  changes_codec_ = false;
+  return *std::exchange(next_picture_, std::nullopt);
+}
+
+ResultCode CDecoder::Flush(Pin channel) {
+  if (channel != kPinVideo || !next_picture_) {
+    return Call(channel, TQ_ERR_NO_OBJECT, &IDecoder::Decode, nullptr, 0u, UnitInfo());
+  }
+  if (HasPicturesBefore(next_picture_->codec)) return TQ_ERR_VIDEO_OUT_FULL;
+  const NextPicture next = TakeNext();
+  const std::shared_ptr<IDecoder> decoder = GetDecoder(next.codec, kPinVideo);
+  if (!decoder) return TQ_ERR_ORDER;
+  return decoder->Decode(next.bytes.data(), static_cast<uint32_t>(next.bytes.size()), &next.info);
+}
+
+ResultCode CDecoder::HasPendingFrames() {
+  if (next_picture_) Flush(kPinVideo);
+  return next_picture_ ? TQ_ERR_END_OF_DATA : Call(kPinVideo, TQ_ERR_ORDER, &IDecoder::HasPendingFrames);
+}
+
+WaitingUnits CDecoder::GetWaitingUnits(Pin channel) {
+  if (channel == kPinVideo && next_picture_) return {SIZE_MAX, SIZE_MAX};  // there is room for one
+  return Call(channel, {}, &IDecoder::GetWaitingUnits);
+}
+
+void CDecoder::ForgetChange() {
+  next_picture_.reset();
+  changes_codec_ = false;
+}
+
+void CDecoder::Reset(Pin channel) {
+  if (channel == kPinVideo) ForgetChange();
+  Call(channel, TQ_OK, &IDecoder::Reset);
+}
+
+// --- settings
+
+void CDecoder::ReleaseChannels() {
+  ForgetChange();
+  StageModule::ReleaseChannels();
 }
 
 void CDecoder::Close() {
@@ -111,9 +179,23 @@ void CDecoder::SetDecodeEngine(uint32_t engine) {
   settings_.engine = engine;
 }
 
+// Also here the pictures of another codec go first.
 ResultCode CDecoder::DecodeDirect(const uint8_t* data, uint32_t length, const ParsedFrameInfo& info, DecodedUnit* out) {
-  const std::shared_ptr<IDecoder> decoder = GetDecoder(InputMediaType(kPinVideo), kPinVideo);
+  const MediaType codec = InputMediaType(kPinVideo);
+  const std::shared_ptr<IDecoder> former = GetMadeForOther(codec, kPinVideo);
+  if (former && IsPicture(former->GetOutput(out, true)) && KeepNext(codec, {data, length}, info)) {
+    return TQ_ERR_PICTURE_PENDING;
+  }
+  const std::shared_ptr<IDecoder> decoder = GetDecoder(codec, kPinVideo);
   return decoder ? decoder->DecodeDirect(data, length, info, out) : TQ_ERR_NOT_SUPPORTED;
+}
+
+ResultCode CDecoder::GetOutput(DecodedUnit* out, bool at_end) {
+  if (!next_picture_) return Call(kPinVideo, TQ_ERR_PARAM, &IDecoder::GetOutput, out, at_end);
+  const std::shared_ptr<IDecoder> former = GetMadeForOther(next_picture_->codec, kPinVideo);
+  if (former && IsPicture(former->GetOutput(out, true))) return TQ_ERR_PICTURE_PENDING;
+  const NextPicture next = TakeNext();
+  return DecodeDirect(next.bytes.data(), static_cast<uint32_t>(next.bytes.size()), next.info, out);
 }
 
 ResultCode CDecoder::DecodePacket(const uint8_t* data, uint32_t length, const PrivateFrameInfo& info) {

@@ -2,7 +2,10 @@
 #pragma once
 
 #include <array>
+#include <atomic>
+#include <cstdint>
 #include <optional>
+#include <vector>
 
 #include "base/media/decoder.h"
 #include "core/module/setting_codes.h"
@@ -23,6 +26,7 @@ class CDecoder final : public StageModule<CDecoder, IDecoder, CDecoderInput> {
   explicit CDecoder(PlayerLink& player) : StageModule(player, *this) {}
 
   std::shared_ptr<IDecoder> GetDecoder(MediaType codec, uint32_t channel) { return GetOrMake(codec, channel); }
+  void ReleaseChannels();
   void Close();  // drops the decoders and forgets every setting
 
   // Kept for every decoder to come and passed on to the one there is.
@@ -34,10 +38,12 @@ class CDecoder final : public StageModule<CDecoder, IDecoder, CDecoderInput> {
   void SetVideoWindow(uintptr_t window);
   void SetDecodeEngine(uint32_t engine);  // only for the decoders to come
 
-  void Reset(Pin channel) { Call(channel, TQ_OK, &IDecoder::Reset); }
+  // True when the stream changes its codec and the old decoder still has pictures: the unit then waits here for them.
+  bool KeepBehindChange(MediaType codec, ByteSpan unit, const UnitInfo& info);
+  void Reset(Pin channel);
   // An empty call: the decoder hands on what is finished, and answers whether it is still held up.
-  ResultCode Flush(Pin channel) { return Call(channel, TQ_ERR_NO_OBJECT, &IDecoder::Decode, nullptr, 0u, UnitInfo()); }
-  WaitingUnits GetWaitingUnits(Pin channel) { return Call(channel, {}, &IDecoder::GetWaitingUnits); }
+  ResultCode Flush(Pin channel);
+  WaitingUnits GetWaitingUnits(Pin channel);
   // The analysis data that was read so far goes to the renderer, without waiting for the next frame.
   void EndPrivateData() { Call(kPinPrivate, TQ_OK, &IDecoder::EndOfStream); }
 
@@ -45,17 +51,15 @@ class CDecoder final : public StageModule<CDecoder, IDecoder, CDecoderInput> {
   ResultCode SetPlayMode(PlayMode mode, uint32_t stamp_ms, uint32_t span_ms) {
     return Call(kPinVideo, TQ_ERR_PARAM, &IDecoder::SetPlayMode, mode, stamp_ms, span_ms);
   }
-  ResultCode HasPendingFrames() { return Call(kPinVideo, TQ_ERR_ORDER, &IDecoder::HasPendingFrames); }
-  bool IsBusy() { return Call(kPinVideo, false, &IDecoder::IsBusy); }
+  ResultCode HasPendingFrames();
+  bool IsBusy() { return changes_codec_ || Call(kPinVideo, false, &IDecoder::IsBusy); }
   ResultCode IsQueueEmpty(bool* empty) { return Call(kPinVideo, TQ_ERR_ORDER, &IDecoder::IsQueueEmpty, empty); }
 
   // For seeks, which may come before any delivery: the first two make the decoder for what the pin carries, and answer
   // TQ_ERR_NOT_SUPPORTED when there is none.
   ResultCode DecodeDirect(const uint8_t* data, uint32_t length, const ParsedFrameInfo& info, DecodedUnit* out);
   ResultCode DecodePacket(const uint8_t* data, uint32_t length, const PrivateFrameInfo& info);
-  ResultCode GetOutput(DecodedUnit* out, bool at_end) {
-    return Call(kPinVideo, TQ_ERR_PARAM, &IDecoder::GetOutput, out, at_end);
-  }
+  ResultCode GetOutput(DecodedUnit* out, bool at_end);
 
  private:
   static constexpr uint32_t kPostProcesses = 2;
@@ -70,9 +74,22 @@ class CDecoder final : public StageModule<CDecoder, IDecoder, CDecoderInput> {
     uint32_t engine = kEngineSoftware;
   };
 
+  // The first picture of another codec.
+  struct NextPicture {
+    MediaType codec = 0;
+    std::vector<uint8_t> bytes;
+    ParsedFrameInfo info;
+  };
+
   std::shared_ptr<IDecoder> Make(MediaType codec, uint32_t channel) override;
+  bool HasPicturesBefore(MediaType codec);
+  bool KeepNext(MediaType codec, ByteSpan unit, const ParsedFrameInfo& info);
+  NextPicture TakeNext();
+  void ForgetChange();
 
   Settings settings_;
+  std::optional<NextPicture> next_picture_;  // belongs to whoever holds the pump's turn
+  std::atomic<bool> changes_codec_{false};   // there is one
 };
 
 }  // namespace tessel

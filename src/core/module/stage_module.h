@@ -48,6 +48,12 @@ class StageModule : public CBaseModule {
     return slot.stage;
   }
 
+  // The channel's stage if GetOrMake would put another one in its place.
+  std::shared_ptr<Stage> GetMadeForOther(MediaType media_type, uint32_t channel) {
+    std::lock_guard lock(mutex_);
+    return slots_[channel].media_type != media_type ? slots_[channel].stage : nullptr;
+  }
+
   // Calls an operation of the channel's stage; `missing` is the answer without one.
   template <class Result, class... Parameters, class... Arguments>
   Result Call(uint32_t channel, std::type_identity_t<Result> missing, Result (Stage::*operation)(Parameters...),

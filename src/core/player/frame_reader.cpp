@@ -8,8 +8,6 @@ namespace {
 // A stream that cannot be decoded would keep the caller until the end of the file.
 constexpr uint32_t kMostFruitlessKeyFrames = 20;
 
-bool IsPicture(ResultCode result) { return result == TQ_OK || result == TQ_ERR_PICTURE_PENDING; }
-
 }  // namespace
 
 FrameReader::FrameReader(ModuleChain& chain) : chain_(chain), mp4_(chain.MediaInfo().system_format == kFormatMp4) {}

@@ -143,6 +143,15 @@ PsTsOutputRecord* PsTsProgramRecord::TakeOldest() {
   return TakeOldestOf([](const PsTsStreamRecord&) { return true; });
 }
 
+PsTsOutputRecord* PsTsProgramRecord::TakeLeaving(const StreamMap& map) {
+  return TakeOldestOf([&](const PsTsStreamRecord& stream) {
+    const auto is_its_entry = [&stream](const StreamEntry& entry) {
+      return entry.id == stream.id && StreamTypeToCodecId(entry.type) == stream.codec;
+    };
+    return stream.codec != kCodecPrivate && std::ranges::none_of(map.streams, is_its_entry);
+  });
+}
+
 void PsTsProgramRecord::Release() {
   if (taken_) taken_->bytes.Clear();
   taken_ = nullptr;

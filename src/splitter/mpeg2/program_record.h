@@ -59,6 +59,8 @@ class PsTsProgramRecord {
   // Takes over what a map says. One video stream, one of sound and the private data are kept. Streams of earlier maps
   // stay: some cameras send one map for the pictures and another for the sound.
   void Update(const StreamMap& map, TrackChoice choice);
+  // Before that: a frame of a stream that the map drops or gives another codec; null when there is none left.
+  PsTsOutputRecord* TakeLeaving(const StreamMap& map);
   void ForgetStreamsNotIn(const StreamMap& map);
 
   bool HasVideo() const { return streams_[kVideo].id != 0; }

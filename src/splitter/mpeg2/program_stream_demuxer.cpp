@@ -64,6 +64,8 @@ bool ProgramStreamDemuxer::ReadPack(PsTsDemuxIo* io) {
 bool ProgramStreamDemuxer::ReadMap(PsTsDemuxIo* io) {
   StreamMap map;
   if (const ResultCode result = ReadProgramStreamMap(io->data, &map); result != TQ_OK) return WaitOrPass(result, io);
+  io->record = program.TakeLeaving(map);
+  if (io->record) return false;
   program.Update(map, io->tracks);
   return SkipPacket(io->data);
 }

@@ -24,7 +24,8 @@ bool TransportStreamDemuxer::ReadPacket(PsTsDemuxIo* io) {
   } else if (packet.pid == kProgramTablePid) {
     ReadPrograms(packet);
   } else {
-    ReadMap(packet, io->tracks);
+    ReadMap(packet, io);
+    if (io->record) return false;  // the packet is read again behind it
   }
   io->Consume(kTsPacketSize);
   return !io->damaged && !io->record;
@@ -61,7 +62,7 @@ void TransportStreamDemuxer::ReadPrograms(const TsPacket& packet) {
   if (std::ranges::none_of(programs_.programs, is_played)) played_ = 0;
 }
 
-void TransportStreamDemuxer::ReadMap(const TsPacket& packet, TrackChoice choice) {
+void TransportStreamDemuxer::ReadMap(const TsPacket& packet, PsTsDemuxIo* io) {
   const auto is_map = [&packet](const ProgramEntry& entry) { return entry.map_pid == packet.pid; };
   if (std::ranges::none_of(programs_.programs, is_map)) return;
 
@@ -70,8 +71,10 @@ void TransportStreamDemuxer::ReadMap(const TsPacket& packet, TrackChoice choice)
   const auto is_playable = [](const StreamEntry& entry) { return StreamTypeToCodecId(entry.type) != kCodecNone; };
   if (played_ == 0 && std::ranges::any_of(map.streams, is_playable)) played_ = map.program;
   if (played_ != map.program) return;
+  io->record = program.TakeLeaving(map);
+  if (io->record) return;
   program.ForgetStreamsNotIn(map);
-  program.Update(map, choice);
+  program.Update(map, io->tracks);
 }
 
 }  // namespace tessel

@@ -12,7 +12,7 @@ class TransportStreamDemuxer final : public PsTsDemuxContext {
  private:
   void ReadPayload(const TsPacket& packet, PsTsStreamRecord* stream, PsTsDemuxIo* io);
   void ReadPrograms(const TsPacket& packet);
-  void ReadMap(const TsPacket& packet, TrackChoice choice);
+  void ReadMap(const TsPacket& packet, PsTsDemuxIo* io);
 
   ProgramTable programs_;
   uint16_t played_ = 0;  // program number; 0: none yet

@@ -85,6 +85,22 @@ TEST(Stream, MayGoOnBehindItsEnd) {
   EXPECT_EQ(player.ends, 2);
 }
 
+TEST(Stream, LosesNoPictureWhereItsCodecChanges) {
+  TestVideo hevc = SmallVideo(12);
+  hevc.codec = "libx265";
+  const Clip& clip = SmallClip(Container::kProgramStream, 12);
+  TestPlayer player(clip);
+  player.OpenStream(TestPlayer::kPaced);
+  ASSERT_EQ(TQ_Play(player), TQ_OK);
+  player.Feed(BytesOf(clip));
+  player.Feed(BytesOf(ClipOf(Container::kProgramStream, {hevc})));
+  player.EndInput();
+  ASSERT_TRUE(player.WaitForEnd());
+  Numbers expected = Range(0, 11);
+  expected.insert(expected.end(), 12, -1);  // unknown to the first clip
+  EXPECT_EQ(player.Places(), expected);
+}
+
 TEST(Stream, WithoutAHeaderStartsByItselfAndLosesNothing) {
   const Clip& clip = SmallClip(Container::kProgramStream, 12);
   TestPlayer player(clip);
