@@ -26,6 +26,7 @@ ByteFeed::ByteFeed(IStageOwner& owner, FileHandle file, std::shared_ptr<CStreamB
 KeyFrameEntry ByteFeed::Complete(const CKeyFrameList& list, size_t index) {
   KeyFrameEntry entry = list[index];
   const bool stored = entry.size == 0;  // a scan measures its entries
+  if (stored) entry.map_distance = FindMapDistance(file_.get(), description_.info.system_format, entry.offset);
   if (stored && description_.seek_points) entry.reference = FindReference(file_.get(), list, index);
   return entry;
 }

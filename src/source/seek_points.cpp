@@ -1,18 +1,22 @@
 #include "source/seek_points.h"
 
+#include <algorithm>
 #include <optional>
 
+#include "format/ts_tables.h"
 #include "source/ps_units.h"
 
 namespace tessel {
 namespace {
+
+bool IsVideoId(uint8_t stream_id) { return (stream_id & 0xF0) == 0xE0; }
 
 struct Unit {
   uint8_t id = 0;
   size_t size = 0;
   std::optional<uint32_t> stamp;  // of a packet of pictures
 
-  bool IsVideo() const { return (id & 0xF0) == 0xE0; }
+  bool IsVideo() const { return IsVideoId(id); }
 };
 
 // Nothing where the file is damaged or ends.
@@ -57,6 +61,28 @@ uint64_t FindNextPicture(SysFile* file, uint64_t offset, uint64_t limit) {
   return limit;
 }
 
+size_t FindTsMap(ByteSpan before) {
+  for (size_t back = kTsPacketSize; back <= before.size(); back += kTsPacketSize) {
+    TsPacket packet;
+    if (ReadTsPacket(before.last(back), &packet) != TQ_OK) break;
+    StreamMap map;
+    if (ReadTransportStreamMap(SectionOf(packet), &map) == TQ_OK) return back;
+    PesHeader header;
+    const bool begins_pes = packet.unit_start && ReadTsPesHeader(packet.payload, &header) == TQ_OK;
+    if (begins_pes && IsVideoId(header.stream_id)) break;
+  }
+  return 0;
+}
+
+size_t FindPsMap(ByteSpan before) {
+  for (size_t back = kPesLengthEnd; back <= before.size(); ++back) {
+    const uint32_t start = LoadBe32(&before[before.size() - back]);
+    if (start == (0x100 | kStreamMap)) return back;
+    if (start >> 8 == 1 && IsVideoId(static_cast<uint8_t>(start))) break;
+  }
+  return 0;
+}
+
 }  // namespace
 
 KeyFrameEntry::Reference FindReference(SysFile* file, const CKeyFrameList& list, size_t index) {
@@ -72,6 +98,16 @@ KeyFrameEntry::Reference FindReference(SysFile* file, const CKeyFrameList& list,
             .frame_number = key.frame_number};
   }
   return {};
+}
+
+uint32_t FindMapDistance(SysFile* file, SystemFormat format, uint64_t offset) {
+  if (format != kFormatProgramStream && format != kFormatTransportStream) return 0;
+  uint8_t before[64 * kTsPacketSize];
+  const auto size = static_cast<uint32_t>(std::min<uint64_t>(offset, sizeof before));
+  if (SYS_SeekFile(file, static_cast<int64_t>(offset - size), kSeekStart) < 0) return 0;
+  if (SYS_ReadFile(file, size, before) < size) return 0;
+  const ByteSpan bytes(before, size);
+  return static_cast<uint32_t>(format == kFormatTransportStream ? FindTsMap(bytes) : FindPsMap(bytes));
 }
 
 }  // namespace tessel

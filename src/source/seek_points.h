@@ -1,13 +1,19 @@
-// Stored index data cannot say that an entry is a P seek point, which needs the key frame before it. The program stream
-// can: recorders put a stream map into the pack of every key frame, and into no other.
+// What stored index data does not tell of its key frames, and the file itself does.
 #pragma once
 
+#include "base/media/ids.h"
 #include "base/os/file.h"
 #include "source/key_frame_list.h"
 
 namespace tessel {
 
-// Of an entry of the list. Its size is 0 when the entry is a key frame itself, or has none before it.
+// Whether an entry of the list is a P seek point, which needs the key frame before it: recorders put a stream map into
+// the pack of every key frame, and into no other. Its size is 0 when the entry is a key frame itself, or has none
+// before it.
 KeyFrameEntry::Reference FindReference(SysFile* file, const CKeyFrameList& list, size_t index);
+
+// How many bytes before a key frame its map begins, which names the codec and in transport streams the date; 0 when
+// there is none between the picture before it and this one.
+uint32_t FindMapDistance(SysFile* file, SystemFormat format, uint64_t offset);
 
 }  // namespace tessel

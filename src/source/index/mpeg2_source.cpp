@@ -130,11 +130,11 @@ bool Mpeg2Source::NextPicture(Picture* picture) {
 // --- streams
 
 void Mpeg2Source::TakeMap(const StreamMap& map) {
+  const StreamEntry* const video = ChooseStream(map, tessel::IsVideo, video_track_);
+  if (video && (video->id != video_.id || StreamTypeToCodecId(video->type) != video_.codec)) EndPicture();
   ReadDeviceDescriptors(map.descriptors, &program_, nullptr);
-  const Stream before = video_;
-  Assign(ChooseStream(map, tessel::IsVideo, video_track_), &video_);
+  Assign(video, &video_);
   Assign(ChooseStream(map, tessel::IsAudio, 0), &audio_);
-  if (video_.id != before.id || video_.codec != before.codec) DropPicture();
 }
 
 // A map that names no such stream leaves that of an earlier one.
@@ -193,7 +193,7 @@ void Mpeg2Source::MarkSeekPoint() {
 
 void Mpeg2Source::EndPicture() {
   if (!open_) return;
-  if (!open_->access) open_->access = ClassifyFrame();
+  if (!open_->access) open_->access = open_->key_if_intra ? ClassifyBehindMap() : ClassifyFrame();
   if (open_->access >= IndexedPicture::kIntra) lost_ = false;
   if (open_->access && (!lost_ || counts_all_)) ready_ = open_;
   DropPicture();
@@ -214,6 +214,13 @@ std::optional<IndexedPicture::Access> Mpeg2Source::ClassifyFrame() {
     Info().height = probe.height;
   }
   return IsEntryPoint(video_.codec, beginning_, reference_frames_) ? IndexedPicture::kKeyFrame : IndexedPicture::kIntra;
+}
+
+// Some recorders send a map with every picture. Where the picture can't be read, the map has to do.
+IndexedPicture::Access Mpeg2Source::ClassifyBehindMap() {
+  FrameProbeInfo probe;
+  const bool typed = stream_probe_.Probe(video_.codec, beginning_, &probe) == TQ_OK && probe.frame_type != 0;
+  return !typed || probe.frame_type == kFrameI ? IndexedPicture::kKeyFrame : IndexedPicture::kNoAccess;
 }
 
 void Mpeg2Source::DropPicture() {

@@ -22,6 +22,7 @@ class Mpeg2Source : public IIndexSource {
     std::optional<uint32_t> number{};  // the recorder's
     // Where the stream itself tells it. Otherwise the picture's first bytes are read.
     std::optional<IndexedPicture::Access> access{};
+    bool key_if_intra = false;  // a recorder has put a map in front of it
   };
 
   ResultCode GetFileInfo() override;
@@ -69,6 +70,7 @@ class Mpeg2Source : public IIndexSource {
   bool NextPicture(Picture* picture);  // false at the end of the file
   void Assign(const StreamEntry* entry, Stream* stream);
   std::optional<IndexedPicture::Access> ClassifyFrame();
+  IndexedPicture::Access ClassifyBehindMap();
   void DropPicture();
 
   DescriptorGlobalInfo program_;

@@ -104,10 +104,16 @@ bool CMPEG2PSSource::ParsePES(ByteSpan unit) {
 
 Mpeg2Source::PictureStart CMPEG2PSSource::StartOfPicture(const PesHeader& header) {
   PictureStart start{.offset = file_.Position(), .behind_map = std::exchange(state_.behind_map, false)};
-  if (!Program().our_device) return start;
+  if (!Program().our_device) {
+    // The map may name another codec than the one before.
+    if (start.behind_map && state_.pack) start.map_distance = static_cast<uint32_t>(start.offset - *state_.pack);
+    return start;
+  }
   // A recorder's pack belongs to its picture: it holds the number, and the map in front of a key frame.
   start.offset = state_.pack.value_or(start.offset);
-  if (IsStamped() || header.scrambling != 0) {
+  if (IsStamped() && start.behind_map && header.scrambling == 0) {
+    start.key_if_intra = true;
+  } else if (IsStamped() || header.scrambling != 0) {
     start.access = start.behind_map && header.priority ? IndexedPicture::kKeyFrame : IndexedPicture::kNoAccess;
   }
   if (!IsStamped() || !state_.next_number) return start;

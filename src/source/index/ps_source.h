@@ -1,5 +1,5 @@
 // The index of MPEG-2 program streams. Those of recorders are stamped: their maps carry the date, their packs the frame
-// number, and the place of a picture tells what it is, so that no video data is read and none needs a key.
+// number, and the place of a picture tells what it is: video data is read only behind a map, and none needs a key.
 #pragma once
 
 #include <optional>

@@ -80,10 +80,10 @@ void CMPEG2TSSource::ParseVideo(const TsPacket& packet) {
 Mpeg2Source::PictureStart CMPEG2TSSource::StartOfPicture(const PesHeader& header) {
   const std::optional<uint64_t> map = std::exchange(map_offset_, std::nullopt);
   PictureStart start{.offset = file_.Position(), .behind_map = map.has_value()};
-  if (!Program().our_device) return start;
   start.map_distance = static_cast<uint32_t>(start.offset - map.value_or(start.offset));
   // Nobody here has the key, but recorders put a map in front of every key frame.
-  if (header.scrambling != 0) start.access = map ? IndexedPicture::kKeyFrame : IndexedPicture::kNoAccess;
+  if (Program().our_device && header.scrambling != 0)
+    start.access = map ? IndexedPicture::kKeyFrame : IndexedPicture::kNoAccess;
   return start;
 }
 

@@ -262,6 +262,32 @@ std::vector<uint8_t> StreamWithSeekPoints() {
   return bytes;
 }
 
+// The map in front of a key frame names its codec. A jump must not pass it by.
+TEST(ChangeOfCodec, IsSoughtAcross) {
+  TestVideo hevc = SmallVideo(20);
+  hevc.codec = "libx265";
+  for (const Container container : {Container::kProgramStream, Container::kTransportStream}) {
+    Clip clip = SmallClip(container, 20);
+    std::vector<uint8_t> bytes = ReadAll(clip.file);
+    const std::vector<uint8_t> others = ReadAll(ClipOf(container, {hevc}).file);
+    bytes.insert(bytes.end(), others.begin(), others.end());
+    clip.file = StreamFolder() / ("two-codecs-" + std::to_string(getpid()));
+    WriteAll(clip.file, bytes);
+    for (const TestPlayer::Index index : {TestPlayer::kIndexed, TestPlayer::kStoredIndex}) {
+      SCOPED_TRACE(std::string(NameOf(container)) + (index == TestPlayer::kIndexed ? "" : ", stored index"));
+      TestPlayer player(clip);
+      player.OpenFile(index);
+      player.PauseAt(0);
+      for (const int frame : {33, 7, 25, 19}) {
+        EXPECT_EQ(player.Seek(kPosFrame, frame), TQ_OK);
+        EXPECT_EQ(player.Frame(), frame);
+      }
+      EXPECT_EQ(player.Places(), (Numbers{-1, 7, -1, 19}));  // unknown to the first clip
+    }
+    std::filesystem::remove(clip.file);
+  }
+}
+
 class ReferenceFrames : public testing::TestWithParam<TestPlayer::Index> {};
 
 TEST_P(ReferenceFrames, AreDecodedForASeekPointAndNotShown) {

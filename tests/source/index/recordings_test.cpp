@@ -109,6 +109,18 @@ void Announce(uint8_t flags, Bytes* bytes) {
 }
 
 // Nobody here has the key: the place in the stream tells.
+// Some recorders send the map, with its date, in front of every picture, or give none of them priority.
+TEST(IndexOfRecordings, TellsKeyFramesFromOtherPicturesBehindAMap) {
+  for (const bool priority : {true, false}) {
+    test::ProgramStream stream({.our_device = true});
+    uint64_t stamp = 90000;
+    for (const test::AccessUnit& unit : Pictures()) stream.Video(unit.bytes, true, stamp += 3600, !priority);
+    std::vector<uint32_t> found;
+    for (const KeyFrameEntry& entry : test::IndexOf(stream.bytes()).key_frames) found.push_back(entry.frame_number);
+    EXPECT_EQ(found, (std::vector<uint32_t>{0, 20, 40})) << priority;
+  }
+}
+
 TEST(IndexOfRecordings, FindsTheKeyFramesOfEncryptedOnes) {
   Recording recording = Program({.our_device = true});
   ChangePackets(&recording.bytes, [](std::span<uint8_t> packet, const PesHeader& header) {
