@@ -11,6 +11,7 @@
 #include "support/own_stream.h"
 #include "support/program_stream.h"
 #include "support/rtp_packets.h"
+#include "support/transport_stream.h"
 
 namespace tessel {
 namespace {
@@ -71,6 +72,8 @@ void PrintTo(const Case& c, std::ostream* out) { *out << c.name; }
 std::vector<Case> Cases() {
   const Bytes own = OwnStream();
   const Bytes groups(own.begin() + 40, own.end());
+  test::TransportStream slow_speech({.audio_type = 0x98});
+  slow_speech.Video(Bytes(2000, 0x55), true, 0);
   return {
       {"own", own, kFormatOwn, kCodecH264, kCodecG711Mu},
       {"own_without_header", groups, kFormatOwn, kCodecH264, kCodecG711Mu},
@@ -83,6 +86,7 @@ std::vector<Case> Cases() {
       {"transport_stream", Ffmpeg("-c:v libx264 -c:a aac", "mpegts"), kFormatTransportStream, kCodecH264, kCodecAac},
       {"transport_stream_mp2", Ffmpeg("-c:v mpeg2video -c:a mp2 -ar 16000", "mpegts"), kFormatTransportStream,
        kCodecMpeg2, kCodecMpegAudio},
+      {"transport_stream_of_slow_speech", slow_speech.bytes(), kFormatTransportStream, kCodecH264, kCodecG726At16k},
       {"avi", Ffmpeg("-c:v mpeg4 -vtag XVID -r 30000/1001 -c:a pcm_alaw", "avi"), kFormatAvi, kCodecMpeg4, kCodecG711A,
        false, 29},
       {"avi_of_plain_sound", Ffmpeg("-c:v mjpeg -strict -1 -c:a pcm_s16le", "avi"), kFormatAvi, kCodecMjpeg, kCodecWave,

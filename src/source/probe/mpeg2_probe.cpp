@@ -20,7 +20,7 @@ constexpr KnownType kVideoTypes[] = {{0x01, kCodecMpeg2}, {0x02, kCodecMpeg2},  
                                      {0xB1, kCodecMjpeg}, {0xB2, kCodecH265, true}};
 constexpr KnownType kAudioTypes[] = {{0x03, kCodecMpegAudio}, {0x04, kCodecMpegAudio}, {0x0F, kCodecAac},
                                      {0x90, kCodecG711A},     {0x91, kCodecG711Mu},    {0x92, kCodecG7221},
-                                     {0x93, kCodecSilent2},   {0x96, kCodecG726},      {0x98, kCodecG726At16k, true},
+                                     {0x93, kCodecSilent2},   {0x96, kCodecG726},      {0x98, kCodecG726At16k},
                                      {0x99, kCodecSilent3},   {0x9C, kCodecPcm2},      {0x9D, kCodecPcm}};
 
 void NameCodec(std::span<const KnownType> known, SystemFormat format, uint8_t type, uint32_t* codec) {
