@@ -18,6 +18,7 @@ struct FrameProbeInfo {
   bool interlaced = false;
   float frame_rate = 0;           // frames a second; H.264, MPEG-4 and SVAC only
   uint32_t reference_frames = 0;  // that a decoder keeps at most; H.264 only
+  bool number_gaps = true;        // a decoder takes frames behind others that are missing; H.264 only
   // MPEG-2 only, of the first picture: 1 top field, 2 bottom field, else 0; and what the fields of a frame share.
   uint32_t field = 0;
   uint32_t temporal_reference = 0;

@@ -100,7 +100,7 @@ bool ReadH264Sequence(ByteSpan unit, FrameProbeInfo* info) {
   bits.Ue();  // log2_max_frame_num_minus4
   if (!SkipPictureOrder(bits)) return false;
   const uint32_t reference_frames = bits.Ue();
-  bits.Bit();
+  const bool number_gaps = bits.Flag();  // gaps_in_frame_num_value_allowed_flag
   const uint32_t width_in_mbs = bits.Ue();
   const uint32_t height_in_map_units = bits.Ue();
   const bool interlaced = !bits.Flag();  // frame_mbs_only_flag
@@ -114,6 +114,7 @@ bool ReadH264Sequence(ByteSpan unit, FrameProbeInfo* info) {
   info->height = (height_in_map_units + 1) * (interlaced ? 32 : 16);
   info->interlaced = interlaced;
   info->reference_frames = reference_frames;
+  info->number_gaps = number_gaps;
   info->frame_rate = bits.Flag() ? ReadFrameRate(bits) : 0;
   return true;
 }

@@ -42,6 +42,7 @@ ResultCode ByteFeed::MoveTo(float ratio) {
 ResultCode ByteFeed::MoveTo(const KeyFrameEntry& key_frame) { return Start(key_frame, kFileEnd); }
 
 ResultCode ByteFeed::BeginSegment(const KeyFrameEntry& key_frame, const KeyFrameEntry* next) {
+  if (key_frame.reference.size != 0 && description_.needs_whole_group) return TQ_ERR_NOT_SUPPORTED;
   return Start(key_frame, next ? next->offset + next->leading_size : kFileEnd);
 }
 
@@ -54,6 +55,7 @@ ResultCode ByteFeed::Start(const KeyFrameEntry& key_frame, uint64_t end) {
   const KeyFrameEntry::Reference& reference = key_frame.reference;
   if (reference.size == 0) return Start(frames, std::nullopt, jump_to(key_frame));
   const uint64_t offset = key_frame.offset - reference.distance;
+  if (description_.needs_whole_group) return Start({offset, end}, std::nullopt, jump_to(reference));
   return Start({offset, offset + reference.size}, frames, jump_to(reference));
 }
 

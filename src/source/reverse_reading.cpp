@@ -3,11 +3,11 @@
 namespace tessel {
 
 ResultCode ReverseReading::Step(FileFeed& feed) {
+  const KeyFrameEntry* const next = left_ < key_frames_->size() ? &(*key_frames_)[left_] : nullptr;
   while (segment_.done) {
     if (left_ == 0) return TQ_ERR_END_OF_DATA;
-    const KeyFrameEntry* const next = left_ < key_frames_->size() ? &(*key_frames_)[left_] : nullptr;
     const KeyFrameEntry key_frame = feed.Complete(*key_frames_, --left_);
-    if (feed.BeginSegment(key_frame, next) != TQ_OK) continue;  // those before it may be there
+    if (feed.BeginSegment(key_frame, next) != TQ_OK) continue;  // one before it may do
     segment_ = {.first_ms = key_frame.time_ms};
     if (next && next->time_ms > key_frame.time_ms) segment_.end_ms = next->time_ms;
   }

@@ -220,6 +220,7 @@ std::optional<IndexedPicture::Access> Mpeg2Source::ClassifyFrame() {
 IndexedPicture::Access Mpeg2Source::ClassifyBehindMap() {
   FrameProbeInfo probe;
   const bool typed = stream_probe_.Probe(video_.codec, beginning_, &probe) == TQ_OK && probe.frame_type != 0;
+  description_.needs_whole_group |= !probe.number_gaps;
   return !typed || probe.frame_type == kFrameI ? IndexedPicture::kKeyFrame : IndexedPicture::kNoAccess;
 }
 

@@ -3,8 +3,11 @@
 
 #include <algorithm>
 #include <cmath>
+#include <tuple>
 
+#include "base/bytes/annex_b.h"
 #include "core/player/test_player.h"
+#include "format/frame_probe.h"
 #include "support/access_units.h"
 #include "support/program_stream.h"
 
@@ -240,8 +243,23 @@ TEST(DateSeek, FindsTheKeyFrameOfThatSecond) {
   }
 }
 
-// A recorder's stream with a key frame every 50 pictures. Every tenth refers to that alone, so play can begin there.
-std::vector<uint8_t> StreamWithSeekPoints() {
+// Sets the flag of the first parameter set without which no frame may be missing (H.264 7.4.2.1.1).
+void AllowNumberGaps(std::vector<uint8_t>* frame) {
+  constexpr size_t kProfileAndLevel = 4;
+  for (size_t bit = 8 * (FindNal(*frame) + kProfileAndLevel); bit < 8 * frame->size(); ++bit) {
+    uint8_t& byte = (*frame)[bit / 8];
+    byte ^= 0x80 >> bit % 8;
+    FrameProbeInfo info{.number_gaps = false};
+    const bool found = GetFrameInfo(kCodecH264, *frame, &info) == TQ_OK && info.number_gaps && info.width == 128 &&
+                       info.height == 96 && info.reference_frames == 1;
+    if (found) return;
+    byte ^= 0x80 >> bit % 8;
+  }
+}
+
+// A recorder's stream with a key frame every 50 pictures. Every tenth refers to that alone, so play can begin there;
+// but not when the decoder takes no gap in the frame numbers.
+std::vector<uint8_t> StreamWithSeekPoints(bool gaps) {
   constexpr uint8_t kRefersToThePictureBefore = 0x61;  // as the header of a slice
   constexpr uint8_t kDescriptor[] = {0x42, 14, 'Z', 'O'}, kLayered = 8;
   const std::vector<uint8_t> video = ElementaryStream(
@@ -249,8 +267,10 @@ std::vector<uint8_t> StreamWithSeekPoints() {
   const auto units = CutAccessUnits(video, kCodecH264);
   ProgramStream stream({.our_device = true, .width = 128, .height = 96});
   for (size_t i = 0; i < units.size(); ++i) {
-    const ByteSpan unit = units[i % 50 < 10 ? i : i / 50 * 50 + i % 10 + 1].bytes;  // what follows the key frame, again
+    // What follows the key frame, again.
+    const ByteSpan unit = units[i % 50 < 10 || !gaps ? i : i / 50 * 50 + i % 10 + 1].bytes;
     std::vector<uint8_t> frame(unit.begin(), unit.end());
+    if (gaps && units[i].key) AllowNumberGaps(&frame);
     if (i % 10 != 0) frame[4] = kRefersToThePictureBefore;
     stream.Video(frame, units[i].key, 90000 + 3600 * i);
   }
@@ -288,14 +308,15 @@ TEST(ChangeOfCodec, IsSoughtAcross) {
   }
 }
 
-class ReferenceFrames : public testing::TestWithParam<TestPlayer::Index> {};
+class ReferenceFrames : public testing::TestWithParam<std::tuple<TestPlayer::Index, bool>> {};
 
 TEST_P(ReferenceFrames, AreDecodedForASeekPointAndNotShown) {
   Clip clip;
   clip.file = StreamFolder() / ("seek-points-" + std::to_string(getpid()));
-  WriteAll(clip.file, StreamWithSeekPoints());
+  const auto [index, gaps] = GetParam();
+  WriteAll(clip.file, StreamWithSeekPoints(gaps));
   TestPlayer player(clip);
-  player.OpenFile(GetParam());
+  player.OpenFile(index);
   player.PauseAt(1);
   for (const int frame : {33, 30, 77, 10, 50, 99, 0}) {
     EXPECT_EQ(player.Seek(kPosFrame, frame), TQ_OK);
@@ -316,7 +337,9 @@ TEST_P(ReferenceFrames, AreDecodedForASeekPointAndNotShown) {
   }
   std::filesystem::remove(clip.file);
 }
-INSTANTIATE_TEST_SUITE_P(Indexes, ReferenceFrames, testing::Values(TestPlayer::kIndexed, TestPlayer::kStoredIndex));
+INSTANTIATE_TEST_SUITE_P(Indexes, ReferenceFrames,
+                         testing::Combine(testing::Values(TestPlayer::kIndexed, TestPlayer::kStoredIndex),
+                                          testing::Bool()));
 
 TEST(DamagedTail, ASeekIntoItComesBackWithTheLastGoodPicture) {
   for (const Container container : {Container::kMp4, Container::kTransportStream}) {
