@@ -176,6 +176,21 @@ TEST(Stream, ReportsAHeaderThatItDoesNotKnow) {
   EXPECT_EQ(of_decoder.size(), 0u);
 }
 
+// A damaged header can name any format. The application must not wait for ever to get rid of its bytes.
+TEST(Stream, DropsTheBytesOfAFormatThatNobodyReads) {
+  constexpr auto kNoFormat = static_cast<SystemFormat>(77);
+  Calls ends;
+  const Port port;
+  const std::vector<uint8_t> block(40'000, 0x47);
+  ASSERT_TRUE(Open(port, MediaHeader(kNoFormat), 51200));
+  EXPECT_TRUE(Kavra_SetFileEndCallback(port, Calls::Count, &ends));
+  ASSERT_TRUE(Kavra_Play(port, 0));
+  EXPECT_TRUE(Kavra_InputData(port, block.data(), block.size()));
+  EXPECT_TRUE(Comes([&] { return Kavra_GetSourceBufferRemain(port) == 0; }));
+  EXPECT_TRUE(Kavra_InputData(port, nullptr, KAVRA_END_OF_STREAM));
+  EXPECT_TRUE(ends.Reach());
+}
+
 TEST(Stream, OpeningClosesWhatIsOpen) {
   const Port port;
   ASSERT_TRUE(Open(port, MediaHeader(kFormatTransportStream)));

@@ -16,7 +16,11 @@ ResultCode CSplitterInput::Receive(const uint8_t* data, uint32_t length, const U
   const MediaType format = GetMediaType();
   const std::shared_ptr<ISplitter> splitter = module_.GetSplitter(format, GetIndex());
   SourceChunk* const* const chunk = std::get_if<SourceChunk*>(&info);
-  if (!splitter || !chunk) return TQ_ERR_ORDER;
+  if (!chunk) return TQ_ERR_ORDER;
+  if (!splitter) {
+    (*chunk)->left = 0;  // kept, the bytes of an unknown format would fill the buffer, and input be refused for ever
+    return TQ_ERR_ORDER;
+  }
   if (format != kFormatMp4 && (*chunk)->frame_number != 0) {
     splitter->SetNextFrameNumber((*chunk)->frame_number - 1, (*chunk)->stamp_ms);
   }

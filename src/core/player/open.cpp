@@ -1,5 +1,6 @@
 // Opening and closing, and the bytes of live streams.
 #include <algorithm>
+#include <bit>
 #include <utility>
 
 #include "core/player/control.h"
@@ -136,6 +137,9 @@ ResultCode CPlayer::ProbeInput(ByteSpan bytes) {
   const size_t earlier = pending_input_.size();
   const ByteSpan taken = bytes.first(std::min(bytes.size(), kMostPendingInput - earlier));
   pending_input_.insert(pending_input_.end(), taken.begin(), taken.end());
+  // A probe looks at all that is there. With one for each packet, bytes that tell nothing would keep a core busy.
+  const size_t step = std::max<size_t>(1, std::bit_floor(pending_input_.size()) / 16);
+  if (earlier / step == pending_input_.size() / step) return TQ_OK;
   MediaProbeResult found;
   const bool known = MEDIAPROBE_ProbeBuffer(pending_input_, &found) == TQ_OK && found.system_format >= kFormatOwn &&
                      found.system_format <= kFormatTransportStream;
