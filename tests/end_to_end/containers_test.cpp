@@ -177,6 +177,8 @@ const Case kSoundCases[] = {
     {"OwnFormatWithLayer2", Container::kOwn, WithMpeg({"mp2", 32000, 1})},
     {"RtpWithLayer2", Container::kRtp, WithMpeg({"mp2", 44100, 1})},
     {"RtpWithLayer3", Container::kRtp, WithMpeg({"libmp3lame", 11025, 2})},
+    {"RecorderStreamWithPcm", Container::kRecorderStream, {kPlain, kCodecPcm2}},
+    {"RtpWithPcm", Container::kRtp, {kPlain, kCodecPcm2}},
 };
 void PrintTo(const Case& c, std::ostream* out) { *out << c.name; }
 

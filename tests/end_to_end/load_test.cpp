@@ -97,7 +97,7 @@ std::vector<Input> MakeInputs() {
   inputs.push_back({"H.264 of a recorder", MakeClip(kRecorderStream, WithAnalysis(Units(h264)), kCodecG711A)});
   inputs.push_back({"H.264 in the own format", MakeClip(kOwn, {h264, kCodecG711Mu})});
   inputs.push_back({"H.264 in RTP", MakeClip(kRtp, WithAnalysis(Units(h264)), kCodecG711A)});
-  inputs.push_back({"H.265 in a program stream", MakeClip(kProgramStream, {h265})});
+  inputs.push_back({"H.265 in a program stream", MakeClip(kProgramStream, {h265, kCodecPcm2})});
   inputs.push_back({"H.265 of a recorder", MakeClip(kRecorderStream, WithAnalysis(Units(h265)), kCodecG726)});
   inputs.push_back({"codec 1 in the own format", MakeClip(kOwn, codec1, kCodecG7221)});
   inputs.push_back({"codec 1 of a recorder", MakeClip(kRecorderStream, WithAnalysis(codec1), kCodecG711Mu)});

@@ -37,7 +37,9 @@ struct Material {
   Samples samples;  // of the speech codecs and MPEG audio
 };
 
-const char* SoundFormat(CodecId sound) { return sound == kCodecAac ? "adts" : sound == kCodecG711A ? "alaw" : "mulaw"; }
+const char* SoundFormat(CodecId sound) {
+  return sound == kCodecAac ? "adts" : sound == kCodecG711A ? "alaw" : sound == kCodecPcm2 ? "s16le" : "mulaw";
+}
 
 void AddSpeech(Material* material, uint32_t g726_bit_rate, size_t frames) {
   const bool wide = material->sound == kCodecG7221;
@@ -84,8 +86,9 @@ void AddSound(Material* material, const ClipContent& content, size_t frames) {
   material->sound_options = "-f " + format + " -ar " + rate + " -ac 1";
   material->block_samples = 320;
   const Bytes bytes = ReadAll(material->sound_file);
-  for (size_t at = 0; at + material->block_samples <= bytes.size(); at += material->block_samples) {
-    material->blocks.emplace_back(&bytes[at], &bytes[at] + material->block_samples);
+  const size_t block_size = material->block_samples * (codec == kCodecPcm2 ? 2 : 1);
+  for (size_t at = 0; at + block_size <= bytes.size(); at += block_size) {
+    material->blocks.emplace_back(&bytes[at], &bytes[at] + block_size);
   }
 }
 
@@ -208,6 +211,7 @@ uint8_t SoundPayloadType(CodecId sound) {
   if (sound == kCodecG726 || sound == kCodecG726At16k) return 102;
   if (sound == kCodecG7221) return 98;
   if (sound == kCodecMpegAudio) return 14;
+  if (sound == kCodecPcm2) return 11;
   return sound == kCodecAac ? 104 : sound == kCodecG711A ? 8 : 0;
 }
 
