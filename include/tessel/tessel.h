@@ -297,7 +297,7 @@ KAVRA_API uint32_t Kavra_GetSdkVersion(void);
  *   - SVAC: no B pictures or encrypted units; authentication data is not verified. A P picture must be a frame or two
  *     fields as its references are. Pictures of 1088 and 736 lines come out with 1080 and 720.
  *   - AAC has one or two channels. PCM is little-endian, in RTP too. G.722.1 is taken to have 16 kbit/s. G.726 is
- *     silent unless the stream or its header tells the bit rate.
+ *     silent unless a recorder's descriptors, or in RTP the media header, tell the bit rate.
  */
 KAVRA_API KAVRA_BOOL Kavra_OpenFile(int32_t port, const char* path);
 /* Closes a file. A stream is closed too, but with the answer 0 and KAVRA_ERR_ORDER: use the function that fits. */
