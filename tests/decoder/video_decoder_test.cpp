@@ -12,8 +12,10 @@
 #include <vector>
 
 #include "base/bytes/annex_b.h"
+#include "base/bytes/bit_reader.h"
 #include "decoder/renderer_stand_in.h"
 #include "decoder/video_stream.h"
+#include "support/byte_writer.h"
 #include "support/damage.h"
 
 namespace tessel {
@@ -205,6 +207,29 @@ TEST_F(VideoDecoderTest, KeepsParameterSetsThatComeOnceAndAlone) {
       ExpectShown(stream, 0);
     }
   }
+}
+
+TEST_F(VideoDecoderTest, KeepsPictureSetsThatCameOnceBesideThoseOfEveryKeyFrame) {
+  // The same pictures twice. All but the key frames come from the second stream, and name its picture set.
+  const TestVideo video{.frames = 30, .key_distance = 10, .more = "-bf 0 -x264-params qp=30:threads=1"};
+  TestVideo with_set_1 = video;
+  with_set_1.more += ":sps-id=1";
+  const VideoStreamData &stream = StreamOf(video), &other = StreamOf(with_set_1);
+  const std::vector<uint8_t> sets = PartOf(other.units[0], kCodecH264, true);
+  BitReader from(ByteSpan(sets).subspan(FindNal(sets, FindNal(sets)) + 1));
+  from.Ue(), from.Ue();
+  test::BitWriter set;
+  set.Bits(0x168, 40).Ue(1).Ue(0);  // start code, type, its own number and that of its sequence set
+  for (uint32_t bit = from.Bit(); from.Ok(); bit = from.Bit()) set.Bits(bit, 1);
+
+  CZOVDecoder decoder(owner_, kPinVideo, kCodecH264);
+  for (size_t i = 0; i < stream.units.size(); ++i) {
+    VideoUnitData unit = i % 10 == 0 ? stream.units[i] : other.units[i];
+    if (i == 0) unit.bytes.insert(unit.bytes.begin() + kVideoFrameHeaderSize, set.bytes.begin(), set.bytes.end());
+    if (i != 5) Pump(decoder, unit);
+  }
+  owner_.Drain(decoder);
+  ExpectShown(stream, 10, 5);
 }
 
 TEST_F(VideoDecoderTest, FindsTheSequenceThatAKeyFrameUsesAmongSeveral) {
