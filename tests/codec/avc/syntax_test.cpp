@@ -141,6 +141,9 @@ std::vector<Case> Cases() {
       {"prediction from above the picture",
        WithPFrame([](Slice&, Macroblock& mb) { mb = {.kind = Macroblock::kIntra, .type = 1}; }),
        {kOk, kDamaged, kOk}},
+      {"a full picture without the flag that ends its slice",
+       {KeyFrame({}, cabac), Write({.mb_height = 5}, cabac, PSlice(1), Skipped(kMbs + 1))},
+       {kOk, kDamaged}},
       {"I_PCM cut short", {Write(Sps()) + Write(Pps()) + Bytes(key_slice.begin(), key_slice.end() - 9)}, {kDamaged}},
   };
 }
