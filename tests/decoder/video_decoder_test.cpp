@@ -308,6 +308,55 @@ TEST_F(VideoDecoderTest, ADamagedUnitCostsPicturesUntilTheNextKeyFrame) {
   }
 }
 
+void LoseLastSlice(VideoUnitData* unit) {
+  size_t last = 0;
+  for (size_t at = FindNal(unit->bytes); at != kNoStartCode; at = FindNal(unit->bytes, at)) last = at;
+  unit->bytes.resize(last - 3);
+}
+
+// As the header of its first slice says.
+bool IsReference(const VideoUnitData& unit, CodecId codec) {
+  size_t at = FindNal(unit.bytes);
+  const auto is_slice = [&] {
+    return codec == kCodecH264 ? IsAvcSlice(AvcNalType(unit.bytes[at])) : IsHevcSlice(HevcNalType(unit.bytes[at]));
+  };
+  while (!is_slice()) at = FindNal(unit.bytes, at);
+  const uint32_t type = HevcNalType(unit.bytes[at]);
+  return codec == kCodecH264 ? unit.bytes[at] >> 5 != 0 : type % 2 != 0 || type >= 16;
+}
+
+TEST_F(VideoDecoderTest, ADamagedPictureToWhichNoOtherRefersCostsOnlyItself) {
+  constexpr uint32_t kDistance = 12;
+  const TestVideo videos[] = {
+      {.frames = 24, .key_distance = kDistance, .more = "-bf 3 -b_strategy 0 -x264-params slices=3"},
+      {.codec = kX265,
+       .frames = 24,
+       .key_distance = kDistance,
+       .more = "-x265-params log-level=0:open-gop=0:bframes=3:b-adapt=0:temporal-layers=1:slices=3:ctu=32:pools=4"},
+  };
+  for (const TestVideo& video : videos) {
+    const VideoStreamData& stream = StreamOf(video);
+    for (uint32_t bad = 1; bad < kDistance; ++bad) {
+      SCOPED_TRACE(video.codec + " " + std::to_string(bad));
+      owner_.shown.clear();
+      CZOVDecoder decoder(owner_, kPinVideo, CodecOf(video));
+      decoder.SetDecodeType(kDecodeVideo | kDecodeWaitForKey);
+      decoder.SetVideoPostProcess(1, 1);
+      for (VideoUnitData unit : stream.units) {
+        if (unit.info.frame_number == bad) LoseLastSlice(&unit);
+        Pump(decoder, unit);
+      }
+      owner_.Drain(decoder);
+      const size_t gone = stream.pictures.size() - owner_.shown.size();
+      EXPECT_EQ(gone == 1, bad == kDistance - 1 || !IsReference(stream.units[bad], CodecOf(video))) << gone;
+      for (const test::ShownFrame& shown : owner_.shown) {
+        EXPECT_NE(shown.record.stamp_ms, stream.units[bad].info.stamp_ms);
+        EXPECT_TRUE(shown.picture == stream.pictures[shown.record.stamp_ms / 40]) << shown.record.stamp_ms;
+      }
+    }
+  }
+}
+
 // The pictures that lead a key frame refer to those before it, and must not take its whole group with them.
 TEST_F(VideoDecoderTest, ALossInAnOpenGroupEndsAtTheNextKeyFrame) {
   const TestVideo videos[] = {
