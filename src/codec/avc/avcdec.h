@@ -51,8 +51,8 @@ struct AvcPictureReport {
 
 // Result of a picture, in the callback.
 //   CODEC_OK                the picture is in the planes
-//   kAvcNoPicture           the unit held no slice, parameter sets for example, or none of use, and no other picture
-//                           may refer to it; the planes are untouched
+//   kAvcNoPicture           the unit held no slice, parameter sets for example, or only useless ones of a picture to
+//                           which no other refers; the planes are untouched
 //   CODEC_ERR_BITSTREAM     the picture is in the planes, but parts of it are damaged, and decoding goes on
 //   kAvcStopped             the picture failed and the decoder has stopped: Decode takes nothing more, the units behind
 //                           this one get no callback; destroy it and start anew at a key frame
