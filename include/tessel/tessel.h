@@ -639,7 +639,8 @@ KAVRA_API KAVRA_BOOL Kavra_SetDecCBStream(int32_t port, uint32_t streams);
 KAVRA_API KAVRA_BOOL Kavra_SetDecodeFrameType(int32_t port, uint32_t type);
 /* Leaves out 0 to 2 of the B pictures between two others. Only for the cameras' own codec: H.264 and H.265 keep all. */
 KAVRA_API KAVRA_BOOL Kavra_ThrowBFrameNum(int32_t port, uint32_t count);
-/* 1: after a gap or a damaged picture nothing is shown until the next key frame. On at first. */
+/* 1: after a gap or a damaged picture nothing is shown until the next key frame. On at first. A damaged picture to which
+ * no other refers costs only itself. */
 KAVRA_API KAVRA_BOOL Kavra_CheckDiscontinuousFrameNum(int32_t port, uint32_t on);
 /* 1: damaged data is dropped before it is decoded. */
 KAVRA_API KAVRA_BOOL Kavra_SkipErrorData(int32_t port, uint32_t on);

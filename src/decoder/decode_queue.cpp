@@ -74,6 +74,7 @@ bool DecodeQueue::StartJob() {
   Job& job = jobs_.emplace_back();
   job.first = anew;
   if (anew || unit.after_gap) job.entry = unit.closed ? Entry::kClosedKey : Entry::kOpenKey;
+  job.unreferenced = unit.unreferenced;
   job.unit = std::move(unit);
   waiting_.pop_front();
 
@@ -82,7 +83,7 @@ bool DecodeQueue::StartJob() {
   job.order_by_type = static_cast<int32_t>(2 * anchors_ - job.unit.b_picture);
 
   if (job.unit.lone_field != UnitSummary::kNone) {
-    job.outcome = CodecJob::kLost;
+    job.outcome = job.WithoutPicture();
   } else if (job.unit.b_picture && behind_open_key_) {
     job.outcome = CodecJob::kDone;  // without a picture: it would be predicted from a wrong one
   } else if (!codec_ || !Prepare(&job)) {
@@ -125,17 +126,18 @@ bool DecodeQueue::Prepare(Job* job) try {
 DecodeQueue::Taken DecodeQueue::Take(CPictureCache* cache) {
   if (jobs_.empty() || jobs_.front().outcome == CodecJob::kPending) return Taken::kNothing;
   Job& job = jobs_.front();
-  if (job.outcome != CodecJob::kDone) {
+  if (job.outcome == CodecJob::kLost || job.outcome == CodecJob::kFailed) {
     job.outcome == CodecJob::kLost ? PassOver() : Restart();
     return Taken::kLoss;
   }
+  const bool lost = job.outcome == CodecJob::kLostAlone;
   if (library_.traits.orders_by_type) job.picture_order = job.order_by_type;
   Picture picture = Describe(job.unit, job, job.taken);
   if (job.surface) picture.record.kind = kKindSurface;
   if (Place(job, &picture)) picture.record.storage = job.surface ? std::move(job.surface) : CropPictures(&job);
   if (++job.taken >= job.picture_count) jobs_.pop_front();
   cache->Put(std::move(picture));
-  return Taken::kPicture;
+  return lost ? Taken::kLoss : Taken::kPicture;
 }
 
 // Gives the job's next picture its place in the display order. False when there is nothing to show in it.
@@ -150,11 +152,11 @@ bool DecodeQueue::Place(const Job& job, Picture* picture) {
   }
   const bool before_key =
       job.unit.shows_leading || static_cast<int32_t>(static_cast<uint32_t>(job.picture_order) - key_order_) < 0;
-  const bool shown = job.picture_count > 0 && !(leading_lost_ && before_key);
+  const bool placed = (job.picture_count > 0 || job.outcome == CodecJob::kLostAlone) && !(leading_lost_ && before_key);
   picture->sequence = sequence_;
-  // One that is not shown leaves first, and takes its frame number with it.
-  picture->order = shown ? job.picture_order : static_cast<int32_t>(static_cast<uint32_t>(key_order_) - 1);
-  return shown;
+  // One without a place leaves first, and takes its frame number with it.
+  picture->order = placed ? job.picture_order : static_cast<int32_t>(static_cast<uint32_t>(key_order_) - 1);
+  return placed && job.picture_count > 0;
 }
 
 // The job's next picture in the shown size. Null when memory runs out.

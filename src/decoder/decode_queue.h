@@ -24,6 +24,7 @@ struct VideoUnit {
   bool closed = false;                                     // key frames: nothing behind refers to what came before
   bool after_gap = false;                                  // key frames: units before it are missing
   bool b_picture = false;                                  // as the library's summary says
+  bool unreferenced = false;                               // likewise
   bool shows_leading = false;                              // likewise
   UnitSummary::LoneField lone_field = UnitSummary::kNone;  // in the queue: its partner never came
   uint32_t temporal_reference = 0;

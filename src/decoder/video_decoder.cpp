@@ -138,6 +138,7 @@ ResultCode CZOVDecoder::Accept(ByteSpan unit, const ParsedFrameInfo& info, Calle
   taken.closed = summary.closed;
   taken.shows_leading = summary.shows_leading;
   taken.b_picture = summary.b_picture;
+  taken.unreferenced = summary.unreferenced;
   taken.lone_field = summary.lone_field;
   taken.temporal_reference = summary.temporal_reference;
   taken.bytes = std::move(summary.prefix);

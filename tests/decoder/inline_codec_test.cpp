@@ -59,7 +59,7 @@ class Library : public VideoLibrary {
   ResultCode Summarise(ByteSpan unit, const ParsedFrameInfo&, UnitSummary* summary) override {
     summary->has_picture = true;
     summary->closed = Has(unit, '*');
-    summary->b_picture = unit[0] == 'B';
+    summary->b_picture = summary->unreferenced = unit[0] == 'B';
     summary->lone_field = Has(unit, '^')   ? UnitSummary::kTop
                           : Has(unit, '_') ? UnitSummary::kBottom
                                            : UnitSummary::kNone;
@@ -140,6 +140,7 @@ const struct {
     {"a lost anchor keeps its place", kMpeg, "I0* P3x B1 B2 P4", "+03124", "0124"},
     {"a lost unit costs itself", kPlain, "I0* P1x P2 I3*x P4", "+01234", "024"},
     {"or its group", kPlain, "I0* P1x P2 I3* P4", "+0134", "034", kDecodeWaitForKey},
+    {"a B picture never does", kMpeg, "I0* P4 B1 B2x B3^ P5", "+04125", "0145", kDecodeWaitForKey},
     {"as a key frame does in some codecs", kWaits, "I0* P1x P2 I3*x P4 I5*", "+01235", "025"},
     {"and the first one in all", kPlain, "I0*x P1 I2* P3", "+023", "23"},
     {"another variant needs its instance", kPlain, "I0* I1*v I2*v I3*", "+0+12+3", "0123"},

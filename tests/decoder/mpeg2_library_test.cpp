@@ -66,6 +66,16 @@ TEST_F(Mpeg2FrontEnd, ASequenceHeaderInAUnitOfItsOwnBringsItsMatrices) {
   EXPECT_TRUE(Shown() == video.shown);
 }
 
+TEST_F(Mpeg2FrontEnd, ADamagedBPictureCostsOnlyItself) {
+  CodedVideo video = OpenGroups(176, 144);
+  CodedVideo::Unit& damaged = video.units[2];
+  damaged.bytes.resize(damaged.bytes.size() / 2);
+  video.shown.erase(video.shown.begin() + damaged.place);
+  decoder_.SetDecodeType(kDecodeVideo | kDecodeWaitForKey);
+  Pump(video);
+  EXPECT_TRUE(Shown() == video.shown);
+}
+
 TEST_F(Mpeg2FrontEnd, OnlyTheRecordMakesAPictureInterlaced) {
   CodedVideo video = OpenGroups(176, 144, "-flags +ildct+ilme");
   for (const bool interlaced : {false, true}) {

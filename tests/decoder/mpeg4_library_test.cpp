@@ -1,6 +1,9 @@
 // What the front end learns of MPEG-4 units that encoders don't write.
 #include <gtest/gtest.h>
 
+#include <string_view>
+#include <utility>
+
 #include "decoder/libraries/video_library.h"
 #include "support/mpeg4_writer.h"
 
@@ -32,6 +35,17 @@ TEST(Mpeg4Library, KeepsTheLayerForKeyFramesWithoutOne) {
     EXPECT_EQ(key.stream.width, 200u);
     EXPECT_EQ(key.stream.coded_width, 208u);
     EXPECT_EQ(key.stream.reorder.told, 1u);
+  }
+}
+
+TEST(Mpeg4Library, NothingRefersToAUnitOfBVopsAlone) {
+  const auto library = MakeMpeg4Library();
+  for (const auto& [vops, unreferenced] : {std::pair{"I", false}, {"PB", false}, {"B", true}, {"P", false}}) {
+    ByteWriter unit{Mpeg4Layer().Header()};
+    for (const char type : std::string_view(vops)) unit.Add(Mpeg4Vop({.type = type}).Bytes());
+    UnitSummary summary;
+    ASSERT_EQ(library->Summarise(unit.bytes, KeyRecord(), &summary), TQ_OK);
+    EXPECT_EQ(summary.unreferenced, unreferenced) << vops;
   }
 }
 

@@ -12,8 +12,10 @@
 #include <vector>
 
 #include "base/bytes/annex_b.h"
+#include "base/bytes/bit_reader.h"
 #include "decoder/renderer_stand_in.h"
 #include "decoder/video_stream.h"
+#include "support/byte_writer.h"
 #include "support/damage.h"
 
 namespace tessel {
@@ -207,6 +209,29 @@ TEST_F(VideoDecoderTest, KeepsParameterSetsThatComeOnceAndAlone) {
   }
 }
 
+TEST_F(VideoDecoderTest, KeepsPictureSetsThatCameOnceBesideThoseOfEveryKeyFrame) {
+  // The same pictures twice. All but the key frames come from the second stream, and name its picture set.
+  const TestVideo video{.frames = 30, .key_distance = 10, .more = "-bf 0 -x264-params qp=30:threads=1"};
+  TestVideo with_set_1 = video;
+  with_set_1.more += ":sps-id=1";
+  const VideoStreamData &stream = StreamOf(video), &other = StreamOf(with_set_1);
+  const std::vector<uint8_t> sets = PartOf(other.units[0], kCodecH264, true);
+  BitReader from(ByteSpan(sets).subspan(FindNal(sets, FindNal(sets)) + 1));
+  from.Ue(), from.Ue();
+  test::BitWriter set;
+  set.Bits(0x168, 40).Ue(1).Ue(0);  // start code, type, its own number and that of its sequence set
+  for (uint32_t bit = from.Bit(); from.Ok(); bit = from.Bit()) set.Bits(bit, 1);
+
+  CZOVDecoder decoder(owner_, kPinVideo, kCodecH264);
+  for (size_t i = 0; i < stream.units.size(); ++i) {
+    VideoUnitData unit = i % 10 == 0 ? stream.units[i] : other.units[i];
+    if (i == 0) unit.bytes.insert(unit.bytes.begin() + kVideoFrameHeaderSize, set.bytes.begin(), set.bytes.end());
+    if (i != 5) Pump(decoder, unit);
+  }
+  owner_.Drain(decoder);
+  ExpectShown(stream, 10, 5);
+}
+
 TEST_F(VideoDecoderTest, FindsTheSequenceThatAKeyFrameUsesAmongSeveral) {
   const VideoStreamData* streams[] = {&StreamOf({.frames = 12, .more = "-x264-params sps-id=3"}),
                                       &StreamOf({.width = 320, .height = 240, .frames = 12, .more = "-refs 6"})};
@@ -279,6 +304,55 @@ TEST_F(VideoDecoderTest, ADamagedUnitCostsPicturesUntilTheNextKeyFrame) {
       const uint32_t number = shown.record.frame_number;
       EXPECT_TRUE(number < c.bad || number >= c.bad + c.gone) << number;
       EXPECT_TRUE(shown.picture == stream.pictures[number]) << number;
+    }
+  }
+}
+
+void LoseLastSlice(VideoUnitData* unit) {
+  size_t last = 0;
+  for (size_t at = FindNal(unit->bytes); at != kNoStartCode; at = FindNal(unit->bytes, at)) last = at;
+  unit->bytes.resize(last - 3);
+}
+
+// As the header of its first slice says.
+bool IsReference(const VideoUnitData& unit, CodecId codec) {
+  size_t at = FindNal(unit.bytes);
+  const auto is_slice = [&] {
+    return codec == kCodecH264 ? IsAvcSlice(AvcNalType(unit.bytes[at])) : IsHevcSlice(HevcNalType(unit.bytes[at]));
+  };
+  while (!is_slice()) at = FindNal(unit.bytes, at);
+  const uint32_t type = HevcNalType(unit.bytes[at]);
+  return codec == kCodecH264 ? unit.bytes[at] >> 5 != 0 : type % 2 != 0 || type >= 16;
+}
+
+TEST_F(VideoDecoderTest, ADamagedPictureToWhichNoOtherRefersCostsOnlyItself) {
+  constexpr uint32_t kDistance = 12;
+  const TestVideo videos[] = {
+      {.frames = 24, .key_distance = kDistance, .more = "-bf 3 -b_strategy 0 -x264-params slices=3"},
+      {.codec = kX265,
+       .frames = 24,
+       .key_distance = kDistance,
+       .more = "-x265-params log-level=0:open-gop=0:bframes=3:b-adapt=0:temporal-layers=1:slices=3:ctu=32:pools=4"},
+  };
+  for (const TestVideo& video : videos) {
+    const VideoStreamData& stream = StreamOf(video);
+    for (uint32_t bad = 1; bad < kDistance; ++bad) {
+      SCOPED_TRACE(video.codec + " " + std::to_string(bad));
+      owner_.shown.clear();
+      CZOVDecoder decoder(owner_, kPinVideo, CodecOf(video));
+      decoder.SetDecodeType(kDecodeVideo | kDecodeWaitForKey);
+      decoder.SetVideoPostProcess(1, 1);
+      for (VideoUnitData unit : stream.units) {
+        if (unit.info.frame_number == bad) LoseLastSlice(&unit);
+        Pump(decoder, unit);
+      }
+      owner_.Drain(decoder);
+      const size_t gone = stream.pictures.size() - owner_.shown.size();
+      EXPECT_EQ(gone == 1, bad == kDistance - 1 || !IsReference(stream.units[bad], CodecOf(video))) << gone;
+      for (const test::ShownFrame& shown : owner_.shown) {
+        EXPECT_NE(shown.record.stamp_ms, stream.units[bad].info.stamp_ms);
+        EXPECT_TRUE(shown.picture == stream.pictures[shown.record.stamp_ms / 40]) << shown.record.stamp_ms;
+      }
     }
   }
 }

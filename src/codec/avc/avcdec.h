@@ -30,8 +30,9 @@ struct AvcDecParams {
   int32_t height = 0;
   int32_t ref_count = 0;  // the stream's max_num_ref_frames, 0 to 32
   int32_t threads = 1;    // 1 to 8 pictures at once
-  // False: the first picture that is not whole stops the decoder. True: damaged or missing macroblocks are reported and
-  // decoding goes on; a damaged slice header or a lost reference picture still stops it.
+  // False: the first picture that is not whole stops the decoder, unless no other picture may refer to it. True:
+  // damaged or missing macroblocks are reported and decoding goes on; a damaged slice header or a lost reference
+  // picture still stops it.
   bool tolerate_errors = false;
   const AvcKernels* kernels = nullptr;   // must outlive the decoder; null: those of AVCDEC_InitDsp
   size_t mem_sizes[kAvcMemBlocks] = {};  // written by GetMemSize; 0: block not needed
@@ -50,8 +51,9 @@ struct AvcPictureReport {
 
 // Result of a picture, in the callback.
 //   CODEC_OK                the picture is in the planes
-//   kAvcNoPicture           the unit held no slice, parameter sets for example; the planes are untouched
-//   CODEC_ERR_BITSTREAM     the picture is in the planes, but parts of it are damaged (only with tolerate_errors)
+//   kAvcNoPicture           the unit held no slice, parameter sets for example, or only useless ones of a picture to
+//                           which no other refers; the planes are untouched
+//   CODEC_ERR_BITSTREAM     the picture is in the planes, but parts of it are damaged, and decoding goes on
 //   kAvcStopped             the picture failed and the decoder has stopped: Decode takes nothing more, the units behind
 //                           this one get no callback; destroy it and start anew at a key frame
 inline constexpr CodecResult kAvcNoPicture = 0;

@@ -187,7 +187,8 @@ bool H264DEC_DecodePicture(H264DecContext& c, ByteReader& frame, const PicturePl
     if (header.second_field_offset >= payload.size()) return false;
     if (!DecodeFrameOrField(c, payload.subspan(header.second_field_offset), picture, 1)) return false;
   }
-  if (c.interlaced && c.pic_flags & kH264FirstFieldOnly && !c.no_field_synthesis) SynthesiseSecondField(c, picture);
+  // Only the I picture has to carry the flag, but it speaks for all up to the next one.
+  if (c.interlaced && c.first_field_only && !c.no_field_synthesis) SynthesiseSecondField(c, picture);
   c.key_ref_state = c.key_ref_state == H264KeyState::kKey ? H264KeyState::kBehindKey : H264KeyState::kOther;
   if (copies_out) CopyOut(c, planes);
   return true;

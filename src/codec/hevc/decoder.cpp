@@ -169,11 +169,11 @@ void HevcDecHandle::Deliver(bool decoded) {
     written = WritePicture(*previous_, format_, unit.io);
   }
   av_frame_unref(picture_.get());  // libavcodec can use its memory again
+  unit.io->picture_order = tracked.order;
   if (written) {
-    unit.io->picture_order = tracked.order;
     *static_cast<HevcPictureReport*>(unit.io->frame_record) = {tracked.order_restart, repeated};
   }
-  last_result_ = written ? CODEC_OK : CODEC_ERR_NO_PICTURE;
+  last_result_ = written ? CODEC_OK : unit.filtered.unreferenced ? CODEC_ERR_BITSTREAM : CODEC_ERR_NO_PICTURE;
   ++finished_;
   if (!stopped_ && callback_) callback_(last_result_, unit.io, this, 0, user_);
 

@@ -44,7 +44,7 @@ struct HevcDecParam {
   int32_t thread_mode = 0;             // 0 frame threads; 1 the caller's thread alone, up to 4 threads
 };
 
-// What VideoDecIo::frame_record points to; written with a picture, like VideoDecIo::picture_order.
+// What VideoDecIo::frame_record points to; written with a picture.
 struct HevcPictureReport {
   bool order_restart = false;  // picture_order counts anew from here
   // The picture before stands in for one that is not to be shown, such as those that lead the group at which the stream
@@ -52,10 +52,11 @@ struct HevcPictureReport {
   bool repeated = false;
 };
 
-// `result` is CODEC_OK when the planes of `io` hold a picture, CODEC_ERR_NO_PICTURE when its unit gave none, or one
-// that lacks a slice or a reference. `io` is the record given to HEVCDEC_Decode, `context_index` is always 0. Without
-// frame threads it is called inside HEVCDEC_Decode, otherwise on a thread of the decoder, which holds no lock
-// meanwhile. It may call HEVCDEC_Reset and lets no exception out.
+// `result` is CODEC_OK when the planes of `io` hold a picture. When its unit gave none, or one that lacks a slice or a
+// reference, it is CODEC_ERR_BITSTREAM where no other picture may refer to that one, so that those behind it are good,
+// and CODEC_ERR_NO_PICTURE elsewhere. VideoDecIo::picture_order is written in any case. `io` is the record given to
+// HEVCDEC_Decode, `context_index` is always 0. Without frame threads it is called inside HEVCDEC_Decode, otherwise on a
+// thread of the decoder, which holds no lock meanwhile. It may call HEVCDEC_Reset and lets no exception out.
 using HevcOutputCallback = void (*)(CodecResult result, VideoDecIo* io, HevcDecHandle* handle, int32_t context_index,
                                     void* user);
 

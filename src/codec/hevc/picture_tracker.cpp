@@ -74,6 +74,15 @@ std::optional<TrackedPicture> PictureTracker::TakeSlice(const NalHeader& nal, Bi
   return picture;
 }
 
+// The types of sub-layer non-reference pictures are even (H.265 table 7-1); only those of a higher sub-layer may refer
+// to them.
+bool PictureTracker::IsReference(const NalHeader& slice) const {
+  if (slice.type > kNalLastNonReference || slice.type % 2 != 0) return true;
+  return std::ranges::any_of(spss_, [&](const std::optional<HevcSps>& sps) {
+    return sps && sps->max_sub_layers_minus1 >= slice.temporal_id_plus1;
+  });
+}
+
 // H.265 8.3.1: of all counts with these low bits the nearest to that of the last picture that no stream leaves out.
 uint32_t PictureTracker::CountOrder(const NalHeader& nal, uint32_t low_bits, int low_bit_count) {
   const uint32_t range = 1u << low_bit_count;

@@ -33,6 +33,8 @@ class PictureTracker {
   void EndSequence() { sequence_start_ = true; }
   // None for another slice than the first of a picture.
   std::optional<TrackedPicture> TakeSlice(const NalHeader& nal, BitReader& slice);
+  // Whether other pictures may refer to the one that a slice belongs to.
+  bool IsReference(const NalHeader& slice) const;
 
   const HevcPpsStore& Ppss() const { return ppss_; }
 

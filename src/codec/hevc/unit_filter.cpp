@@ -47,6 +47,7 @@ void AppendWithoutReordering(ByteSpan sps_unit, std::vector<uint8_t>& out) {
 void UnitFilter::Filter(ByteSpan unit, FilteredUnit& out) {
   out.bytes.clear();
   out.picture = {};
+  bool has_slice = false, is_reference = false;
   size_t offset = 0;
   uint32_t type = 0;
   while (const size_t length = HEVCDEC_FindNalUnit(unit, &offset, &type)) {
@@ -66,9 +67,14 @@ void UnitFilter::Filter(ByteSpan unit, FilteredUnit& out) {
     }
     if (type == kNalPps) tracker_.TakePps(reader);
     if (type == kNalEndOfSequence || type == kNalEndOfBitstream) tracker_.EndSequence();
-    if (IsHevcSlice(type)) out.picture = tracker_.TakeSlice(header, reader).value_or(out.picture);
+    if (IsHevcSlice(type)) {
+      has_slice = true;
+      is_reference |= tracker_.IsReference(header);
+      out.picture = tracker_.TakeSlice(header, reader).value_or(out.picture);
+    }
     out.bytes.insert(out.bytes.end(), nal.begin(), nal.end());
   }
+  out.unreferenced = has_slice && !is_reference;
 }
 
 }  // namespace tessel

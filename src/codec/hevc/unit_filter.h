@@ -12,6 +12,7 @@ namespace tessel {
 struct FilteredUnit {
   std::vector<uint8_t> bytes;  // for libavcodec; empty when it must not see the unit
   TrackedPicture picture;
+  bool unreferenced = false;  // no other picture may refer to it
 };
 
 class UnitFilter {

@@ -44,17 +44,21 @@ bool Mpeg2BeginPicture(Mpeg2DecContext& context) {
 
 bool Mpeg2DecodePicture(Mpeg2DecContext& context, Mpeg2StartCodes& codes) {
   ChooseDestination(context);
-  bool any_decoded = false, any_bad = false;
   // Slices don't overlap. Without this limit, a few bytes could have the whole picture predicted, again and again.
-  int macroblocks_left = 2 * context.mb_count;
+  const int most = 2 * context.mb_count;
+  int macroblocks = 0;
+  bool any_bad = false;
   for (; codes.AtSlice(); codes.Next()) {
-    if (macroblocks_left < 0) continue;
+    if (macroblocks > most) continue;
     const Mpeg2SliceResult slice = Mpeg2DecodeSlice(context, codes.code() - kMpeg2FirstSlice, codes.Bits());
-    macroblocks_left -= slice.macroblocks;
-    any_decoded |= slice.macroblocks > 0;
-    any_bad |= slice.bad || macroblocks_left < 0;
+    macroblocks += slice.macroblocks;
+    any_bad |= slice.bad || macroblocks > most;
   }
-  return any_decoded && !any_bad;
+  // A reference with a hole is better than none for the rest of its group; a B picture costs only itself. Some writers
+  // leave out the row below the shown lines that an interlaced sequence may have.
+  const int shown_lines = context.height / (context.IsFrame() ? 1 : 2);
+  const int least = context.picture_coding_type == kMpeg2B ? context.mb_width * ((shown_lines + 15) / 16) : 1;
+  return macroblocks >= least && !any_bad;
 }
 
 void Mpeg2CopyPictureOut(const Mpeg2DecContext& context, const Mpeg2PlaneSet& to) {

@@ -90,7 +90,9 @@ bool SVACDEC_ReadSliceHeader(SvacDecoder& d, SvacNalHeader nal, SvacSlice& slice
   d.unit.lastSliceIsB = slice.sliceType == SvacSliceType::kB;
   if (d.unit.lastSliceIsB) return SvacFail("Unsupported slice TYPE B. \n");
   const bool predicted = slice.sliceType == SvacSliceType::kP;
-  slice.refIdxAbsentFlag = !predicted || bits.Flag();  // the bottom field of an I picture has the top one only
+  // The bottom field of an I picture has the top one only, so nothing is read. No stream at hand has such a field with
+  // indices; one of a device may decide otherwise.
+  slice.refIdxAbsentFlag = !predicted || bits.Flag();
   slice.refIdxBits = predicted && slice.fieldPicFlag ? 2 : 1;
   if (!ReadQp(bits, slice)) return false;
   if (!slice.pps.deblocking_off_flag && bits.Flag()) {

@@ -82,8 +82,9 @@ class AvcCodec final : public VideoCodec {
       job->rows = RowsOf(report);
       FetchWatermark(decoder, context, job);
     }
-    const bool goes_on = result == CODEC_OK || result == kAvcNoPicture;
-    static_cast<AvcCodec*>(user)->Finish(job, goes_on ? CodecJob::kDone : CodecJob::kFailed);
+    static_cast<AvcCodec*>(user)->Finish(job, result == kAvcStopped           ? CodecJob::kFailed
+                                              : result == CODEC_ERR_BITSTREAM ? CodecJob::kLostAlone
+                                                                              : CodecJob::kDone);
   }
 
   AvcDecoder* decoder_ = nullptr;

@@ -48,8 +48,11 @@ class HevcCodec final : public VideoCodec {
     const auto& report = std::get<HevcPictureReport>(job->report);
     job->picture_count = result == CODEC_OK && !report.repeated;
     job->order_restart = report.order_restart;
-    if (result != CODEC_OK) HEVCDEC_Reset(handle);  // the units behind it would be decoded in vain
-    static_cast<HevcCodec*>(user)->Finish(job, result == CODEC_OK ? CodecJob::kDone : CodecJob::kFailed);
+    const CodecJob::Outcome outcome = result == CODEC_OK              ? CodecJob::kDone
+                                      : result == CODEC_ERR_BITSTREAM ? CodecJob::kLostAlone
+                                                                      : CodecJob::kFailed;
+    if (outcome == CodecJob::kFailed) HEVCDEC_Reset(handle);  // the units behind it would be decoded in vain
+    static_cast<HevcCodec*>(user)->Finish(job, outcome);
   }
 
   HevcDecHandle* handle_ = nullptr;

@@ -46,7 +46,7 @@ class Mpeg2Library final : public VideoLibrary {
     if (std::exchange(sequence_came_alone_, false)) summary->prefix = sequence_;
     summary->stream = stream_;
     summary->closed = info.closed_gop;
-    summary->b_picture = info.picture_coding_type == kMpeg2B;
+    summary->b_picture = summary->unreferenced = info.picture_coding_type == kMpeg2B;
     summary->temporal_reference = info.temporal_reference;
     if (info.pictures == 1 && info.picture_structure == kMpeg2TopField) summary->lone_field = UnitSummary::kTop;
     if (info.pictures == 1 && info.picture_structure == kMpeg2BottomField) summary->lone_field = UnitSummary::kBottom;

@@ -83,6 +83,7 @@ class Mpeg4Library final : public VideoLibrary {
     const bool b_vop = type == kMpeg4BVop;
     if (!b_vop) behind_i_vop_ = type == kMpeg4IVop;
     if (first) summary->b_picture = b_vop && !packed_;
+    summary->unreferenced = b_vop && (first || summary->unreferenced);
     packed_ = b_vop && (packed_ || (!first && !summary->b_picture));
     summary->shows_leading = packed_ && behind_i_vop_;
   }

@@ -19,7 +19,6 @@ ByteSpan NalBetween(ByteSpan unit, size_t begin, size_t next) {
 
 ResultCode NalLibrary::Summarise(ByteSpan unit, const ParsedFrameInfo& info, UnitSummary* summary) {
   const bool key_frame = info.frame_type == kFrameI;
-  ++units_;
   bool decodable = true, brings_sets = false;
   for (size_t at = FindNal(unit), next; at != kNoStartCode; at = next) {
     next = FindNal(unit, at);
@@ -30,7 +29,7 @@ ResultCode NalLibrary::Summarise(ByteSpan unit, const ParsedFrameInfo& info, Uni
       summary->closed = role.closed;
       if (key_frame || loose_sets_) decodable = ChooseSets(role, key_frame, summary);
     } else if (role.kind < NalRole::kSlice && nal.size() <= kLongestSet) {
-      sets_[{role.kind, role.id}] = {{nal.begin(), nal.end()}, role.names, units_};
+      sets_[{role.kind, role.id}] = {{nal.begin(), nal.end()}, role.names};
       brings_sets = true;
     }
   }
@@ -42,9 +41,8 @@ bool NalLibrary::ChooseSets(const NalRole& slice, bool key_frame, UnitSummary* s
   const Set* picture_set = Find(NalRole::kPictureSet, slice.names);
   const Set* sequence_set = picture_set ? Find(NalRole::kSequenceSet, picture_set->names) : nullptr;
   if (!sequence_set) return false;
-  // A unit that brings its own sets stands alone, so that no damaged one from before can outlast it.
-  const bool alone = sequence_set->unit == units_ && picture_set->unit == units_ && !loose_sets_;
-  if (!alone) summary->prefix = SetsOfSequence(picture_set->names);
+  // Also for a unit that brings sets of its own: pictures behind it may name others, which came only once.
+  summary->prefix = SetsOfSequence(picture_set->names);
   return !key_frame || ReadStream(sequence_set->nal, picture_set->nal, &summary->stream);
 }
 

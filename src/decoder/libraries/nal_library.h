@@ -35,7 +35,6 @@ class NalLibrary : public VideoLibrary {
   struct Set {
     std::vector<uint8_t> nal;
     uint32_t names = 0;
-    uint64_t unit = 0;  // that brought it
   };
 
   bool ChooseSets(const NalRole& slice, bool key_frame, UnitSummary* summary) const;
@@ -43,7 +42,6 @@ class NalLibrary : public VideoLibrary {
   std::vector<uint8_t> SetsOfSequence(uint32_t sequence_id) const;
 
   std::map<std::pair<NalRole::Kind, uint32_t>, Set> sets_;
-  uint64_t units_ = 0;
   bool loose_sets_ = false;  // some came in a unit without a picture, which no codec sees
 };
 

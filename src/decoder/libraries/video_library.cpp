@@ -11,7 +11,7 @@ bool InlineCodec::Decode(CodecJob* job, const CodecSettings& settings) {
       job->watermark.assign(payload.begin(), payload.end());
     } catch (const std::bad_alloc&) {  // the pictures go without it
     }
-  job->outcome = job->picture_count > 0 ? CodecJob::kDone : CodecJob::kLost;  // the caller looks next: no bell
+  job->outcome = job->picture_count > 0 ? CodecJob::kDone : job->WithoutPicture();  // the caller looks next: no bell
   return true;
 }
 

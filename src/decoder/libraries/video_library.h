@@ -62,6 +62,7 @@ struct UnitSummary {
   bool closed = false;              // key frames: nothing behind refers to what came before
   bool shows_leading = false;       // its picture refers to what came before the last key frame, but comes in order
   bool b_picture = false;           // with LibraryTraits::orders_by_type
+  bool unreferenced = false;        // no other picture refers to it. H.264 and H.265 find that out in the codec
   LoneField lone_field = kNone;     // the unit holds half a frame; the codec gets it together with the other half
   uint32_t temporal_reference = 0;  // which the two halves have in common
 };
@@ -84,13 +85,15 @@ constexpr bool HasRowsInOrder(PictureRows rows) {
 struct CodecJob : VideoDecIo {
   enum Outcome : uint8_t {
     kPending,
-    kDone,    // picture_count says what came
-    kLost,    // no picture, but the instance goes on
-    kFailed,  // what follows up to the next key frame cannot be decoded either
+    kDone,       // picture_count says what came
+    kLostAlone,  // no picture, and none refers to it; picture_order is its place
+    kLost,       // no picture, but the instance goes on
+    kFailed,     // what follows up to the next key frame cannot be decoded either
   };
   std::atomic<Outcome> outcome = kPending;  // the other fields are the library's until this changes
   const ParsedFrameInfo* info = nullptr;    // the unit's record
   bool wait_for_key = false;                // should it be lost
+  bool unreferenced = false;                // as in its summary
   bool offered = false;                     // before, to a library that was busy
   uint32_t picture_count = 0;
   bool order_restart = false;  // picture_order counts anew from here
@@ -98,6 +101,8 @@ struct CodecJob : VideoDecIo {
   std::vector<uint8_t> watermark;                            // the payload; goes with every picture of the unit
   std::variant<AvcPictureReport, HevcPictureReport> report;  // room for what frame_record points to
   std::shared_ptr<const uint8_t[]> surface;                  // in place of planes, with LibraryTraits::lends_surfaces
+
+  Outcome WithoutPicture() const { return unreferenced ? kLostAlone : kLost; }
 };
 
 struct CodecSettings {

@@ -141,6 +141,9 @@ std::vector<Case> Cases() {
       {"prediction from above the picture",
        WithPFrame([](Slice&, Macroblock& mb) { mb = {.kind = Macroblock::kIntra, .type = 1}; }),
        {kOk, kDamaged, kOk}},
+      {"a full picture without the flag that ends its slice",
+       {KeyFrame({}, cabac), Write({.mb_height = 5}, cabac, PSlice(1), Skipped(kMbs + 1))},
+       {kOk, kDamaged}},
       {"I_PCM cut short", {Write(Sps()) + Write(Pps()) + Bytes(key_slice.begin(), key_slice.end() - 9)}, {kDamaged}},
   };
 }
@@ -153,6 +156,36 @@ TEST(AvcSyntax, IsDecodedOrRefused) {
       c.results.push_back(kStopped);
     }
     EXPECT_EQ(Results(DecodeHandMade(c.units, {.threads = 4})), c.results) << c.name;
+  }
+}
+
+TEST(AvcSyntax, ADamagedPictureToWhichNoOtherRefersCostsNoOther) {
+  const auto slice = [](int first_mb, int count, int qp = 26, int frame_num = 1) {
+    const Slice header = {.type = kP, .reference = false, .first_mb = first_mb, .frame_num = frame_num, .qp = qp};
+    return Write({}, {}, header, Skipped(count));
+  };
+  const Bytes reference = Write({}, {}, PSlice(1, 9), Skipped(7));
+  const struct {
+    const char* name;
+    Bytes unit;
+    CodecResult result;
+  } cases[] = {
+      {"whole", slice(0, 16), kOk},
+      {"last slice lost", slice(0, 9), kDamaged},
+      {"first slice lost", slice(9, 7), kDamaged},
+      {"a slice header", slice(0, 9) + slice(9, 7, 52), kDamaged},
+      {"every slice header", slice(0, 16, 52), kAvcNoPicture},
+      {"a lost reference", slice(0, 16, 26, 3), kAvcNoPicture},
+      {"half of a reference in its unit", slice(0, 9, 52) + reference, kStopped},
+  };
+  for (const auto& c : cases) {
+    for (const bool tolerate_errors : {false, true}) {
+      const auto pictures = DecodeHandMade({KeyFrame(), c.unit, PFrame(1), PFrame(2)},
+                                           {.threads = 4, .tolerate_errors = tolerate_errors});
+      const auto expected = c.result == kStopped ? std::vector{kOk, kStopped} : std::vector{kOk, c.result, kOk, kOk};
+      EXPECT_EQ(Results(pictures), expected) << c.name;
+      EXPECT_TRUE(c.result == kStopped || pictures.back().samples == pictures[0].samples) << c.name;
+    }
   }
 }
 

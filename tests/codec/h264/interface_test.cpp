@@ -133,10 +133,13 @@ TEST(H264Interface, AMissingSecondFieldIsMadeUp) {
   for (const uint32_t height : {352, 360, 368}) {
     H264Session session(16, height, 1);
     H264DEC_SetDeflash(session, 1);
-    const auto picture = session.DecodeAll({{kFrameI, Painted(kFrameI, 11, 1, kInterlaced | kFirstFieldOnly)}}).at(0);
-    EXPECT_THAT(std::span(picture).first(16 * height), Each(160)) << height;
-    EXPECT_EQ(session.Decode(kFrameP, Skipped(kFrameP, 11, kInterlaced)), CODEC_OK);
-    EXPECT_THAT(std::span(picture).subspan(16 * height), Each(128)) << height;
+    const auto pictures = session.DecodeAll({{kFrameI, Painted(kFrameI, 11, 1, kInterlaced | kFirstFieldOnly)},
+                                             {kFrameP, Painted(kFrameP, 11, -1, kInterlaced)}});
+    ASSERT_EQ(pictures.size(), 2u);
+    for (const auto& [picture, grey] : {std::pair{pictures[0], 160}, {pictures[1], 96}}) {
+      EXPECT_THAT(std::span(picture).first(16 * height), Each(grey)) << height;
+      EXPECT_THAT(std::span(picture).subspan(16 * height), Each(128)) << height;
+    }
     EXPECT_EQ(session.Decode(kFrameI, one_of_two), CODEC_ERR_BITSTREAM);
   }
   H264Session session(16, 352, 1);

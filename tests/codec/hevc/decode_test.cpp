@@ -149,17 +149,20 @@ TEST_P(HevcThreadsTest, SaysInItsPlaceThatAUnitGaveNoPicture) {
   const struct {
     const char* name;
     Bytes unit;
+    CodecResult result = CODEC_ERR_NO_PICTURE;
   } cases[] = {
       {"a single byte", {0}},
       {"no start code", {1, 2, 3, 4, 5, 6, 7, 8}},
       {"parameter sets only", Without(key, [](uint32_t type, int) { return IsHevcSlice(type); })},
       {"forbidden bit", forbidden},
-      {"a slice lost", Without(stream.units[6], [](uint32_t, int index) { return index == 2; })},
+      {"a slice lost", Without(stream.units[4], [](uint32_t, int index) { return index == 2; })},
+      {"a slice lost where no other picture refers to it",
+       Without(stream.units[6], [](uint32_t, int index) { return index == 2; }), CODEC_ERR_BITSTREAM},
       {"the unit before it lost", stream.units[8]},
       {"a larger picture", larger.units[0]},
       {"other samples", ten_bits.units[0]},
   };
-  for (const auto& [name, unit] : cases) {
+  for (const auto& [name, unit, result] : cases) {
     SCOPED_TRACE(name);
     HevcSession session(key, GetParam());
     for (size_t i = 0; i < 6; ++i) session.Decode(stream.units[i]);
@@ -170,7 +173,7 @@ TEST_P(HevcThreadsTest, SaysInItsPlaceThatAUnitGaveNoPicture) {
     ASSERT_EQ(outcomes.size(), 13u);
     for (size_t i = 0; i < outcomes.size(); ++i) {
       EXPECT_EQ(outcomes[i].unit, i);
-      EXPECT_EQ(outcomes[i].result, i == 6 ? CODEC_ERR_NO_PICTURE : CODEC_OK) << i;
+      EXPECT_EQ(outcomes[i].result, i == 6 ? result : CODEC_OK) << i;
     }
   }
 }

@@ -33,6 +33,7 @@ Bytes Slice(int row, const std::string& macroblocks) {
 std::string Intra(const std::string& dc = "100") { return "1 1" + dc + "10 10010 10010 10010 0010 0010 "; }
 const std::string kGrey = Intra(), kBright = Intra("11110 100000");  // 128, and 32 more
 const std::string kStill = "1 001 1 1 ";                             // of a P frame
+const std::string kBackward = "1 010 1 1 ";                          // of a B frame
 
 Bytes Rows(int count, const std::string& macroblocks) {
   Bytes slices;
@@ -61,6 +62,8 @@ TEST(Mpeg2Syntax, EachUnitHasItsResult) {
       {"slices of a D picture", Picture(4), Rows(3, kGrey + kGrey), CODEC_ERR_BITSTREAM},
       {"no macroblock", {}, Picture(kMpeg2I) + Slice(0, std::string(26, '0')), CODEC_ERR_BITSTREAM},
       {"a slice ends in nonsense", {}, Picture(kMpeg2I) + Rows(3, kGrey + "1 00 1"), CODEC_OK},
+      {"or is missing in a B picture", kGreyFrame, Picture(kMpeg2B) + Rows(2, kBackward + kBackward),
+       CODEC_ERR_BITSTREAM},
       {"a slice below the picture", {}, kGreyFrame + Slice(3, kGrey), CODEC_ERR_BITSTREAM},
       {"which an interlaced sequence has", Sequence(false), kGreyFrame + Slice(3, kGrey), CODEC_OK},
       {"skipping out of the picture", {}, Picture(kMpeg2P) + Slice(2, kStill + "011 001 1 1"), CODEC_ERR_BITSTREAM},
@@ -112,7 +115,8 @@ TEST(Mpeg2Syntax, ASkippedMacroblockThatWouldReadBehindThePlaneIsLeftAsItWas) {
   Decoder decoder(kWidth, kHeight);
   ASSERT_EQ(decoder.Decode(Sequence() + kGreyFrame), CODEC_OK);
   // Backward by half a line down, which the next row cannot follow.
-  ASSERT_EQ(decoder.Decode(Picture(kMpeg2B) + Slice(1, "011 010 1 010 011 010 1 1")), CODEC_OK);
+  const Bytes skipping = Slice(1, "011 010 1 010 011 010 1 1");
+  ASSERT_EQ(decoder.Decode(Picture(kMpeg2B) + Slice(0, kBackward + kBackward + kBackward) + skipping), CODEC_OK);
   EXPECT_EQ(decoder.planes.y[16 * kWidth + 16], 128);
   EXPECT_EQ(decoder.planes.y[32 * kWidth], 0);
   EXPECT_EQ(decoder.planes.y[32 * kWidth + 16], 128);

@@ -195,6 +195,7 @@ class CabacSource : public AvcElementSource {
     AVCDEC_cabad_block_residual<kKind>(levels);
   }
 
+  static constexpr bool kHasEndFlag = true;
   bool EndOfSlice() { return AVCDEC_CabacTerminate(engine_); }
   bool Overrun() const { return input_.next > input_.bytes.size() && 8 * engine_.BytesLeft() < -kOverrunBits; }
 

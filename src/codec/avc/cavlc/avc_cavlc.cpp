@@ -91,6 +91,7 @@ class CavlcSource : public AvcElementSource {
     }
   }
 
+  static constexpr bool kHasEndFlag = false;
   bool EndOfSlice() { return skip_run_ <= 0 && bits_.BitsLeft() <= 0; }
   bool Overrun() const { return bits_.BitsLeft() < -kOverrunBits; }
 

@@ -18,7 +18,7 @@ void AVCDEC_DecodePictureJob(AvcDecoder& decoder, int thread, JobNode node) {
   AvcPictureJob& job = *decoder.contexts[thread];
   if (!decoder.parse_token.Await(node.number)) return;
   CodecResult result = AVCDEC_DecodeAccessUnit(decoder, job, *node.io);
-  if (result == CODEC_ERR_BITSTREAM && !decoder.tolerate_errors) result = kAvcStopped;
+  if (result == CODEC_ERR_BITSTREAM && job.unit.is_reference && !decoder.tolerate_errors) result = kAvcStopped;
 
   // The pictures before this one are called back first, even when it has failed.
   if (!decoder.output_token.Await(node.number)) return;

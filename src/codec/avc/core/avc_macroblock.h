@@ -23,6 +23,7 @@
 //                                            one residual block: its levels into `levels` (all zero before) as kAvcScan
 //                                            says; sets its bits of mb.coded. `place` is that of its first 4x4 block in
 //                                            the grid, but for kChromaDc the plane
+//   static constexpr bool kHasEndFlag;       whether each slice says where it ends
 //   bool EndOfSlice();                       after each macroblock
 //   bool Overrun() const;                    whether more was read than the slice holds
 #pragma once

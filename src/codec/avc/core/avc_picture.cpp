@@ -93,7 +93,7 @@ bool StartPicture(AvcDecoder& decoder, AvcPictureJob& job) {
   AvcDecContext& c = job.context;
   AvcAccessUnit& unit = job.unit;
   const AvcSlice& slice = c.slice;
-  if (slice.first_mb_in_slice != 0) return false;
+  if (slice.first_mb_in_slice != 0 && slice.nal_ref_idc != 0) return false;
   if (!(unit.structure == 0 ? StartFrame(decoder, job) : StartSecondField(job))) return false;
   unit.structure = slice.structure;
   unit.frame_num = slice.frame_num;
@@ -168,14 +168,18 @@ CodecResult AVCDEC_DecodeSliceUnit(AvcDecoder& decoder, AvcPictureJob& job, cons
 // False: the picture is lost.
 bool DecodeNalUnits(AvcDecoder& decoder, AvcPictureJob& job) {
   AvcAccessUnit& unit = job.unit;
+  bool lost = false;
   while (unit.at < unit.io->input_length) {
     const AvcNalUnit nal = AVCDEC_FindStartCode(Input(unit), unit.at);
     ReadParameterSet(unit, nal, job.sets);
-    const CodecResult result = nal.IsSlice() ? AVCDEC_DecodeSliceUnit(decoder, job, nal) : CODEC_OK;
-    if (result == kAvcStopped) return false;
+    if (!nal.IsSlice()) continue;
+    unit.is_reference |= nal.nal_ref_idc != 0 || nal.nal_unit_type == kNalIdrSlice;
+    if (lost) continue;
+    const CodecResult result = AVCDEC_DecodeSliceUnit(decoder, job, nal);
+    lost = result == kAvcStopped;
     unit.whole &= result == CODEC_OK;
   }
-  return true;
+  return !lost;
 }
 
 void Report(const AvcDecoder& decoder, const AvcAccessUnit& unit) {
@@ -209,7 +213,11 @@ CodecResult AVCDEC_DecodeAccessUnit(AvcDecoder& decoder, AvcPictureJob& job, Vid
     AvcPicture& picture = decoder.store_list.pictures[unit.current.store];
     for (AvcRowProgress& progress : picture.progress) progress.Publish(AvcRowProgress::kAllRows);
   }
-  if (!survived) return kAvcStopped;
+  if (!survived) {
+    if (unit.is_reference) return kAvcStopped;
+    // The next picture goes on as if this one had never come.
+    if (!unit.token_passed) job.next_sequence = decoder.parse_state.sequence;
+  }
   if (!unit.token_passed) AVCDEC_transfer_handle(decoder, job);
   if (unit.structure == 0) return kAvcNoPicture;
   Report(decoder, unit);

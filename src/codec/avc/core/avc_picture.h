@@ -25,6 +25,7 @@ struct AvcAccessUnit {
   bool watermark_flag = false;
   bool bslice_deblock = false;
   bool token_passed = false;
+  bool is_reference = false;   // a slice says that other pictures may refer to this one
   bool whole = true;           // no macroblock is missing or damaged so far
   bool order_restart = false;  // as in AvcPictureReport
   uint8_t structure = 0;       // of the frame or field in work; 0 before the first slice

@@ -78,7 +78,7 @@ CodecResult AVCDEC_decode_MB_dec(AvcDecContext& c, const AvcBitReader& bits) {
     if (c.abort_word->load(std::memory_order_relaxed)) return kAvcStopped;
     if (ended) return whole ? CODEC_OK : CODEC_ERR_BITSTREAM;
   }
-  return CODEC_OK;
+  return Source::kHasEndFlag ? CODEC_ERR_BITSTREAM : CODEC_OK;  // the picture is full, but the flag never came
 }
 
 }  // namespace tessel

@@ -139,6 +139,7 @@ bool SVACDEC_AeCoeffLevelRun(SvacDecoder& d, bool chroma, int size, SvacLevelRun
     const bool negative = Bypass(d);
     const uint32_t run_step = 1 + Unary(d, row + (magnitude == 1 ? 3 : 5), 2, last);
     pairs.Add(magnitude, negative, run_step);
+    // Devices may keep it in 8 bits, so that 256 counts as 0. Only a stream of theirs with such a level can tell.
     largest = std::max(largest, magnitude);
     position = std::min(position + run_step, last);
   }
