@@ -18,14 +18,13 @@ ResultCode CAudioPlay::InputData(const uint8_t* data, uint32_t size, const UnitI
   const auto* const format = InfoAs<AudioBlockFormat>(info);
   if (!data || size == 0 || !format) return TQ_ERR_PARAM;
   std::lock_guard lock(mutex_);
+  if (!blocks_) blocks_ = std::make_unique<CDataQueue>(kBlocks);
+  if (sound_off_) return TQ_OK;
   if (format_refused_) return TQ_ERR_AUDIO_DEVICE;
   // Behind blocks of an old format a new one waits for its turn, or they would be played in the wrong one.
   if (!NextBlock() && !IsOpenFor(*format)) {
     if (const ResultCode result = OpenAudioDevice(*format); result != TQ_OK) return result;
   }
-  if (!blocks_) blocks_ = std::make_unique<CDataQueue>(kBlocks);
-  if (sound_off_) return TQ_OK;
-
   const ResultCode result = blocks_->PutAudio(data, size, *format);
   // With those that were refused before: one block for each that comes would never catch up.
   if (feed_on_input_ || !synced_) {
@@ -37,8 +36,8 @@ ResultCode CAudioPlay::InputData(const uint8_t* data, uint32_t size, const UnitI
 }
 
 bool CAudioPlay::IsOpenFor(const AudioBlockFormat& format) const {
-  return output_ && !reopen_ && format.channels == open_format_.channels &&
-         format.sample_rate == open_format_.sample_rate && format.bytes_per_second == open_format_.bytes_per_second;
+  return output_ && format.channels == open_format_.channels && format.sample_rate == open_format_.sample_rate &&
+         format.bytes_per_second == open_format_.bytes_per_second;
 }
 
 // After a failure there is no output, and the next block tries again.
@@ -65,7 +64,6 @@ ResultCode CAudioPlay::OpenAudioDevice(const AudioBlockFormat& format) {
   }
   output_ = std::move(output);
   open_format_ = format;
-  reopen_ = false;
   return TQ_OK;
 }
 
@@ -141,7 +139,7 @@ ResultCode CAudioPlay::ResetBuffer(_TQ_BUFFER_ kind) {
   if (kind != kBufferAudio) return TQ_ERR_PARAM;
   std::lock_guard lock(mutex_);
   if (blocks_) blocks_->Reset();
-  reopen_ = true;  // the output still holds some of the old sound, and the new would stay behind by that
+  output_.reset();  // it still holds some of the old sound, and the new would stay behind by that
   return TQ_OK;
 }
 
@@ -206,7 +204,7 @@ ResultCode CAudioPlay::EnableSound(bool on) {
 
 ResultCode CAudioPlay::EnableAudioOutput() {
   std::lock_guard lock(mutex_);
-  if (sound_off_) reopen_ = true;  // else it would cut a hole into what is playing
+  if (sound_off_) output_.reset();  // else it would cut a hole into what is playing
   sound_off_ = false;
   return TQ_OK;
 }
@@ -214,6 +212,7 @@ ResultCode CAudioPlay::EnableAudioOutput() {
 ResultCode CAudioPlay::DisableAudioOutput() {
   std::lock_guard lock(mutex_);
   sound_off_ = true;
+  output_.reset();
   return TQ_OK;
 }
 

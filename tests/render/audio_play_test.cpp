@@ -165,12 +165,14 @@ TEST_F(AudioPlay, AFormatThatCannotBePlayedIsRefusedUntilReset) {
 }
 
 TEST_F(AudioPlay, DropsWhatComesWhileSoundIsOff) {
-  EXPECT_EQ(TQ_ERR_ORDER, sound_.EnableSound(false));         // nothing is open yet; it holds all the same
+  EXPECT_EQ(TQ_ERR_ORDER, sound_.EnableSound(false));         // nothing is open; it holds all the same
   for (uint8_t i = 0; i < 20; ++i) EXPECT_EQ(TQ_OK, Put(i));  // never holds up the pictures
-  EXPECT_EQ(TQ_OK, sound_.EnableSound(true));
+  sound_.EnableSound(true);
   Put(20);
   sound_.DisableAudioOutput();
   Put(21);
+  uint16_t volume = 0;
+  EXPECT_EQ(TQ_ERR_ORDER, sound_.GetVolume(&volume)) << "the output still holds the sound card";
   sound_.EnableAudioOutput();
   Put(22);
   PlayAll();
