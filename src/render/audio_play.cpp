@@ -20,7 +20,6 @@ ResultCode CAudioPlay::InputData(const uint8_t* data, uint32_t size, const UnitI
   std::lock_guard lock(mutex_);
   if (!blocks_) blocks_ = std::make_unique<CDataQueue>(kBlocks);
   if (sound_off_) return TQ_OK;
-  if (format_refused_) return TQ_ERR_AUDIO_DEVICE;
   // Behind blocks of an old format a new one waits for its turn, or they would be played in the wrong one.
   if (!NextBlock() && !IsOpenFor(*format)) {
     if (const ResultCode result = OpenAudioDevice(*format); result != TQ_OK) return result;
@@ -56,9 +55,7 @@ ResultCode CAudioPlay::OpenAudioDevice(const AudioBlockFormat& format) {
                            .bytes_per_second = format.bytes_per_second,
                            .block_align = format.block_align,
                            .bits_per_sample = format.bits_per_sample};
-  const uint32_t refusal = DN_SetParam(handle, &wave, 0);
-  if (refusal == DN_ERR_FORMAT) format_refused_ = true;
-  if (refusal != 0 || DN_Play(handle) != 0 || DN_SetVolume(handle, volume_) != 0 ||
+  if (DN_SetParam(handle, &wave, 0) != 0 || DN_Play(handle) != 0 || DN_SetVolume(handle, volume_) != 0 ||
       DN_AdjustWaveAudio(handle, level_) != 0) {
     return TQ_ERR_AUDIO_DEVICE;
   }
@@ -146,7 +143,6 @@ ResultCode CAudioPlay::ResetBuffer(_TQ_BUFFER_ kind) {
 ResultCode CAudioPlay::Reset() {
   std::lock_guard lock(mutex_);
   blocks_.reset();
-  format_refused_ = false;
   return TQ_OK;
 }
 

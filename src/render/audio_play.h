@@ -66,7 +66,6 @@ class CAudioPlay final : public IRenderer {
   std::unique_ptr<CDataQueue> blocks_;
   std::unique_ptr<SoundOutput, DestroyOutput> output_;
   AudioBlockFormat open_format_;
-  bool format_refused_ = false;  // for good
   bool sound_off_ = false;
   bool live_ = false;
   bool feed_on_input_ = false;

@@ -151,12 +151,10 @@ TEST_F(AudioPlay, KeepsVolumeForTheOutputThatOpensLater) {
   EXPECT_EQ(TQ_ERR_ORDER, sound_.SetAudioEngine(1));
 }
 
-TEST_F(AudioPlay, AFormatThatCannotBePlayedIsRefusedUntilReset) {
+TEST_F(AudioPlay, AFormatThatCannotBePlayedCostsOnlyItsOwnBlocks) {
   AudioBlockFormat strange = kTelephone;
   strange.channels = 9;
   EXPECT_EQ(TQ_ERR_AUDIO_DEVICE, Put(1, strange));
-  EXPECT_EQ(TQ_ERR_AUDIO_DEVICE, Put(2));
-  sound_.Reset();
   EXPECT_EQ(TQ_OK, Put(3));
   // Behind blocks that wait, it is found out later and holds up nobody.
   EXPECT_EQ(TQ_OK, Put(4, strange));
