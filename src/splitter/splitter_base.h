@@ -89,6 +89,7 @@ class SplitterBase : public ISplitter {
   };
   static constexpr uint32_t kInitialSkipFlags = 1u << kSkipDamaged;
 
+  bool HasStarted(Pin pin) const;
   UnitInfo InfoOf(const Unit& unit) const;
 
   std::atomic<uint32_t> skip_flags_{kInitialSkipFlags};  // bit n: skip type n
