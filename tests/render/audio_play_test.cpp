@@ -169,8 +169,7 @@ TEST_F(AudioPlay, DropsWhatComesWhileSoundIsOff) {
   Put(20);
   sound_.DisableAudioOutput();
   Put(21);
-  uint16_t volume = 0;
-  EXPECT_EQ(TQ_ERR_ORDER, sound_.GetVolume(&volume)) << "the output still holds the sound card";
+  EXPECT_EQ(TQ_ERR_ORDER, sound_.EnableSound(false)) << "the output still holds the sound card";
   sound_.EnableAudioOutput();
   Put(22);
   PlayAll();
