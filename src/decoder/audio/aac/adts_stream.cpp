@@ -67,7 +67,9 @@ size_t AdtsStream::FindFrame(ByteSpan* bytes) {
   return 0;
 }
 
-bool AdtsStream::BeginsFrame(ByteSpan bytes) const { return bytes.size() >= sizeof header_ && Repeats(bytes, header_); }
+bool AdtsStream::BeginsFrame(ByteSpan bytes) const {
+  return bytes.size() >= sizeof header_ && BeginsWithSync(bytes) && Repeats(bytes, header_);
+}
 
 // The place of the next header that begins before `end`, or that.
 size_t AdtsStream::FindNextHeader(ByteSpan bytes, size_t end) const {
