@@ -9,7 +9,6 @@
 #include "decoder/audio/g711.h"
 #include "decoder/audio/g7221/g7221_dec.h"
 #include "decoder/audio/g726.h"
-#include "decoder/audio/mpeg_audio.h"
 
 namespace tessel {
 namespace {
@@ -18,6 +17,7 @@ namespace {
 constexpr uint32_t kUsualSampleRate = 8000, kUsualBits = 16;
 
 bool IsLinear(CodecId codec) { return codec == kCodecPcm || codec == kCodecPcm2; }
+bool IsG711(CodecId codec) { return codec == kCodecG711Mu || codec == kCodecG711A; }
 bool IsG7221(CodecId codec) { return codec == kCodecG7221 || (codec >= kCodecG7221Old1 && codec <= kCodecG7221Old3); }
 bool FollowsBitRate(CodecId codec) { return codec == kCodecG726 || codec == kCodecG726b; }
 
@@ -27,13 +27,6 @@ void TakeMpegHeader(ByteSpan unit, AudioFrameInfo* info) {
   info->channels = header.channels;
   info->sample_rate = header.sample_rate;
   info->bit_rate = header.kbit_rate;
-}
-
-// The length of the ADTS frame at the front of the unit. 0: there is none; more than there can be: the header is cut.
-size_t AdtsFrameLength(ByteSpan unit) {
-  constexpr size_t kHeaderSize = 7, kMoreThanAFrame = 1 << 13;
-  if (unit.empty() || unit[0] != 0xFF || (unit.size() > 1 && (unit[1] & 0xF6) != 0xF0)) return 0;
-  return unit.size() < kHeaderSize ? kMoreThanAFrame : (unit[3] & 3) << 11 | unit[4] << 3 | unit[5] >> 5;
 }
 
 }  // namespace
@@ -49,7 +42,7 @@ ResultCode CZOADecoder::GetFrameInterval(uint32_t* interval_ms) {
 
 WaitingUnits CZOADecoder::GetWaitingUnits() {
   WaitingUnits units{waiting_.size()};
-  for (const Waiting& waiting : waiting_) units.bytes += waiting.unit.size();
+  for (const Unit& unit : waiting_) units.bytes += unit.bytes.size();
   return units;
 }
 
@@ -74,22 +67,29 @@ ResultCode CZOADecoder::Release() {
 ResultCode CZOADecoder::Decode(const uint8_t* data, uint32_t length, const UnitInfo& info) try {
   ResultCode result = held_ ? DeliverBlock() : TQ_OK;
   while (!held_ && !waiting_.empty()) {
-    const Waiting next = std::move(waiting_.front());
-    waiting_.pop_front();
-    result = DecodeUnit(next.unit, next.info);
+    result = DecodeUnit(&waiting_.front());
+    if (!IsUnfinished(waiting_.front())) waiting_.pop_front();
   }
   const auto* audio = InfoAs<AudioFrameInfo>(info);
   if (!data || length == 0 || !audio) return result;
-  if (!held_) return DecodeUnit({data, length}, *audio);
-  waiting_.push_back({{data, data + length}, *audio});
+  Unit unit{.bytes = {data, length}, .info = *audio};
+  if (!held_) {
+    result = DecodeUnit(&unit);
+    if (!IsUnfinished(unit)) return result;
+  }
+  unit.memory.assign(unit.bytes.begin(), unit.bytes.end());
+  unit.bytes = unit.memory;
+  waiting_.push_back(std::move(unit));
   return TQ_ERR_AUDIO_OUT_FULL;
 } catch (const std::bad_alloc&) {  // only the unit that was to wait is lost
   return held_ ? TQ_ERR_AUDIO_OUT_FULL : TQ_ERR_ALLOC;
 }
 
 // A unit becomes one block, or several with running stamps: transport streams pack up to seconds of sound into one.
-ResultCode CZOADecoder::DecodeUnit(ByteSpan unit, AudioFrameInfo info) {
-  if (codec_ == kCodecMpegAudio) TakeMpegHeader(unit, &info);
+// When the renderer has no room, the rest stays in `unit`.
+ResultCode CZOADecoder::DecodeUnit(Unit* unit) {
+  AudioFrameInfo& info = unit->info;
+  if (codec_ == kCodecMpegAudio) TakeMpegHeader(unit->bytes, &info);
   if (FollowsBitRate(codec_) && info.bit_rate != created_bit_rate_) created_ = false;
   ResultCode result = created_ ? TQ_OK : CreateAudioCodec(info.bit_rate);
   created_ = result == TQ_OK;
@@ -98,19 +98,18 @@ ResultCode CZOADecoder::DecodeUnit(ByteSpan unit, AudioFrameInfo info) {
     DropUnfinished();
     return result;
   }
-  if (codec_ != kCodecAac && codec_ != kCodecMpegAudio && unit.size() > kLongestUnit) return TQ_ERR_DECODE;
-  unit = BehindCutFrame(unit);
+  unit->bytes = BehindCutFrame(unit->bytes);
 
   const AudioFrameInfo first = info;
   for (uint64_t later_ns = 0; !held_;) {
     AudioDecIo block;
-    result = DecodeAudioFrame(&unit, &block);
+    result = DecodeAudioFrame(unit, &block);
     if (result != TQ_OK || block.produced == 0) return later_ns > 0 ? TQ_OK : result;
     if (!connected_) connected_ = owner_.ConnectPin(channel_, kRendererAudio) == TQ_OK;
     DescribeBlock(block, info);
     RunDecodeCallback(info);
     if (!(flags & kDecodeCallbackOnly)) result = DeliverBlock();
-    if (unit.empty() && ahead_.produced == 0) return result;
+    if (unit->bytes.empty() && ahead_.produced == 0) return result;
 
     // Rounded up, so that blocks which fill whole milliseconds together do not fall short of them.
     later_ns += uint64_t{block.produced} / format_.block_align * 1'000'000'000 / format_.sample_rate + 1;
@@ -120,7 +119,6 @@ ResultCode CZOADecoder::DecodeUnit(ByteSpan unit, AudioFrameInfo info) {
     info.stamp_ms = first.stamp_ms + later_ms - passed_ms;
     if (first.absolute_stamp_ms != 0) info.absolute_stamp_ms = first.absolute_stamp_ms + later_ms;
   }
-  waiting_.push_front({{unit.begin(), unit.end()}, info});
   return result;
 }
 
@@ -135,14 +133,16 @@ ByteSpan CZOADecoder::BehindCutFrame(ByteSpan unit) {
   if (cut_frame_.empty()) return unit;
   joined_.swap(cut_frame_);
   cut_frame_.clear();
+  if (codec_ == kCodecAac && adts_.BeginsFrame(unit)) return unit;
   joined_.insert(joined_.end(), unit.begin(), unit.end());
-  if (codec_ != kCodecAac) return joined_;
-  // Its rest was lost when the unit begins with a frame of its own, or no frame follows where this one should end.
-  const ByteSpan joined(joined_);
-  const size_t length = AdtsFrameLength(joined);
-  const bool lost = (unit.size() > 1 && AdtsFrameLength(unit) > 0) ||
-                    (length < joined.size() && AdtsFrameLength(joined.subspan(length)) == 0);
-  return lost ? unit : joined;
+  return joined_;
+}
+
+// What the library gets at once: its length, and the unit moved to its beginning. 0: nothing that is whole.
+size_t CZOADecoder::FindFrame(ByteSpan* unit) {
+  if (codec_ == kCodecAac) return adts_.FindFrame(unit);
+  if (IsG711(codec_)) return std::min<size_t>(unit->size(), kLargestBlock / 2);  // it doubles all that it gets
+  return unit->size();
 }
 
 ResultCode CZOADecoder::CreateAudioCodec(uint32_t bit_rate) {
@@ -155,6 +155,7 @@ ResultCode CZOADecoder::CreateAudioCodec(uint32_t bit_rate) {
   const AudioDecParam param{
       .bit_rate = FollowsBitRate(codec_) ? bit_rate : 16000, .samples_per_call = 8, .one_frame_a_call = true};
   created_bit_rate_ = bit_rate;
+  adts_ = {};
   switch (codec_) {
     case kCodecG711Mu:
     case kCodecG711A:
@@ -196,36 +197,38 @@ ResultCode CZOADecoder::CreateAudioCodec(uint32_t bit_rate) {
   return library_->create(&param, &memory, &handle_) == AUDIO_DEC_OK ? TQ_OK : TQ_ERR_DECODE;
 }
 
-// Fills the PCM buffer from the front of the unit and moves behind what it took. A failure costs the rest of the unit,
-// and is none when there was sound before it.
-ResultCode CZOADecoder::DecodeAudioFrame(ByteSpan* unit, AudioDecIo* block) {
+// Fills the PCM buffer from the front of the unit and moves behind what it took. A frame that cannot be decoded is left
+// out, which is no failure when there is sound beside it.
+ResultCode CZOADecoder::DecodeAudioFrame(Unit* unit, AudioDecIo* block) {
+  ByteSpan& bytes = unit->bytes;
   if (!library_) {
-    if (IsLinear(codec_)) {
-      std::memcpy(pcm_, unit->data(), unit->size());
-      block->produced = static_cast<uint32_t>(unit->size());
-    }
-    *unit = {};
+    if (IsLinear(codec_)) block->produced = static_cast<uint32_t>(std::min<size_t>(bytes.size(), kLargestBlock));
+    std::memcpy(pcm_, bytes.data(), block->produced);
+    bytes = IsLinear(codec_) ? bytes.subspan(block->produced) : ByteSpan();
     return TQ_OK;
   }
   AudioDecIo io = *block = std::exchange(ahead_, {});
   if (io.produced > 0) std::memmove(pcm_, io.output, io.produced);
   io.law = codec_ == kCodecG711A;
-  while (!unit->empty() && block->produced + io.produced <= kLargestBlock) {
-    io.input = unit->data();
-    io.input_length = static_cast<uint32_t>(unit->size());
+  while (!bytes.empty() && block->produced + io.produced <= kLargestBlock) {
+    if (unit->frame_left == 0) unit->frame_left = FindFrame(&bytes);
+    if (unit->frame_left == 0) {
+      cut_frame_.assign(bytes.begin(), bytes.end());
+      bytes = {};
+      break;
+    }
+    io.input = bytes.data();
+    io.input_length = static_cast<uint32_t>(unit->frame_left);
     io.output = pcm_ + block->produced / sizeof(int16_t);
     io.reset = std::exchange(restart_, false);
-    if (const AudioDecResult result = library_->decode(handle_, &io); result != AUDIO_DEC_OK) {
-      if (result == AUDIO_DEC_MORE_DATA && codec_ == kCodecMpegAudio) {
-        cut_frame_.assign(unit->begin() + io.consumed, unit->end());
-      } else if (codec_ == kCodecAac) {
-        while (!unit->empty() && AdtsFrameLength(*unit) == 0) *unit = unit->subspan(1);
-        if (AdtsFrameLength(*unit) > unit->size()) cut_frame_.assign(unit->begin(), unit->end());
-      }
-      *unit = {};
-      return block->produced > 0 || !cut_frame_.empty() ? TQ_OK : TQ_ERR_DECODE;
+    const AudioDecResult result = library_->decode(handle_, &io);
+    if (result == AUDIO_DEC_MORE_DATA && codec_ == kCodecMpegAudio) {
+      cut_frame_.assign(bytes.begin() + io.consumed, bytes.end());
     }
-    *unit = unit->subspan(io.consumed);
+    if (result != AUDIO_DEC_OK) io.consumed = io.input_length, io.produced = 0;
+    bytes = bytes.subspan(io.consumed);
+    unit->frame_left -= io.consumed;
+    if (io.produced == 0) continue;
     if (block->produced > 0 && (io.channels != block->channels || io.sample_rate != block->sample_rate ||
                                 block->produced + io.produced > kLargestBlock)) {
       ahead_ = io;
@@ -235,7 +238,7 @@ ResultCode CZOADecoder::DecodeAudioFrame(ByteSpan* unit, AudioDecIo* block) {
     block->channels = io.channels;
     block->sample_rate = io.sample_rate;
   }
-  return block->produced <= kLargestBlock ? TQ_OK : TQ_ERR_DECODE;
+  return block->produced > 0 || !cut_frame_.empty() ? TQ_OK : TQ_ERR_DECODE;
 }
 
 void CZOADecoder::DescribeBlock(const AudioDecIo& block, const AudioFrameInfo& info) {
@@ -243,9 +246,9 @@ void CZOADecoder::DescribeBlock(const AudioDecIo& block, const AudioFrameInfo& i
   const uint32_t told_rate = IsG7221(codec_) ? kG7221SampleRate : info.sample_rate;
   const uint32_t rate = block.sample_rate != 0 ? block.sample_rate : told_rate;
   const auto bits = static_cast<uint16_t>(linear ? info.bits_per_sample : 0);
-  format_.channels = (linear ? info.channels : block.channels) == 2 ? 2 : 1;
+  format_.channels = (linear || IsG711(codec_) ? info.channels : block.channels) == 2 ? 2 : 1;
   format_.sample_rate = rate != 0 ? rate : kUsualSampleRate;
-  format_.bits_per_sample = bits != 0 ? bits : kUsualBits;
+  format_.bits_per_sample = bits >= 8 ? bits : kUsualBits;
   format_.block_align = static_cast<uint16_t>(format_.channels * format_.bits_per_sample / 8);
   format_.bytes_per_second = format_.block_align * format_.sample_rate;
   format_.byte_count = static_cast<uint16_t>(block.produced);

@@ -9,7 +9,9 @@
 #include "base/media/decoder.h"
 #include "base/media/stage_owner.h"
 #include "base/os/memory.h"
+#include "decoder/audio/aac/adts_stream.h"
 #include "decoder/audio/audio_dec.h"
+#include "decoder/audio/mpeg_audio.h"
 
 namespace tessel {
 
@@ -24,20 +26,22 @@ class CZOADecoder final : public IDecoder {
   ResultCode GetFrameInterval(uint32_t* interval_ms) override;
 
  private:
-  static constexpr uint32_t kLongestUnit = 4096;  // bytes; of any codec but AAC and MPEG audio
-  static constexpr uint32_t kLargestBlock = 7168;
-  static constexpr uint32_t kLargestCall = 2 * kLongestUnit;  // what a library may add: G.711 doubles a whole unit
+  static constexpr uint32_t kLargestBlock = 7168;  // bytes
 
-  struct Waiting {
-    std::vector<uint8_t> unit;
-    AudioFrameInfo info;
+  struct Unit {
+    ByteSpan bytes;                    // what is still to be decoded
+    AudioFrameInfo info;               // of that
+    size_t frame_left = 0;             // how many of the bytes belong to a frame that was begun
+    std::vector<uint8_t> memory = {};  // of a unit that waits
   };
 
-  ResultCode DecodeUnit(ByteSpan unit, AudioFrameInfo info);
+  ResultCode DecodeUnit(Unit* unit);
+  bool IsUnfinished(const Unit& unit) const { return held_ && (!unit.bytes.empty() || ahead_.produced > 0); }
   ResultCode CreateAudioCodec(uint32_t bit_rate);
   void DropUnfinished();
   ByteSpan BehindCutFrame(ByteSpan unit);
-  ResultCode DecodeAudioFrame(ByteSpan* unit, AudioDecIo* block);
+  size_t FindFrame(ByteSpan* unit);
+  ResultCode DecodeAudioFrame(Unit* unit, AudioDecIo* block);
   void DescribeBlock(const AudioDecIo& block, const AudioFrameInfo& info);
   void RunDecodeCallback(const AudioFrameInfo& info);
   ResultCode DeliverBlock();
@@ -52,17 +56,18 @@ class CZOADecoder final : public IDecoder {
   const AudioLibrary* library_ = nullptr;  // null: the codec needs none
   AlignedBytes library_memory_;
   void* handle_ = nullptr;
-  uint32_t created_bit_rate_ = 0;   // what the unit said that the library was made for
-  bool restart_ = false;            // the library's next call starts anew
+  uint32_t created_bit_rate_ = 0;  // what the unit said that the library was made for
+  bool restart_ = false;           // the library's next call starts anew
+  AdtsStream adts_;
   std::vector<uint8_t> cut_frame_;  // AAC and MPEG audio: the beginning of a frame that goes on in the next unit
   std::vector<uint8_t> joined_;     // the two together
   AudioDecIo ahead_;                // a decoded frame that did not fit its block; it lies behind it and begins the next
   bool connected_ = false;
   bool held_ = false;  // the renderer had no room for the block
-  std::deque<Waiting> waiting_;
+  std::deque<Unit> waiting_;
   AudioBlockFormat format_;
   uint16_t early_bytes_ = 0;  // of the block
-  int16_t pcm_[(kLargestBlock + kLargestCall) / sizeof(int16_t)];
+  int16_t pcm_[(kLargestBlock + kMpegAudioMaxOutput) / sizeof(int16_t)];
 };
 
 }  // namespace tessel

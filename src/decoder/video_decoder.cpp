@@ -18,9 +18,7 @@ enum PlayMode : uint32_t { kPlayFrom = 2, kPlayUpTo = 4 };
 
 std::unique_ptr<VideoLibrary> MakeVideoLibrary(CodecId codec, const SharedSettings& settings) {
   if (codec == kCodecH264 && settings.Get(&PlayerSettings::decode_engine) == kEngineHardware) {
-    if (std::unique_ptr<VideoLibrary> hardware = MakeHardwareLibrary(settings.Get(&PlayerSettings::regions)[0].window)) {
-      return hardware;
-    }
+    if (std::unique_ptr<VideoLibrary> hardware = MakeHardwareLibrary(settings)) return hardware;
   }
   switch (codec) {
     case kCodecOwnH264:

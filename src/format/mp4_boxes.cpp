@@ -125,6 +125,16 @@ Mp4Format ReadFormat(ByteSpan descriptions) {
   return format;
 }
 
+// G.711 has a byte for each sample of a channel. Some writers leave the count at 2, as in the standard's template, when
+// there is one channel.
+void CorrectChannels(Mp4Track* track) {
+  Mp4Format& format = track->format;
+  if ((format.codec != kCodecG711A && format.codec != kCodecG711Mu) || format.channels != 2) return;
+  const uint64_t bytes = track->fixed_size != 0 ? track->fixed_size : track->sizes.size() > 0 ? track->sizes.At(0) : 0;
+  const uint64_t duration = track->durations.size() > 0 ? track->durations.At(0, 1) : 0;
+  if (bytes * track->timescale <= duration * format.sample_rate) format.channels = 1;
+}
+
 template <size_t kWords>
 Mp4Table<kWords> ReadTable(ByteSpan body) {
   ByteReader table(body);
@@ -263,6 +273,7 @@ ResultCode Mp4Movie::Parse(ByteSpan movie_box) {
     Mp4Track track;
     if (box.type == FourCc("trak")) {
       ReadTrack(box.body, 3, &track);
+      CorrectChannels(&track);
       tracks_.push_back(track);
     } else if (box.type == FourCc("mvhd")) {  // begins like mdhd
       ReadMediaHeader(box.body, &track);

@@ -1,7 +1,7 @@
 // Plays sound. Every function answers 0 for success.
 //
-// A machine without a sound device, or one whose device fails or hangs, has a silent output: it takes blocks at
-// the same pace, so that nothing above needs to know.
+// Without a sound device, and while one fails or hangs, the output is silent: it takes blocks at the same pace, so that
+// nothing above needs to know. It looks for a device again every second.
 #pragma once
 
 #include <cstdint>

@@ -1,7 +1,6 @@
 #include "platform/sound_card.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cstdarg>
 #include <utility>
 
@@ -20,20 +19,25 @@ constexpr uint32_t kLeadMs = 20;
 
 void PrintNothing(const char*, int, const char*, int, const char*, va_list) {}
 
+// The configuration that ALSA keeps for the whole process names the cards and sound servers of its first use for good.
+// One of our own knows those of this moment, and changes nothing for the application.
+int OpenDefault(snd_pcm_t** pcm) {
+  snd_config_t* config = nullptr;
+  snd_config_update_t* files = nullptr;
+  int error = snd_config_update_r(&config, &files, nullptr);
+  if (error >= 0) error = snd_pcm_open_lconf(pcm, "default", SND_PCM_STREAM_PLAYBACK, SND_PCM_NONBLOCK, config);
+  if (config) snd_config_delete(config);
+  if (files) snd_config_update_free(files);
+  return error;
+}
+
 }  // namespace
 
 std::unique_ptr<SoundCard> SoundCard::Open(size_t channels, uint32_t rate) {
-  // Searching takes a while and finds nothing new, so a machine without a card is searched once.
-  static std::atomic<bool> no_card = false;
-  if (no_card) return nullptr;
   snd_lib_error_set_local(PrintNothing);  // for this thread only; the process's own handler stays
-
   auto card = std::make_unique<SoundCard>();
   snd_pcm_t* pcm = nullptr;
-  if (const int error = snd_pcm_open(&pcm, "default", SND_PCM_STREAM_PLAYBACK, SND_PCM_NONBLOCK); error < 0) {
-    if (error == -ENOENT) no_card = true;  // others pass: a card in use, a sound server that is not up yet
-    return nullptr;
-  }
+  if (OpenDefault(&pcm) < 0) return nullptr;
   card->pcm_.reset(pcm);
   // The null device, which some set up on machines without sound, would swallow everything at once.
   if (snd_pcm_type(pcm) == SND_PCM_TYPE_NULL || !card->Prepare(channels, rate)) return nullptr;

@@ -18,14 +18,12 @@ ResultCode CAudioPlay::InputData(const uint8_t* data, uint32_t size, const UnitI
   const auto* const format = InfoAs<AudioBlockFormat>(info);
   if (!data || size == 0 || !format) return TQ_ERR_PARAM;
   std::lock_guard lock(mutex_);
-  if (format_refused_) return TQ_ERR_AUDIO_DEVICE;
+  if (!blocks_) blocks_ = std::make_unique<CDataQueue>(kBlocks);
+  if (sound_off_) return TQ_OK;
   // Behind blocks of an old format a new one waits for its turn, or they would be played in the wrong one.
   if (!NextBlock() && !IsOpenFor(*format)) {
     if (const ResultCode result = OpenAudioDevice(*format); result != TQ_OK) return result;
   }
-  if (!blocks_) blocks_ = std::make_unique<CDataQueue>(kBlocks);
-  if (sound_off_) return TQ_OK;
-
   const ResultCode result = blocks_->PutAudio(data, size, *format);
   // Untimed sound is handed on as it comes, with what was refused before: one block for each would never catch up.
   if (!owner_.Settings().Get(&PlayerSettings::sound_timed)) {
@@ -37,8 +35,8 @@ ResultCode CAudioPlay::InputData(const uint8_t* data, uint32_t size, const UnitI
 }
 
 bool CAudioPlay::IsOpenFor(const AudioBlockFormat& format) const {
-  return output_ && !reopen_ && format.channels == open_format_.channels &&
-         format.sample_rate == open_format_.sample_rate && format.bytes_per_second == open_format_.bytes_per_second;
+  return output_ && format.channels == open_format_.channels && format.sample_rate == open_format_.sample_rate &&
+         format.bytes_per_second == open_format_.bytes_per_second;
 }
 
 // After a failure there is no output, and the next block tries again.
@@ -58,13 +56,10 @@ ResultCode CAudioPlay::OpenAudioDevice(const AudioBlockFormat& format) {
                            .bytes_per_second = format.bytes_per_second,
                            .block_align = format.block_align,
                            .bits_per_sample = format.bits_per_sample};
-  const uint32_t refusal = DN_SetParam(handle, &wave, 0);
-  if (refusal == DN_ERR_FORMAT) format_refused_ = true;
-  if (refusal != 0 || DN_Play(handle) != 0) return TQ_ERR_AUDIO_DEVICE;
+  if (DN_SetParam(handle, &wave, 0) != 0 || DN_Play(handle) != 0) return TQ_ERR_AUDIO_DEVICE;
   output_ = std::move(output);
   SetOutputVolume();
   open_format_ = format;
-  reopen_ = false;
   return TQ_OK;
 }
 
@@ -137,14 +132,13 @@ ResultCode CAudioPlay::ResetBuffer(_TQ_BUFFER_ kind) {
   if (kind != kBufferAudio) return TQ_ERR_PARAM;
   std::lock_guard lock(mutex_);
   if (blocks_) blocks_->Reset();
-  reopen_ = true;  // the output still holds some of the old sound, and the new would stay behind by that
+  output_.reset();  // it still holds some of the old sound, and the new would stay behind by that
   return TQ_OK;
 }
 
 ResultCode CAudioPlay::Reset() {
   std::lock_guard lock(mutex_);
   blocks_.reset();
-  format_refused_ = false;
   return TQ_OK;
 }
 
@@ -169,7 +163,7 @@ ResultCode CAudioPlay::EnableSound(bool on) {
 
 ResultCode CAudioPlay::EnableAudioOutput() {
   std::lock_guard lock(mutex_);
-  if (sound_off_) reopen_ = true;  // else it would cut a hole into what is playing
+  if (sound_off_) output_.reset();  // else it would cut a hole into what is playing
   sound_off_ = false;
   return TQ_OK;
 }
@@ -177,6 +171,7 @@ ResultCode CAudioPlay::EnableAudioOutput() {
 ResultCode CAudioPlay::DisableAudioOutput() {
   std::lock_guard lock(mutex_);
   sound_off_ = true;
+  output_.reset();
   return TQ_OK;
 }
 

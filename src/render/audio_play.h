@@ -37,7 +37,7 @@ class CAudioPlay final : public IRenderer {
   // up the pictures.
   ResultCode EnableSound(bool on) override;  // the output pauses and goes on where it was
   ResultCode EnableAudioOutput() override;   // the output starts anew
-  ResultCode DisableAudioOutput() override;  // the output plays what it has
+  ResultCode DisableAudioOutput() override;  // the output closes: another may need the sound card
 
  private:
   struct DestroyOutput {
@@ -57,8 +57,6 @@ class CAudioPlay final : public IRenderer {
   std::unique_ptr<CDataQueue> blocks_;
   std::unique_ptr<SoundOutput, DestroyOutput> output_;
   AudioBlockFormat open_format_;
-  bool reopen_ = false;          // before the next block
-  bool format_refused_ = false;  // for good
   bool sound_off_ = false;
   std::optional<std::chrono::steady_clock::time_point> full_since_;  // whenever a block was due
   bool retried_ = false;                                             // the next block was refused before

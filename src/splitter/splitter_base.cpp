@@ -46,15 +46,19 @@ bool SplitterBase::AcceptVideo(FrameType type, uint32_t absolute_ms, std::option
 
 bool SplitterBase::AcceptAudio(uint32_t absolute_ms, bool alone) {
   sound_alone_ = alone;
-  if (!Plays(kPinAudio)) return false;
-  timeline_.PlaceAudio(absolute_ms, &audio_);
-  return true;
+  if (!HasStarted(kPinAudio)) return false;
+  timeline_.PlaceAudio(absolute_ms, &audio_);  // skipped sound too: what is turned on later counts from its first frame
+  return Plays(kPinAudio);
 }
 
 bool SplitterBase::Plays(Pin pin) const {
   static constexpr SkipType kSkipOfPin[] = {kSkipVideo, kSkipAudio, kSkipPrivate};
+  return !Skips(kSkipOfPin[pin]) && HasStarted(pin);
+}
+
+bool SplitterBase::HasStarted(Pin pin) const {
   const bool no_key_frame_comes = sound_alone_ || Skips(kSkipVideo);
-  return !Skips(kSkipOfPin[pin]) && (started_ || (pin != kPinVideo && no_key_frame_comes));
+  return started_ || (pin != kPinVideo && no_key_frame_comes);
 }
 
 void SplitterBase::LoseTrack() {

@@ -81,6 +81,7 @@ class SplitterBase : public ISplitter {
     ByteSpan bytes;
   };
 
+  bool HasStarted(Pin pin) const;
   UnitInfo InfoOf(const Unit& unit) const;
 
   Unit ready_;

@@ -111,8 +111,10 @@ TEST_F(AudioDecoderTest, BlocksAreDescribedAsTheyAre) {
       {"G.711 without a rate", kCodecG711A, std::vector<uint8_t>(160), {}, TQ_OK, 1, 8000, 16, 320},
       {"G.711 at 16 kHz", kCodecG711Mu, std::vector<uint8_t>(160), {1, 8, 16000}, TQ_OK, 1, 16000, 16, 320},
       {"the largest block", kCodecG711Mu, std::vector<uint8_t>(3584), {}, TQ_OK, 1, 8000, 16, 7168},
-      {"more than a block", kCodecG711Mu, std::vector<uint8_t>(3585), {}, TQ_ERR_DECODE, 0, 0, 0, 0},
-      {"too long a unit", kCodecPcm, std::vector<uint8_t>(4097), {}, TQ_ERR_DECODE, 0, 0, 0, 0},
+      {"more than a block", kCodecG711Mu, std::vector<uint8_t>(3585), {}, TQ_OK, 1, 8000, 16, 7168, 2},
+      {"stereo G.711", kCodecG711A, std::vector<uint8_t>(160), {2, 16, 8000}, TQ_OK, 2, 8000, 16, 320},
+      {"40 ms of PCM", kCodecPcm, std::vector<uint8_t>(7680), {2, 16, 48000}, TQ_OK, 2, 48000, 16, 7168, 2},
+      {"PCM of half bytes", kCodecPcm, std::vector<uint8_t>(8000), {1, 4, 8000}, TQ_OK, 1, 8000, 16, 7168, 2},
       {"stereo PCM", kCodecPcm2, std::vector<uint8_t>(400), {2, 16, 44100}, TQ_OK, 2, 44100, 16, 400},
       {"8-bit PCM", kCodecPcm, std::vector<uint8_t>(400), {1, 8, 8000}, TQ_OK, 1, 8000, 8, 400},
       {"two AAC frames", kCodecAac, aac, {2, 16, 8000}, TQ_OK, 1, 16000, 16, 4096},
@@ -262,8 +264,7 @@ TEST_F(AudioDecoderTest, MpegAudioMayBeCutAnywhere) {
 TEST_F(AudioDecoderTest, AacMayBeCutAnywhere) {
   const std::vector<uint8_t> stream = AacFrames(8);
   CZOADecoder decoder(owner_, kPinAudio, kCodecAac);
-  // A unit that begins by chance like a header costs a frame. With these sizes none does.
-  for (const size_t size : {1, 100, 577, 1500}) {
+  for (const size_t size : {1, 2, 3, 7, 100, 577, 1500}) {
     decoder.Release();
     for (size_t at = 0; at < stream.size(); at += size) {
       ASSERT_EQ(Decode(decoder, {&stream[at], std::min(size, stream.size() - at)}), TQ_OK) << size << " at " << at;
@@ -276,6 +277,28 @@ TEST_F(AudioDecoderTest, AacMayBeCutAnywhere) {
   EXPECT_EQ(TakeHeard().size(), 7 * 1024);
   Decode(decoder, stream);
   EXPECT_EQ(TakeHeard().size(), 8 * 1024) << "the rest of the last frame never came";
+}
+
+TEST_F(AudioDecoderTest, DamagedAacCostsItsFrameAndNotItsPacket) {
+  const std::vector<uint8_t> stream = AacFrames(14);
+  const size_t fifth = AacFrames(4).size();
+  struct {
+    const char* name;
+    size_t at;  // in the fifth frame
+    uint8_t value;
+  } cases[] = {{"syncword", 0, 0}, {"sampling rate", 2, 0x6C}, {"length", 4, 0xFF}, {"payload", 7, 0x40}};
+  for (const auto& c : cases) {
+    std::vector<uint8_t> damaged = stream;
+    damaged[fifth + c.at] = c.value;
+    CZOADecoder decoder(owner_, kPinAudio, kCodecAac);
+    EXPECT_EQ(Decode(decoder, damaged), TQ_OK);
+    EXPECT_GE(TakeHeard().size(), 13 * 1024) << c.name;
+  }
+  // The middle of a frame may look like a header: here one of 8 kHz, with the longest frame behind it.
+  const std::vector<uint8_t> joined = test::ByteWriter().U32(0xFFF16C43).U32(0xFFFFFC00).Add(stream).bytes;
+  CZOADecoder decoder(owner_, kPinAudio, kCodecAac);
+  EXPECT_EQ(Decode(decoder, joined), TQ_OK);
+  EXPECT_EQ(TakeHeard().size(), 14 * 1024);
 }
 
 TEST_F(AudioDecoderTest, AFrameWhoseRestIsLostCostsNoOther) {

@@ -115,10 +115,8 @@ TEST_P(Mp4Movies, AnyOrderFindsTheSameSamples) {
 
 INSTANTIATE_TEST_SUITE_P(All, Mp4Movies, testing::ValuesIn(kMovies), [](const auto& info) { return info.param.name; });
 
-// The movie box of one of the files.
-Bytes MovieBox() {
-  const Bytes file = test::ReadAll(
-      test::MakeFile(test::VideoCommand({.width = 176, .height = 144}) + "-movflags +faststart -f mp4 {out}", "mp4"));
+Bytes MovieBox(const std::string& command = test::VideoCommand({.width = 176, .height = 144}) + "-f mp4 {out}") {
+  const Bytes file = test::ReadAll(test::MakeFile(command, "mp4"));
   ByteReader boxes(file);
   Mp4Box box;
   while (NextMp4Box(&boxes, &box) && box.type != FourCc("moov")) {
@@ -155,6 +153,18 @@ TEST(Mp4Files, TopLevelBoxesOfAllSizes) {
     EXPECT_EQ(c.result, Mp4Movie().Load(file.get())) << c.name;
   }
   std::filesystem::remove(path);
+}
+
+TEST(Mp4Files, G711HasTheChannelsThatItsSamplesHold) {
+  for (const uint32_t channels : {1, 2}) {
+    Bytes box = MovieBox("ffmpeg -nostdin -v error -f lavfi -i sine=r=8000:d=1 -c:a pcm_alaw -ac " +
+                         std::to_string(channels) + " -f mov {out}");
+    const auto entry = std::ranges::search(box, std::string_view("alaw")).begin();
+    entry[21] = 2;  // whatever there is
+    Mp4Movie movie;
+    ASSERT_EQ(TQ_OK, movie.Parse(box));
+    EXPECT_EQ(channels, movie.Audio()->format.channels);
+  }
 }
 
 TEST(Mp4Files, DamagedMovieBoxesAreRead) {

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <chrono>
-#include <cstdlib>
 #include <thread>
 #include <vector>
 
@@ -117,29 +116,23 @@ TEST(AudioOutput, GoesOnSilentlyWhenItsCardFails) {
   }
 }
 
-TEST(AudioOutput, IsHeardAgainWhenItsCardRecovers) {
-  FakeSoundCard::Set(CardState::kHanging);
-  const Output output;
-  Play(output.handle, Ramp(6 * kBlockFrames));
-  FakeSoundCard::Change(CardState::kReady);
-  const Clock::time_point deadline = Clock::now() + std::chrono::seconds(30);
-  while (std::ranges::count(FakeSoundCard::Played(), -1) == 0) {
-    ASSERT_LT(Clock::now(), deadline);
-    Play(output.handle, std::vector<int16_t>(kBlockFrames, -1));
-  }
-}
-
-TEST(AudioOutputDeathTest, LooksForACardOnce) {
-  const auto open_twice = [] {
-    FakeSoundCard::Set(CardState::kMissing);
-    for (int i = 0; i < 2; ++i) {
-      const Output output;
-      Play(output.handle, Ramp(4 * kBlockFrames));
+TEST(AudioOutput, IsHeardAsSoonAsThereIsACardThatPlays) {
+  const auto play_until_heard = [](SoundOutput* output) {
+    const Clock::time_point deadline = Clock::now() + std::chrono::seconds(30);
+    while (std::ranges::count(FakeSoundCard::Played(), -1) == 0) {
+      ASSERT_LT(Clock::now(), deadline);
+      Play(output, std::vector<int16_t>(kBlockFrames, -1));
     }
-    std::_Exit(FakeSoundCard::Opens());
   };
-  GTEST_FLAG_SET(death_test_style, "threadsafe");
-  EXPECT_EXIT(open_twice(), testing::ExitedWithCode(1), "");  // in a process of its own: this one has a card
+  for (const CardState before : {CardState::kHanging, CardState::kBusy}) {
+    FakeSoundCard::Set(before);
+    const Output output;
+    Play(output.handle, Ramp(6 * kBlockFrames));
+    FakeSoundCard::Change(CardState::kReady);
+    play_until_heard(output.handle);
+    FakeSoundCard::Set(CardState::kReady);  // in place of one that is unplugged
+    play_until_heard(output.handle);
+  }
 }
 
 struct LoudnessCase {

@@ -16,7 +16,6 @@ using Clock = std::chrono::steady_clock;
 
 struct _snd_pcm {  // a card
   CardState state = CardState::kReady;
-  int opens = 0;
   unsigned channels = 1;
   unsigned rate = 8000;
   size_t buffer_frames = 0;
@@ -70,11 +69,6 @@ void FakeSoundCard::Change(CardState state) {
   machine.changed.notify_all();
 }
 
-int FakeSoundCard::Opens() {
-  const std::lock_guard lock(machine.mutex);
-  return machine.cards.back().opens;
-}
-
 std::vector<int16_t> FakeSoundCard::Played() {
   const std::lock_guard lock(machine.mutex);
   snd_pcm_t& card = machine.cards.back();
@@ -93,13 +87,11 @@ Clock::time_point FakeSoundCard::TimeOf(size_t sample) {
 
 extern "C" {
 
-int snd_pcm_open(snd_pcm_t** pcm, const char*, snd_pcm_stream_t, int) {
+int snd_pcm_open_lconf(snd_pcm_t** pcm, const char*, snd_pcm_stream_t, int, snd_config_t*) {
   std::unique_lock lock(machine.mutex);
   snd_pcm_t& card = machine.cards.back();
-  ++card.opens;
   if (!WaitWhileHanging(lock, card)) return -ENODEV;
   if (card.state == CardState::kBusy) return -EBUSY;
-  if (card.state == CardState::kMissing) return -ENOENT;
   *pcm = &card;
   return 0;
 }

@@ -10,7 +10,6 @@ namespace tessel::test {
 enum class CardState {
   kReady,
   kBusy,
-  kMissing,
   kUnplugged,
   kHanging,  // opening and writing do not return
   kStuck,    // takes sound and plays none
@@ -19,7 +18,6 @@ enum class CardState {
 struct FakeSoundCard {
   static void Set(CardState state);     // a new card; those who still hold the old one find it unplugged
   static void Change(CardState state);  // of the same card
-  static int Opens();                   // how often it was looked for
   static std::vector<int16_t> Played();
   static std::chrono::steady_clock::time_point TimeOf(size_t sample);  // when one of those was heard
 };

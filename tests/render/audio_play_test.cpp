@@ -136,12 +136,10 @@ TEST_F(AudioPlay, PlaysEachBlockInItsOwnFormat) {
   EXPECT_EQ(8000u, heard_[2].rate);
 }
 
-TEST_F(AudioPlay, AFormatThatCannotBePlayedIsRefusedUntilReset) {
+TEST_F(AudioPlay, AFormatThatCannotBePlayedCostsOnlyItsOwnBlocks) {
   AudioBlockFormat strange = kTelephone;
   strange.channels = 9;
   EXPECT_EQ(TQ_ERR_AUDIO_DEVICE, Put(1, strange));
-  EXPECT_EQ(TQ_ERR_AUDIO_DEVICE, Put(2));
-  sound_.Reset();
   EXPECT_EQ(TQ_OK, Put(3));
   // Behind blocks that wait, it is found out later and holds up nobody.
   EXPECT_EQ(TQ_OK, Put(4, strange));
@@ -150,12 +148,13 @@ TEST_F(AudioPlay, AFormatThatCannotBePlayedIsRefusedUntilReset) {
 }
 
 TEST_F(AudioPlay, DropsWhatComesWhileSoundIsOff) {
-  EXPECT_EQ(TQ_ERR_ORDER, sound_.EnableSound(false));         // nothing is open yet; it holds all the same
+  EXPECT_EQ(TQ_ERR_ORDER, sound_.EnableSound(false));         // nothing is open; it holds all the same
   for (uint8_t i = 0; i < 20; ++i) EXPECT_EQ(TQ_OK, Put(i));  // never holds up the pictures
-  EXPECT_EQ(TQ_OK, sound_.EnableSound(true));
+  sound_.EnableSound(true);
   Put(20);
   sound_.DisableAudioOutput();
   Put(21);
+  EXPECT_EQ(TQ_ERR_ORDER, sound_.EnableSound(false)) << "the output still holds the sound card";
   sound_.EnableAudioOutput();
   Put(22);
   PlayAll();

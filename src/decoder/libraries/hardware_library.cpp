@@ -102,8 +102,8 @@ class HardwareCodec final : public VideoCodec {
 
 class HardwareLibrary final : public AvcLibrary {
  public:
-  HardwareLibrary(Sibling::Reference entries, const std::atomic<uintptr_t>& window)
-      : AvcLibrary({.keeps_instance = true, .lends_surfaces = true}), entries_(std::move(entries)), window_(window) {}
+  HardwareLibrary(Sibling::Reference entries, const SharedSettings& settings)
+      : AvcLibrary({.keeps_instance = true, .lends_surfaces = true}), entries_(std::move(entries)), settings_(settings) {}
 
   std::unique_ptr<VideoCodec> CreateVideoCodec(const VideoStream& stream, float, Bell& bell) override {
     auto device = std::make_shared<Device>(entries_);
@@ -111,7 +111,7 @@ class HardwareLibrary final : public AvcLibrary {
     TnlHandle* handle = nullptr;
     if (entries_->create_handle(&handle, &param) != kTnlOk || !handle) return nullptr;
     device->handle = handle;
-    entries_->set_window(handle, window_);
+    entries_->set_window(handle, settings_.Get(&PlayerSettings::regions)[0].window);
     return std::make_unique<HardwareCodec>(std::move(device), upset_, bell);
   }
 
@@ -119,7 +119,7 @@ class HardwareLibrary final : public AvcLibrary {
 
  private:
   const Sibling::Reference entries_;
-  const std::atomic<uintptr_t>& window_;
+  const SharedSettings& settings_;
   std::optional<Upset> upset_;
 };
 
@@ -132,9 +132,9 @@ ResultCode ProbeHardwareDecoding() {
   return entries->get_capability(&capability) == kTnlOk && capability.available != 0 ? TQ_OK : TQ_ERR_NOT_SUPPORTED;
 }
 
-std::unique_ptr<VideoLibrary> MakeHardwareLibrary(const std::atomic<uintptr_t>& window) {
+std::unique_ptr<VideoLibrary> MakeHardwareLibrary(const SharedSettings& settings) {
   Sibling::Reference entries = Sibling::Acquire();
-  return entries ? std::make_unique<HardwareLibrary>(std::move(entries), window) : nullptr;
+  return entries ? std::make_unique<HardwareLibrary>(std::move(entries), settings) : nullptr;
 }
 
 }  // namespace tessel

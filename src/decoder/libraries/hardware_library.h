@@ -1,10 +1,9 @@
 // H.264 through libtarnel.so: its pictures are surfaces of a graphics card.
 #pragma once
 
-#include <atomic>
-#include <cstdint>
 #include <memory>
 
+#include "base/media/settings.h"
 #include "decoder/libraries/video_library.h"
 
 namespace tessel {
@@ -12,7 +11,7 @@ namespace tessel {
 // TQ_ERR_ORDER when the library or one of its entries is missing, TQ_ERR_NOT_SUPPORTED when it cannot decode here.
 ResultCode ProbeHardwareDecoding();
 
-// Null when the library cannot be loaded. Each instance is told the window of its moment.
-std::unique_ptr<VideoLibrary> MakeHardwareLibrary(const std::atomic<uintptr_t>& window);
+// Null when the library cannot be loaded. Each instance is told the window that region 0 has then.
+std::unique_ptr<VideoLibrary> MakeHardwareLibrary(const SharedSettings& settings);
 
 }  // namespace tessel

@@ -56,6 +56,17 @@ TEST_F(Mpeg2SplitterTest, CountsSoundSoThatItFitsThePictures) {
   }
 }
 
+TEST_F(Mpeg2SplitterTest, SoundThatIsTurnedOnCountsFromTheFirstThatWasSkipped) {
+  splitter_.SetSkipType(kSkipAudio, true);
+  Video(kFrameI, 20000);
+  Audio(19980);
+  Play();
+  splitter_.SetSkipType(kSkipAudio, false);
+  Audio(20060);
+  Play();
+  EXPECT_EQ(Stamps(kPinAudio), (Numbers{80}));
+}
+
 TEST_F(Mpeg2SplitterTest, LeavesOutWhatIsSkipped) {
   for (const auto& [type, pictures, sounds] : {std::tuple{kSkipVideo, 0u, 2u}, {kSkipAudio, 2u, 0u}}) {
     owner_.units.clear();

@@ -1,0 +1,81 @@
+#include "decoder/audio/aac/adts_stream.h"
+
+#include <algorithm>
+
+#include "decoder/audio/aac/headers.h"
+#include "decoder/audio/aac/rates.h"
+
+namespace tessel {
+namespace {
+
+constexpr size_t kHeaderSize = 7;
+constexpr uint32_t kRepeated = 0xFFF6FDC0;  // syncword, layer, profile, sampling rate and channels
+constexpr uint32_t kAdif = 1;               // in the place of these
+
+bool BeginsWithSync(ByteSpan bytes) { return bytes[0] == 0xFF && (bytes.size() == 1 || (bytes[1] & 0xF6) == 0xF0); }
+
+// Whether the bytes, as far as they go, are a header that repeats this.
+bool Repeats(ByteSpan bytes, uint32_t header) {
+  for (size_t i = 0; i < std::min(bytes.size(), sizeof header); ++i) {
+    const size_t shift = 24 - 8 * i;
+    if ((bytes[i] ^ header >> shift) & kRepeated >> shift & 0xFF) return false;
+  }
+  return true;
+}
+
+bool IsPossible(uint32_t header) {
+  return (header >> 14 & 3) == aac::kObjectLowComplexity && (header >> 10 & 15) < aac::kRates;
+}
+
+}  // namespace
+
+size_t AdtsStream::FindFrame(ByteSpan* bytes) {
+  if (header_ == 0 && aac::IsAdif(*bytes)) header_ = kAdif;
+  if (header_ == kAdif) return bytes->size();
+
+  ByteSpan cut;
+  for (ByteSpan at = *bytes; !at.empty(); at = at.subspan(1)) {
+    if (!BeginsWithSync(at)) continue;
+    if (at.size() < kHeaderSize) {
+      if (cut.empty()) cut = at;
+      continue;
+    }
+    const uint32_t header = LoadBe32(at.data()) & kRepeated;
+    const size_t length = (at[3] & 3) << 11 | at[4] << 3 | at[5] >> 5;
+    if (!IsPossible(header) || length < kHeaderSize) continue;
+    const bool whole = length <= at.size();
+    const bool ends_well = whole && Repeats(at.subspan(length), header);  // at the next header, or with the bytes
+
+    if (header == header_) {
+      *bytes = at;
+      if (ends_well) return length;
+      // Its rest was lost, or its length is damaged, when the next frame begins inside.
+      const size_t end = std::min(length, at.size());
+      const size_t next = FindNextHeader(at, end);
+      return whole || next < end ? next : 0;
+    }
+    const bool in_front = at.data() == bytes->data();  // where a unit of one frame has its header
+    if ((in_front && whole && header == doubted_) || (ends_well && (length < at.size() || header_ == 0))) {
+      header_ = header;
+      *bytes = at;
+      return length;
+    }
+    if (whole && in_front) doubted_ = header;
+    if (!whole && cut.empty()) cut = at;
+  }
+  *bytes = cut;
+  return 0;
+}
+
+bool AdtsStream::BeginsFrame(ByteSpan bytes) const {
+  return bytes.size() >= sizeof header_ && BeginsWithSync(bytes) && Repeats(bytes, header_);
+}
+
+// The place of the next header that begins before `end`, or that.
+size_t AdtsStream::FindNextHeader(ByteSpan bytes, size_t end) const {
+  size_t at = 1;
+  while (at < end && !BeginsFrame(bytes.subspan(at))) ++at;
+  return std::min(at, end);
+}
+
+}  // namespace tessel
