@@ -23,6 +23,6 @@ inline bool VideoEffectsActive(const VideoEffects& effects) { return effects != 
 inline bool NeedWholePicture(const VideoEffects& effects) { return effects.sharpness > 0 || effects.expand_range; }
 
 // On a packed picture, in place. An effect that cannot process it leaves it as it is.
-void ApplyVideoEffects(const VideoEffects& effects, uint8_t* picture, uint32_t width, uint32_t height);
+void ApplyVideoEffects(const VideoEffects& effects, uint8_t* picture, uint32_t width, uint32_t height, bool full_range);
 
 }  // namespace tessel
