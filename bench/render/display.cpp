@@ -31,6 +31,7 @@ struct Player {
   void Show() {
     DecodedFrameRecord record = test::RecordOf(kWidth, kHeight, number++);
     record.storage = picture;  // as a decoder lends it
+    record.colours = colours;
     display.InputData(picture.get(), PictureBytes(kWidth, kHeight), &record);
     display.DisplayFrame(0);
   }
@@ -40,6 +41,7 @@ struct Player {
   test::Stand stand;
   CVideoDisplay display{stand, 0};
   const std::shared_ptr<uint8_t[]> picture{new uint8_t[PictureBytes(kWidth, kHeight)]};
+  PictureColours colours;
   uint32_t number = 0;
 };
 
@@ -77,6 +79,14 @@ void Show(benchmark::State& state) {
   BesideSwscale(state, player, [&] { player.Show(); });
 }
 BENCHMARK(Show)->Args({960, 540})->Args({951, 533})->Args({1280, 720})->Args({320, 180});
+
+// As MJPEG cameras send them.
+void ShowFullRange(benchmark::State& state) {
+  Player player(960, 540);
+  player.colours = kJpegColours;
+  BesideSwscale(state, player, [&] { player.Show(); });
+}
+BENCHMARK(ShowFullRange);
 
 void ShowTurned(benchmark::State& state) {
   Player player(540, 960);

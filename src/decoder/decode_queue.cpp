@@ -27,6 +27,7 @@ Picture Describe(const VideoUnit& unit, const CodecJob& job, uint32_t index) {
   static_cast<PictureInfo&>(record) = info;
   record.width = unit.stream.width;
   record.height = unit.stream.height;
+  record.colours = unit.stream.colours;
   record.interleaved_fields = job.rows != PictureRows::kFrame;
   record.post_flags = record.interleaved_fields ? kPostDeinterlace : 0;
   record.key_frame = unit.IsKey() || info.picture_kind == kLayerNeeded;

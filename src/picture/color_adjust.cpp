@@ -126,13 +126,25 @@ ByteMap ChromaMap(const Codes& codes, const Curve& curve) {
   return map;
 }
 
+// The same map for samples from 0 to 255.
+ByteMap InFullRange(const ByteMap& studio, int32_t span) {
+  constexpr int32_t kLowest = 16;
+  ByteMap map;
+  for (int32_t i = 0; i < 256; ++i) {
+    const int32_t value = studio[kLowest + (i * span + 127) / 255] - kLowest;
+    map[i] = static_cast<uint8_t>((value * 255 + span / 2) / span);
+  }
+  return map;
+}
+
 void Apply(const ByteMap& map, uint8_t* samples, size_t count) {
   for (size_t i = 0; i < count; ++i) samples[i] = map[samples[i]];
 }
 
 }  // namespace
 
-bool IMG_AdjustColor(const ColorSettings& settings, uint8_t* picture, uint32_t width, uint32_t height) {
+bool IMG_AdjustColor(const ColorSettings& settings, uint8_t* picture, uint32_t width, uint32_t height,
+                     bool full_range) {
   if (!InRange(settings.hue) || !InRange(settings.brightness) || !InRange(settings.contrast) ||
       !InRange(settings.saturation)) {
     return false;
@@ -146,16 +158,22 @@ bool IMG_AdjustColor(const ColorSettings& settings, uint8_t* picture, uint32_t w
   if (!IsNeutral(settings.hue)) RotateHue(settings.hue, cb, cr, chroma_size);
   if (IsNeutral(settings.brightness) && IsNeutral(settings.contrast) && IsNeutral(settings.saturation)) return true;
 
+  constexpr PictureColours kStudio;
   const uint64_t sum = std::accumulate(picture, picture + layout.luma_size, uint64_t{0});
+  const auto mean = static_cast<int32_t>(sum / layout.luma_size);
   const Codes codes = {
       .brightness = static_cast<int32_t>(settings.brightness * 510.0 + 1),
       .contrast = static_cast<int32_t>(settings.contrast * 128.0),
       .saturation = static_cast<int32_t>(settings.saturation * 100.0),
-      .mean = static_cast<int32_t>(sum / layout.luma_size),
+      .mean = full_range ? kStudio.Black() + mean * kStudio.LumaSpan() / 255 : mean,
   };
   const Curve curve = MakeCurve(codes);
-  Apply(LumaMap(codes, curve), picture, layout.luma_size);
-  const ByteMap chroma = ChromaMap(codes, curve);
+  ByteMap luma = LumaMap(codes, curve), chroma = ChromaMap(codes, curve);
+  if (full_range) {
+    luma = InFullRange(luma, kStudio.LumaSpan());
+    chroma = InFullRange(chroma, kStudio.ChromaSpan());
+  }
+  Apply(luma, picture, layout.luma_size);
   Apply(chroma, cb, chroma_size);
   Apply(chroma, cr, chroma_size);
   return true;

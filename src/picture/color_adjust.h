@@ -14,6 +14,7 @@ struct ColorSettings {
 };
 
 // Changes a packed YV12 picture in place. False, with nothing changed, when a setting lies outside 0 to 1.
-bool IMG_AdjustColor(const ColorSettings& settings, uint8_t* picture, uint32_t width, uint32_t height);
+bool IMG_AdjustColor(const ColorSettings& settings, uint8_t* picture, uint32_t width, uint32_t height,
+                     bool full_range = false);
 
 }  // namespace tessel

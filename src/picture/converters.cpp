@@ -9,7 +9,7 @@ bool ConvertYV12ToRgb32(uint8_t* out, const SnapshotPicture& picture) {
   if (!picture.IsWholeYv12()) return false;
   const Yv12Layout layout(picture.width, picture.height);
   IMG_YV12ToRGB32(picture.data, picture.data + layout.cb, picture.data + layout.cr, out, size_t{picture.width} * 4,
-                  picture.width, picture.height);
+                  picture.width, picture.height, picture.colours);
   return true;
 }
 

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <cstring>
 
 namespace tessel {
@@ -34,18 +35,33 @@ void HalvePlane(const uint8_t* source, uint8_t* target, uint32_t width, uint32_t
 
 // The factors of the colour matrix, in 64ths. All sums but that of blue fit into 16 bits; a saturated blue is clamped
 // to 255 like the exact one.
-constexpr int16_t kLuma = 74, kBlueCb = 129, kGreenCb = -25, kGreenCr = -52, kRedCr = 102;
+struct RgbFactors {
+  explicit RgbFactors(PictureColours colours)
+      : black(static_cast<int16_t>(colours.Black())), luma(static_cast<int16_t>(64 * 255 / colours.LumaSpan())) {
+    const LumaWeights weights = LumaWeightsOf(colours.matrix);
+    const auto factor = [&](double value) {
+      return static_cast<int16_t>(std::lround(value * 2 * 64 * 255 / colours.ChromaSpan()));
+    };
+    blue_cb = factor(1 - weights.blue);
+    red_cr = factor(1 - weights.red);
+    green_cb = factor(-weights.blue * (1 - weights.blue) / weights.Green());
+    green_cr = factor(-weights.red * (1 - weights.red) / weights.Green());
+  }
+
+  int16_t black, luma;
+  int16_t blue_cb, green_cb, green_cr, red_cr;
+};
 
 // The format leaves the fourth byte unused, but ffmpeg and ImageMagick take it for alpha.
 constexpr uint8_t kOpaque = 255;
 
-void ConvertPixel(uint8_t y, uint8_t cb, uint8_t cr, uint8_t* out) {
-  const int32_t luma = kLuma * (y - 16);
+void ConvertPixel(const RgbFactors& factors, uint8_t y, uint8_t cb, uint8_t cr, uint8_t* out) {
+  const int32_t luma = factors.luma * (y - factors.black);
   const int32_t u = cb - 128;
   const int32_t v = cr - 128;
-  out[0] = ClampToByte((luma + kBlueCb * u) >> 6);
-  out[1] = ClampToByte((luma + kGreenCb * u + kGreenCr * v) >> 6);
-  out[2] = ClampToByte((luma + kRedCr * v) >> 6);
+  out[0] = ClampToByte((luma + factors.blue_cb * u) >> 6);
+  out[1] = ClampToByte((luma + factors.green_cb * u + factors.green_cr * v) >> 6);
+  out[2] = ClampToByte((luma + factors.red_cr * v) >> 6);
   out[3] = kOpaque;
 }
 
@@ -55,23 +71,23 @@ __m128i Load8Centred(const uint8_t* samples) {
 }
 
 // Plain loops are less than half as fast: the compiler does not find the interleaved stores.
-void Convert16Pixels(const uint8_t* y, const uint8_t* cb, const uint8_t* cr, uint8_t* out) {
+void Convert16Pixels(const RgbFactors& factors, const uint8_t* y, const uint8_t* cb, const uint8_t* cr, uint8_t* out) {
   const __m128i zero = _mm_setzero_si128();
   const __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(y));
-  const __m128i left = _mm_sub_epi16(_mm_unpacklo_epi8(bytes, zero), _mm_set1_epi16(16));
-  const __m128i right = _mm_sub_epi16(_mm_unpackhi_epi8(bytes, zero), _mm_set1_epi16(16));
-  const __m128i luma_left = _mm_mullo_epi16(left, _mm_set1_epi16(kLuma));
-  const __m128i luma_right = _mm_mullo_epi16(right, _mm_set1_epi16(kLuma));
+  const __m128i left = _mm_sub_epi16(_mm_unpacklo_epi8(bytes, zero), _mm_set1_epi16(factors.black));
+  const __m128i right = _mm_sub_epi16(_mm_unpackhi_epi8(bytes, zero), _mm_set1_epi16(factors.black));
+  const __m128i luma_left = _mm_mullo_epi16(left, _mm_set1_epi16(factors.luma));
+  const __m128i luma_right = _mm_mullo_epi16(right, _mm_set1_epi16(factors.luma));
   const auto channel = [&](__m128i chroma) {  // each chroma value serves two pixels
     return _mm_packus_epi16(_mm_srai_epi16(_mm_adds_epi16(luma_left, _mm_unpacklo_epi16(chroma, chroma)), 6),
                             _mm_srai_epi16(_mm_adds_epi16(luma_right, _mm_unpackhi_epi16(chroma, chroma)), 6));
   };
   const __m128i u = Load8Centred(cb);
   const __m128i v = Load8Centred(cr);
-  const __m128i blue = channel(_mm_mullo_epi16(u, _mm_set1_epi16(kBlueCb)));
-  const __m128i green = channel(
-      _mm_add_epi16(_mm_mullo_epi16(u, _mm_set1_epi16(kGreenCb)), _mm_mullo_epi16(v, _mm_set1_epi16(kGreenCr))));
-  const __m128i red = channel(_mm_mullo_epi16(v, _mm_set1_epi16(kRedCr)));
+  const __m128i blue = channel(_mm_mullo_epi16(u, _mm_set1_epi16(factors.blue_cb)));
+  const __m128i green = channel(_mm_add_epi16(_mm_mullo_epi16(u, _mm_set1_epi16(factors.green_cb)),
+                                              _mm_mullo_epi16(v, _mm_set1_epi16(factors.green_cr))));
+  const __m128i red = channel(_mm_mullo_epi16(v, _mm_set1_epi16(factors.red_cr)));
 
   const __m128i blue_green[2] = {_mm_unpacklo_epi8(blue, green), _mm_unpackhi_epi8(blue, green)};
   const __m128i opaque = _mm_set1_epi8(static_cast<char>(kOpaque));
@@ -116,7 +132,8 @@ bool IMG_HalfScale(const uint8_t* source, uint8_t* target, uint32_t width, uint3
 }
 
 void IMG_YV12ToRGB32(const uint8_t* y, const uint8_t* cb, const uint8_t* cr, uint8_t* out, size_t stride,
-                     uint32_t width, uint32_t height) {
+                     uint32_t width, uint32_t height, PictureColours colours) {
+  const RgbFactors factors(colours);
   const uint32_t chroma_width = width / 2;
   const uint32_t chroma_height = height / 2;
   for (uint32_t row = 0; row < height; ++row) {
@@ -126,11 +143,51 @@ void IMG_YV12ToRGB32(const uint8_t* y, const uint8_t* cb, const uint8_t* cr, uin
     uint8_t* pixels = out + (height - 1 - row) * stride;
     uint32_t x = 0;
     for (; x + 16 <= width; x += 16) {
-      Convert16Pixels(line + x, cb + chroma + x / 2, cr + chroma + x / 2, pixels + size_t{x} * 4);
+      Convert16Pixels(factors, line + x, cb + chroma + x / 2, cr + chroma + x / 2, pixels + size_t{x} * 4);
     }
     for (; x < width; ++x) {
       const size_t shared = chroma + std::min(x / 2, chroma_width - 1);
-      ConvertPixel(line[x], cb[shared], cr[shared], pixels + size_t{x} * 4);
+      ConvertPixel(factors, line[x], cb[shared], cr[shared], pixels + size_t{x} * 4);
+    }
+  }
+}
+
+// Luma is a weighted sum of red, green and blue; with other weights it moves by shares of the two colour differences.
+void IMG_ToJpegColours(uint8_t* picture, uint32_t width, uint32_t height, PictureColours colours) {
+  const LumaWeights from = LumaWeightsOf(colours.matrix), to = LumaWeightsOf(kJpegColours.matrix);
+  const auto gain = [](double value) { return static_cast<float>(value); };
+  const float luma_gain = gain(255.0 / colours.LumaSpan()), chroma_gain = gain(255.0 / colours.ChromaSpan());
+  const float red_of_cr = 2 * gain(1 - from.red) * chroma_gain, blue_of_cb = 2 * gain(1 - from.blue) * chroma_gain;
+  const float luma_of_red = gain(to.red - from.red * to.Green() / from.Green());
+  const float luma_of_blue = gain(to.blue - from.blue * to.Green() / from.Green());
+  const float cr_of_red = gain(0.5 / (1 - to.red)), cb_of_blue = gain(0.5 / (1 - to.blue));
+  const float black = gain(colours.Black()) - 0.5f / luma_gain;  // rounds
+  const auto sample = [](float value) { return static_cast<uint8_t>(std::min(std::max(value, 0.0f), 255.0f)); };
+
+  const Yv12Layout layout(width, height);
+  constexpr uint32_t kPiece = 128;  // chroma samples
+  float luma_moves[kPiece];
+  for (uint32_t row = 0; row < height / 2; ++row) {
+    uint8_t* const cb_row = picture + layout.cb + size_t{row} * (width / 2);
+    uint8_t* const cr_row = picture + layout.cr + size_t{row} * (width / 2);
+    for (uint32_t first = 0; first < width / 2; first += kPiece) {
+      const uint32_t count = std::min(kPiece, width / 2 - first);
+      uint8_t* __restrict const cb = cb_row + first;
+      uint8_t* __restrict const cr = cr_row + first;
+      for (uint32_t i = 0; i < count; ++i) {
+        const float red = red_of_cr * static_cast<float>(cr[i] - 128);  // less luma
+        const float blue = blue_of_cb * static_cast<float>(cb[i] - 128);
+        const float move = luma_of_red * red + luma_of_blue * blue;
+        luma_moves[i] = move;
+        cr[i] = sample(128.5f + cr_of_red * (red - move));
+        cb[i] = sample(128.5f + cb_of_blue * (blue - move));
+      }
+      for (uint32_t line = 2 * row; line < 2 * row + 2; ++line) {
+        uint8_t* __restrict const luma = picture + size_t{line} * width + size_t{2} * first;
+        for (uint32_t i = 0; i < 2 * count; ++i) {
+          luma[i] = sample((static_cast<float>(luma[i]) - black) * luma_gain + luma_moves[i / 2]);
+        }
+      }
     }
   }
 }

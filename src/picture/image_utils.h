@@ -4,6 +4,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "base/media/picture_colours.h"
+
 namespace tessel {
 
 // Byte positions inside a packed YV12 picture: luma at 0, then Cr, then Cb. Chroma rows are width / 2 bytes.
@@ -26,7 +28,10 @@ bool IMG_HalfScale(const uint8_t* source, uint8_t* target, uint32_t width, uint3
 
 // Writes pixels of the bytes B, G, R, 255, the bottom row first. `stride` is the distance of two output rows in bytes.
 void IMG_YV12ToRGB32(const uint8_t* y, const uint8_t* cb, const uint8_t* cr, uint8_t* out, size_t stride,
-                     uint32_t width, uint32_t height);
+                     uint32_t width, uint32_t height, PictureColours colours = {});
+
+// Gives a picture with even sides the samples that it has in a JPEG file, in place.
+void IMG_ToJpegColours(uint8_t* picture, uint32_t width, uint32_t height, PictureColours colours);
 
 // Sharpens one plane along its rows, in place. Level 1 is the weakest, 6 the strongest; 0 changes nothing.
 void IMG_Sharpen(uint8_t* plane, uint32_t width, uint32_t height, int32_t level);

@@ -37,7 +37,21 @@ bool CompleteField(SnapshotPicture* picture, AlignedBytes* memory) {
   *memory = AllocAligned(layout.size);
   if (!*memory) return false;
   IMG_LineDouble(picture->data, memory->get(), picture->width, height);
-  *picture = {kPictureYv12, memory->get(), layout.size, picture->width, height};
+  picture->data = memory->get();
+  picture->length = layout.size;
+  picture->height = height;
+  return true;
+}
+
+// Readers of JPEG take all samples for full range in BT.601. A picture that says nothing goes in as it is: it may be
+// just that. False when memory runs out.
+bool TakeJpegColours(SnapshotPicture* picture, AlignedBytes* memory) {
+  if (!picture->colours.told || picture->colours == kJpegColours) return true;
+  *memory = AllocAligned(picture->length);
+  if (!*memory) return false;
+  std::memcpy(memory->get(), picture->data, picture->length);
+  IMG_ToJpegColours(memory->get(), picture->width, picture->height, picture->colours);
+  picture->data = memory->get();
   return true;
 }
 
@@ -70,8 +84,8 @@ uint64_t CPictureTools::BmpSize(uint32_t width, uint32_t height) {
 ResultCode CPictureTools::EncodeJpeg(const SnapshotPicture& picture, uint8_t* out, uint32_t* length) const {
   if (!out || !length || !kSizesInMemory.Hold(picture) || !picture.IsWholeYv12()) return TQ_ERR_PARAM;
   SnapshotPicture full = picture;
-  AlignedBytes doubled;
-  if (!CompleteField(&full, &doubled)) return TQ_ERR_ALLOC;
+  AlignedBytes doubled, converted;
+  if (!CompleteField(&full, &doubled) || !TakeJpegColours(&full, &converted)) return TQ_ERR_ALLOC;
   const Yv12Layout layout(full.width, full.height);
   JpegEncIo io = {.planes = {full.data, full.data + layout.cb, full.data + layout.cr},
                   .info = {.width = full.width, .height = full.height},
@@ -113,9 +127,9 @@ ResultCode CPictureTools::SaveBmpFile(const SnapshotPicture& picture, const char
   return WriteSnapshotFile(path, bmp.get(), length);
 }
 
-ResultCode CPictureTools::AdjustColor(const ColorSettings& settings, uint8_t* picture, uint32_t width,
-                                      uint32_t height) {
-  return picture && IMG_AdjustColor(settings, picture, width, height) ? TQ_OK : TQ_ERR_PARAM;
+ResultCode CPictureTools::AdjustColor(const ColorSettings& settings, uint8_t* picture, uint32_t width, uint32_t height,
+                                      bool full_range) {
+  return picture && IMG_AdjustColor(settings, picture, width, height, full_range) ? TQ_OK : TQ_ERR_PARAM;
 }
 
 ResultCode CPictureTools::Sharpen(uint8_t* picture, uint32_t width, uint32_t height, int32_t level) {

@@ -26,7 +26,8 @@ class CPictureTools {
   ResultCode SaveBmpFile(const SnapshotPicture& picture, const char* path) const;
 
   // Over packed YV12 pictures, the first three in place. Each answers TQ_ERR_PARAM for what it cannot process.
-  static ResultCode AdjustColor(const ColorSettings& settings, uint8_t* picture, uint32_t width, uint32_t height);
+  static ResultCode AdjustColor(const ColorSettings& settings, uint8_t* picture, uint32_t width, uint32_t height,
+                                bool full_range = false);
   static ResultCode Sharpen(uint8_t* picture, uint32_t width, uint32_t height, int32_t level);
   static ResultCode ExpandRange(uint8_t* picture, uint32_t width, uint32_t height);
   static ResultCode HalfScale(const uint8_t* source, uint8_t* target, uint32_t width, uint32_t height);

@@ -30,8 +30,14 @@ void Halve(PictureView* picture, std::vector<uint8_t>* target) {
   HalvePlane(picture->y, picture->luma_step, y, width, height);
   HalvePlane(picture->cb, picture->chroma_step, cb, width / 2, height / 2);
   HalvePlane(picture->cr, picture->chroma_step, cr, width / 2, height / 2);
-  *picture = {
-      .y = y, .cb = cb, .cr = cr, .luma_step = width, .chroma_step = width / 2, .width = width, .height = height};
+  *picture = {.y = y,
+              .cb = cb,
+              .cr = cr,
+              .luma_step = width,
+              .chroma_step = width / 2,
+              .width = width,
+              .height = height,
+              .colours = picture->colours};
 }
 
 }  // namespace
@@ -59,6 +65,11 @@ bool PictureScaler::Scale(PictureView source, int width, int height) try {
   converter_.reset(sws_getCachedContext(converter_.release(), columns, rows, AV_PIX_FMT_YUV420P, columns, rows,
                                         AV_PIX_FMT_BGR0, SWS_POINT, nullptr, nullptr, nullptr));
   if (!scaler_ || !converter_) return false;
+  // Only the conversion knows the colours. Were the scaler told of a range, it would leave its fast paths.
+  const int neutral = 1 << 16;
+  sws_setColorspaceDetails(converter_.get(), sws_getCoefficients(static_cast<int>(source.colours.matrix)),
+                           source.colours.full_range, sws_getCoefficients(SWS_CS_DEFAULT), /*dstRange=*/0,
+                           /*brightness=*/0, neutral, neutral);
 
   const int chroma_step = PaddedWidth(columns / 2);  // libswscale splits interleaved chroma with aligned stores
   const size_t luma_size = size_t{1} * columns * rows, chroma_size = size_t{1} * chroma_step * rows / 2;

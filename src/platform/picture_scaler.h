@@ -7,6 +7,8 @@
 #include <memory>
 #include <vector>
 
+#include "base/media/picture_colours.h"
+
 struct SwsContext;
 
 namespace tessel {
@@ -23,6 +25,7 @@ struct PictureView {
   int width = 0;  // even
   int height = 0;
   bool interleaved = false;
+  PictureColours colours{};
 };
 
 inline int PaddedWidth(int width) { return (width + 15) / 16 * 16; }

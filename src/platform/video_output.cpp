@@ -49,6 +49,7 @@ struct VideoOutput {
   const uint8_t* picture = nullptr;  // the one handed last: planes Y, Cr, Cb
   int width = 0;
   int height = 0;
+  PictureColours colours;
   Overlay overlay;
   Fractions shown;
 
@@ -202,6 +203,12 @@ int OV_SetDisplayRect(VideoOutput* output, int, const float rect[4], int) {
   return 1;
 }
 
+void OV_SetColours(VideoOutput* output, PictureColours colours) {
+  if (!output) return;
+  output->colours = colours;
+  output->scaler.Forget();
+}
+
 void OV_Display(VideoOutput* output, int, uintptr_t window) {
   if (!output || output->width == 0) return;
   const size_t luma_size = size_t{1} * output->width * output->height;
@@ -214,7 +221,8 @@ void OV_Display(VideoOutput* output, int, uintptr_t window) {
         .luma_step = output->width,
         .chroma_step = output->width / 2,
         .width = output->width & ~1,
-        .height = output->height & ~1},
+        .height = output->height & ~1,
+        .colours = output->colours},
        window);
 }
 
@@ -232,7 +240,8 @@ void OV_DisplaySurface(VideoOutput* output, int, uintptr_t window, VideoSurface*
           .chroma_step = static_cast<int>(pitch),
           .width = static_cast<int>(width) & ~1,
           .height = static_cast<int>(height) & ~1,
-          .interleaved = true},
+          .interleaved = true,
+          .colours = output->colours},
          window);
   }
   surface->UnlockRect();

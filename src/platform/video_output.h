@@ -7,6 +7,8 @@
 
 #include <cstdint>
 
+#include "base/media/picture_colours.h"
+
 struct _cairo;  // the drawing context, a cairo_t
 
 namespace tessel {
@@ -65,6 +67,9 @@ int OV_UpdateFrameDataEx(VideoOutput* output, const uint8_t* picture, int width,
 // The part of the picture to show: {top, bottom, left, right} in fractions of it. Stays until it is set again. Non-zero
 // on success.
 int OV_SetDisplayRect(VideoOutput* output, int port, const float rect[4], int reserved);
+
+// What the samples of the pictures and surfaces mean that are shown from now on.
+void OV_SetColours(VideoOutput* output, PictureColours colours);
 
 // Shows the picture handed last, filling the window's client area. Does nothing before the first picture.
 void OV_Display(VideoOutput* output, int port, uintptr_t window);

@@ -71,7 +71,8 @@ ResultCode Snapshot::Take(const FrameNode& frame, _TQ_RECT_* rect) {
               .length = size,
               .width = columns.count,
               .height = rows.count,
-              .may_be_field = columns.count == width && rows.count == height};  // half of a picture may be as large
+              .may_be_field = columns.count == width && rows.count == height,  // half of a picture may be as large
+              .colours = frame.record.colours};
   return TQ_OK;
 }
 

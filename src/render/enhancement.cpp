@@ -30,7 +30,8 @@ VieImage PartOf(PackedPicture picture, const _TQ_RECT_& part) {
           .pitches = {width, chroma_width, chroma_width},
           .planes = {luma + size_t{width} * part.top + part.left, cr, cr + size_t{chroma_width} * (picture.height / 2)},
           .left = static_cast<uint32_t>(part.left),
-          .top = static_cast<uint32_t>(part.top)};
+          .top = static_cast<uint32_t>(part.top),
+          .colours = picture.colours};
 }
 
 }  // namespace
@@ -173,7 +174,7 @@ void Enhancement::ReleaseEnhancement() {
 ResultCode Enhancement::EnhanceFrame(PackedPicture picture, const std::function<uint8_t*()>& room) {
   std::lock_guard lock(mutex_);
   if (modules_ == 0) return TQ_OK;
-  const auto [data, width, height] = picture;
+  const auto [data, width, height, colours] = picture;
   if (context_ && (context_->width != width || context_->height != height)) ReleaseEnhancement();
   if (const ResultCode result = context_ ? TQ_OK : CreateEnhancement(width, height); result != TQ_OK) {
     ReleaseEnhancement();
@@ -183,7 +184,7 @@ ResultCode Enhancement::EnhanceFrame(PackedPicture picture, const std::function<
   const _TQ_RECT_ part = region_.value_or(_TQ_RECT_{0, 0, static_cast<int32_t>(width), static_cast<int32_t>(height)});
   if (!Fits(part, width, height)) return TQ_ERR_ORDER;
 
-  const VieImage input = PartOf(picture, part), output = PartOf({context_->output.get(), width, height}, part);
+  const VieImage input = PartOf(picture, part), output = PartOf({context_->output.get(), width, height, colours}, part);
   if (library_->process(context_->handle, modules_, &input, sizeof input, &output, sizeof output) != 0) {
     return TQ_ERR_NOT_SUPPORTED;
   }

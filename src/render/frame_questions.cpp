@@ -86,7 +86,8 @@ ResultCode CVideoDisplay::GetPictureData(const PictureRequest& request) {
   if (request.format == kPictureJpeg && request.length && *request.length < snapshot.picture().length) {
     return TQ_ERR_BUFFER_SMALL;
   }
-  snapshot_overlay_.DrawOverlayIntoPicture(snapshot.data(), snapshot.picture().width, snapshot.picture().height);
+  const SnapshotPicture& picture = snapshot.picture();
+  snapshot_overlay_.DrawOverlayIntoPicture(snapshot.data(), picture.width, picture.height, picture.colours);
   return snapshot.Encode(request);
 }
 

@@ -114,11 +114,12 @@ bool CD3DDisplay::HandOver(const FrameNode& frame, const Scene& scene, const Pic
   }
   const float shown[] = {part.top / height, part.bottom / height, part.left / width, part.right / width};
   if (!OV_SetDisplayRect(output_.get(), kSubPort, shown, 0)) return false;
+  OV_SetColours(output_.get(), frame.record.colours);
   OV_SetVerticalSyncPeriod(output_.get(), kSubPort, scene.settings.sync_period);
   if (shows_surfaces_) return true;
 
   const PackedPicture picture =
-      picture_.Prepare({frame.data(), frame.record.width, frame.record.height}, scene.settings);
+      picture_.Prepare({frame.data(), frame.record.width, frame.record.height, frame.record.colours}, scene.settings);
   const OverlayPicture none;
   const OverlayPicture& overlay = scene.overlay ? *scene.overlay : none;
   const float place[] = {overlay.top, overlay.top + overlay.height / height, overlay.left,

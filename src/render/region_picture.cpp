@@ -28,14 +28,14 @@ PackedPicture RegionPicture::Prepare(PackedPicture picture, const RegionSettings
 void RegionPicture::Halve(PackedPicture* picture) {
   if (picture->height % 4 != 0 || !halved_.Resize(picture->Size() / 4)) return;
   if (CPictureTools::HalfScale(picture->data, halved_.data(), picture->width, picture->height) != TQ_OK) return;
-  *picture = {halved_.data(), picture->width / 2, picture->height / 2};
+  *picture = {halved_.data(), picture->width / 2, picture->height / 2, picture->colours};
 }
 
 // On a copy: other regions, callbacks and snapshots get the picture as it was decoded.
 void RegionPicture::ApplyEffects(PackedPicture* picture, const VideoEffects& effects) {
   NodeBuffer& own = picture->data == halved_.data() ? halved_ : changed_;
   if (&own == &changed_ && !changed_.Assign({picture->data, picture->Size()})) return;
-  ApplyVideoEffects(effects, own.data(), picture->width, picture->height);
+  ApplyVideoEffects(effects, own.data(), picture->width, picture->height, picture->colours.full_range);
   picture->data = own.data();
 }
 

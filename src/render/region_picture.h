@@ -12,6 +12,7 @@ struct PackedPicture {  // planes Y, Cr, Cb, rows packed
   const uint8_t* data = nullptr;
   uint32_t width = 0;
   uint32_t height = 0;
+  PictureColours colours{};
 
   uint32_t Size() const { return static_cast<uint32_t>(PictureBytes(width, height)); }
 };

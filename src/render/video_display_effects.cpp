@@ -7,7 +7,7 @@ namespace tessel {
 void CVideoDisplay::Enhance(FrameNode& frame) {
   if (frame.record.kind == kKindSurface) return;
   const std::shared_ptr<const uint8_t[]> shared = frame.record.storage;  // until it has been copied
-  enhancement_.EnhanceFrame({frame.data(), frame.record.width, frame.record.height},
+  enhancement_.EnhanceFrame({frame.data(), frame.record.width, frame.record.height, frame.record.colours},
                             [&] { return pictures_.Unshare(frame); });
 }
 

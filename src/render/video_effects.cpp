@@ -4,7 +4,8 @@
 
 namespace tessel {
 
-void ApplyVideoEffects(const VideoEffects& effects, uint8_t* picture, uint32_t width, uint32_t height) {
+void ApplyVideoEffects(const VideoEffects& effects, uint8_t* picture, uint32_t width, uint32_t height,
+                       bool full_range) {
   if (effects.colors != VideoEffects().colors) {
     const auto fraction = [](int32_t value) { return static_cast<float>(value) / (2 * VideoEffects::kNeutral); };
     const auto& [brightness, saturation, contrast, hue] = effects.colors;
@@ -12,7 +13,7 @@ void ApplyVideoEffects(const VideoEffects& effects, uint8_t* picture, uint32_t w
                                 .contrast = fraction(contrast),
                                 .hue = fraction(hue),
                                 .saturation = fraction(saturation)},
-                               picture, width, height);
+                               picture, width, height, full_range);
   }
   if (effects.Sharpen()) CPictureTools::Sharpen(picture, width, height, effects.sharpness);
   if (effects.expand_range) CPictureTools::ExpandRange(picture, width, height);

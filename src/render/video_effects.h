@@ -15,6 +15,6 @@ inline bool VideoEffectsActive(const VideoEffects& effects) {
 }
 
 // On a packed picture, in place. An effect that cannot process it leaves it as it is.
-void ApplyVideoEffects(const VideoEffects& effects, uint8_t* picture, uint32_t width, uint32_t height);
+void ApplyVideoEffects(const VideoEffects& effects, uint8_t* picture, uint32_t width, uint32_t height, bool full_range);
 
 }  // namespace tessel

@@ -56,6 +56,16 @@ class Enhancing : public FisheyeViews {
   Bytes shown_;
 };
 
+TEST_F(Enhancing, KnowsWherePicturesOfFullRangeAreBlack) {
+  ASSERT_NO_FATAL_FAILURE(
+      Open(MakeFile(kFfmpeg + "-f lavfi -i color=0x0A0A0A:s=352x288:r=1 -frames:v 20 -c:v libx264 -qp 2 -threads 1 "
+                              "-vf scale=out_range=full,format=yuv420p,setparams=range=pc -f mpegts {out}",
+                    "ts")));
+  EXPECT_EQ(Again()[0], 10);
+  Only(KAVRA_VIE_SHADOWS);
+  EXPECT_GT(Again()[0], 15);
+}
+
 TEST_F(Enhancing, WinsBackWhatWasSpoilt) {
   const std::string source = kFfmpeg + "-f lavfi -i \"" + kScene + "\" -frames:v 1 ";
   const Bytes planes = ReadAll(MakeFile(source + "-vf shuffleplanes=0:2:1 -f rawvideo {out}", "yuv"));

@@ -74,12 +74,11 @@ TEST(Text, OfAbsurdSizesAndPlacesDrawsNothing) {
   }
 }
 
-bool HasRules(const Screenshot& shot) {
-  constexpr int kTolerance = 40;  // a thin line in a JPEG
-  return CountIn(shot, {0.04, 0.49, 0.1, 0.1}, 0x2CD634, kTolerance) > 50 &&
-         CountIn(shot, {0.19, 0.49, 0.1, 0.1}, 0xF89741, kTolerance) > 50 &&
-         CountIn(shot, {0.34, 0.49, 0.1, 0.1}, 0xFB1F38, kTolerance) > 50 &&
-         CountIn(shot, {0.5, 0.42, 0.3, 0.02}, 0x57DDCE, kTolerance) > 50;
+bool HasRules(const Screenshot& shot, int tolerance = 40) {  // for thin lines in a JPEG
+  return CountIn(shot, {0.04, 0.49, 0.1, 0.1}, 0x2CD634, tolerance) > 50 &&
+         CountIn(shot, {0.19, 0.49, 0.1, 0.1}, 0xF89741, tolerance) > 50 &&
+         CountIn(shot, {0.34, 0.49, 0.1, 0.1}, 0xFB1F38, tolerance) > 50 &&
+         CountIn(shot, {0.5, 0.42, 0.3, 0.02}, 0x57DDCE, tolerance) > 50;
 }
 
 TEST(Snapshots, CarryTheThermalRulesOfThePortThatAsks) {
@@ -97,6 +96,18 @@ TEST(Snapshots, CarryTheThermalRulesOfThePortThatAsks) {
   }
   ASSERT_TRUE(Kavra_RenderPrivateData(port, KAVRA_DRAW_THERMAL, 0));
   EXPECT_TRUE(port.Snapshot().pixels == plain.pixels);
+}
+
+TEST(Snapshots, ShowTheRulesInTheSameColoursWhateverThePicturesRange) {
+  Scene scene = kScene;
+  for (const bool full_range : {false, true}) {
+    scene.full_range = full_range;
+    Stepper port(scene.Make(Container::kRecorderStream, [](uint32_t) { return EveryOverlay(); }), 0);
+    ASSERT_TRUE(Kavra_SetOverlayPriInfoFlag(port, KAVRA_DRAW_THERMAL, 1));
+    const Screenshot shot = port.Snapshot();
+    shot.Keep(full_range ? "rules_full_range" : "rules");
+    EXPECT_TRUE(HasRules(shot, /*tolerance=*/7)) << full_range;
+  }
 }
 
 // Runs itself again, with a copy of the library in a folder of its own.

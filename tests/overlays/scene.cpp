@@ -20,6 +20,7 @@ TestVideo Scene::Video() const {
           .frames = frames,
           .key_distance = key_distance,
           .more = "-vf \"lutyuv=y=64:u=128:v=128,drawbox=y=ih*0.94:c=0xB0B0B0:t=fill[b];" + square +
+                  (full_range ? ",scale=out_range=full,format=yuv420p,setparams=range=pc" : "") +
                   "\" -preset veryfast -qp 10 -sc_threshold 0 -b_strategy 0 -bf " + std::to_string(b_pictures)};
 }
 

@@ -27,6 +27,7 @@ struct Scene {
   int key_distance = 10;
   int b_pictures = 0;
   bool data_first = true;  // in front of its picture
+  bool full_range = false;
 
   static int LeftAt(uint32_t frame) { return 16 + 4 * static_cast<int>(frame); }
   Area SquareAt(uint32_t frame) const {

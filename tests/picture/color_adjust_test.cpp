@@ -76,5 +76,27 @@ TEST(AdjustColorRange, LargeBrightPictures) {
   EXPECT_EQ(picture[0], 216);  // dark pictures are lifted less
 }
 
+TEST(AdjustColorRange, FullRangeLooksTheSame) {
+  const auto stretched = [](int value, int span) {
+    return static_cast<uint8_t>(((value - 16) * 255 + span / 2) / span);
+  };
+  for (const ColorSettings& settings :
+       {ColorSettings{.saturation = 0.75f}, {.brightness = 0.75f}, {.contrast = 0.25f}}) {
+    std::vector<uint8_t> studio(kLayout.size, 128), full(kLayout.size);
+    for (uint32_t i = 0; i < kWidth; ++i) studio[i] = static_cast<uint8_t>(16 + 219 * i / (kWidth - 1));
+    studio[kLayout.cb] = 30;
+    studio[kLayout.cr] = 200;
+    const auto stretch = [&](std::vector<uint8_t>& target) {
+      for (size_t i = 0; i < kLayout.size; ++i) target[i] = stretched(studio[i], i < kLayout.luma_size ? 219 : 224);
+    };
+    stretch(full);
+    ASSERT_TRUE(IMG_AdjustColor(settings, studio.data(), kWidth, kHeight));
+    ASSERT_TRUE(IMG_AdjustColor(settings, full.data(), kWidth, kHeight, /*full_range=*/true));
+    std::vector<uint8_t> expected(kLayout.size);
+    stretch(expected);
+    EXPECT_EQ(full, expected);
+  }
+}
+
 }  // namespace
 }  // namespace tessel

@@ -101,6 +101,32 @@ TEST(Yv12ToRgb32, ConvertsWholePicturesBottomUp) {
   }
 }
 
+TEST(Yv12ToRgb32, KnowsWhatTheSamplesMean) {
+  constexpr uint32_t kWidth = 512, kHeight = 2;
+  std::vector<uint8_t> picture = RandomPicture(kWidth, kHeight), pixels(size_t{4} * kWidth * kHeight);
+  const Yv12Layout layout(kWidth, kHeight);
+  for (size_t i = 0; i < layout.size; i += 3) picture[i] = i % 2 ? 255 : 0;
+  for (const ColourMatrix matrix : {ColourMatrix::kBt601, ColourMatrix::kBt709, ColourMatrix::kBt2020}) {
+    for (const bool full_range : {false, true}) {
+      const PictureColours colours = {matrix, full_range};
+      IMG_YV12ToRGB32(picture.data(), &picture[layout.cb], &picture[layout.cr], pixels.data(), kWidth * 4, kWidth,
+                      kHeight, colours);
+      const auto [red, blue] = LumaWeightsOf(matrix);
+      for (uint32_t x = 0; x < kWidth; ++x) {
+        const double y = (picture[x] - (full_range ? 0 : 16)) / (full_range ? 255.0 : 219.0);
+        const double scale = full_range ? 255 : 224;
+        const double r = y + 2 * (1 - red) * (picture[layout.cr + x / 2] - 128) / scale;
+        const double b = y + 2 * (1 - blue) * (picture[layout.cb + x / 2] - 128) / scale;
+        const double g = (y - red * r - blue * b) / (1 - red - blue);
+        const uint8_t* const pixel = &pixels[size_t{4} * (kWidth + x)];
+        for (const auto& [shown, exact] : {std::pair{pixel[0], b}, {pixel[1], g}, {pixel[2], r}}) {
+          ASSERT_NEAR(shown, std::clamp(255 * exact, 0.0, 255.0), 4) << int(matrix) << full_range << " at " << x;
+        }
+      }
+    }
+  }
+}
+
 TEST(Sharpen, Levels) {
   const std::vector<uint8_t> row = {10, 10, 50, 10, 10};
   const auto sharpened = [&](int32_t level) {

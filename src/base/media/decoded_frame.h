@@ -5,6 +5,7 @@
 
 #include "base/bytes/byte_reader.h"
 #include "base/media/frame_info.h"
+#include "base/media/picture_colours.h"
 
 namespace tessel {
 
@@ -30,6 +31,7 @@ struct DecodedFrameRecord : PictureInfo {
   PrivateDelivery delivery = kPrivateRecord;  // private data only
   bool key_frame = false;
   bool computed = false;             // by motion flow; it has the number of the picture behind it
+  PictureColours colours;            // pictures only
   bool interleaved_fields = false;   // else the top field stands above the bottom field
   ByteSpan watermark;                // valid during the delivery: who keeps the record copies the bytes
   uint8_t additional_info[24] = {};  // the renderer's: information of the stream that was current with this picture

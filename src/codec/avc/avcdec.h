@@ -16,6 +16,7 @@
 #include <memory>
 #include <optional>
 
+#include "base/media/picture_colours.h"
 #include "codec/common/video_dec.h"
 
 namespace tessel {
@@ -75,7 +76,7 @@ struct AvcSpsInfo {
   uint32_t crop_right = 0;
   uint32_t crop_top = 0;
   uint32_t crop_bottom = 0;
-  bool video_full_range_flag = false;
+  PictureColours colours;
   // How many frames may come before one that is shown before them; none when the stream does not say.
   std::optional<uint32_t> max_num_reorder_frames;
 };

@@ -13,6 +13,7 @@
 
 #include <cstdint>
 
+#include "base/media/picture_colours.h"
 #include "codec/common/video_dec.h"
 
 namespace tessel {
@@ -104,6 +105,7 @@ struct HevcSpsParams {
   int32_t bit_depth = 0;      // 8 to 10
   int32_t reorder_depth = 0;  // pictures that precede another in decoding order and follow it on the screen
   int32_t log2_ctb_size = 0;
+  PictureColours colours{};
   int32_t crop_left = 0;  // luma samples of the coded picture that are not to be shown
   int32_t crop_right = 0;
   int32_t crop_top = 0;

@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "codec/common/video_signal.h"
 #include "codec/hevc/hevcdec.h"
 
 namespace tessel {
@@ -55,6 +56,13 @@ bool SkipScalingListData(BitReader& sps) {  // H.265 7.3.4, version 1: the 32x32
   return true;
 }
 
+// Behind num_long_term_ref_pics_sps. Damage from here on does no harm.
+PictureColours ReadColours(BitReader& sps, const HevcSps& head) {
+  sps.Skip(uint64_t{head.long_term_pictures} * (head.log2_max_poc_lsb_minus4 + 4 + 1));
+  sps.Skip(2);  // sps_temporal_mvp_enabled_flag, strong_intra_smoothing_enabled_flag
+  return sps.Flag() ? ReadVideoSignal(sps) : PictureColours();
+}
+
 // A set that is another one moved, with that one's own picture as a further candidate.
 ShortTermSet PredictShortTermSet(BitReader& rbsp, ShortTermSet candidates) {
   const bool backwards = rbsp.Flag();  // delta_rps_sign
@@ -90,6 +98,7 @@ CodecResult HEVCDEC_ProbeSps(BitReader& rbsp, HevcSpsInfo* info) {
   params.bit_depth = static_cast<int32_t>(sps.bit_depth_luma_minus8 + 8);
   params.reorder_depth = static_cast<int32_t>(sps.reorder_depth);
   params.log2_ctb_size = static_cast<int32_t>(sps.log2_ctb_size);
+  params.colours = sps.colours;
   params.crop_left = static_cast<int32_t>(2 * sps.crop_left);
   params.crop_right = static_cast<int32_t>(2 * sps.crop_right);
   params.crop_top = static_cast<int32_t>(2 * sps.crop_top);
@@ -196,7 +205,9 @@ bool ReadSps(BitReader& rbsp, HevcSps* sps) {
     sps->short_term_sets.push_back(std::move(*set));
   }
   sps->long_term_pictures = rbsp.Flag() ? rbsp.Ue() : 0;
-  return rbsp.Ok();
+  if (!rbsp.Ok()) return false;
+  sps->colours = ReadColours(rbsp, *sps);
+  return true;
 }
 
 PpsHead ReadPpsHead(BitReader& pps) {

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "base/bytes/bit_reader.h"
+#include "base/media/picture_colours.h"
 #include "codec/common/video_dec.h"
 #include "codec/hevc/nal.h"
 
@@ -42,12 +43,13 @@ using ShortTermSet = std::vector<ShortTermReference>;
 // `known` are the sets of the SPS before this one; none for a damaged set.
 std::optional<ShortTermSet> ReadShortTermSet(BitReader& rbsp, const std::vector<ShortTermSet>& known, bool in_slice);
 
-// An SPS up to num_long_term_ref_pics_sps; nothing behind it matters here.
+// An SPS up to the colours in its VUI; nothing behind them matters here.
 struct HevcSps : SpsHead {
   uint32_t reorder_depth = 0;  // of the highest sub-layer
   uint32_t log2_ctb_size = 0;
   std::vector<ShortTermSet> short_term_sets;
   uint32_t long_term_pictures = 0;
+  PictureColours colours;
 };
 // False for a damaged SPS and for a stream that the library does not decode; the head is read in any case.
 bool ReadSps(BitReader& rbsp, HevcSps* sps);

@@ -20,7 +20,7 @@ MotionFlowPlanes PlanesOf(const DecodedFrameRecord& record) {
 
 bool Follows(const DecodedFrameRecord& earlier, const DecodedFrameRecord& later) {
   return later.frame_number == earlier.frame_number + 1 && later.width == earlier.width &&
-         later.height == earlier.height;
+         later.height == earlier.height && later.colours == earlier.colours;
 }
 
 }  // namespace

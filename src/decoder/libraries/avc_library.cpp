@@ -129,6 +129,7 @@ bool AvcLibrary::ReadStream(ByteSpan sequence_set, ByteSpan, VideoStream* stream
   stream->height = sps.height - sps.crop_top - sps.crop_bottom;
   stream->ref_count = sps.max_num_ref_frames;
   stream->interlaced = sps.interlaced;
+  stream->colours = sps.colours;
   const std::optional<uint32_t> told = sps.max_num_reorder_frames;
   stream->reorder = {told, std::max(told.value_or(0), BufferedFrames(sps))};
   return true;

@@ -105,6 +105,7 @@ class HevcLibrary final : public NalLibrary {
     stream->bit_depth = params.bit_depth;
     stream->ref_count = params.ref_count;
     stream->log2_ctb_size = params.log2_ctb_size;
+    stream->colours = params.colours;
     stream->reorder.told = stream->reorder.most = params.reorder_depth;
     return true;
   }

@@ -47,6 +47,7 @@ class MjpegLibrary final : public VideoLibrary {
     const JpegSamplingCode code = coding.sampling_code;
     summary->has_picture = summary->closed = true;
     summary->stream.SetSize(image.width, image.height, JpegMcuWidth(code), JpegMcuHeight(code));
+    summary->stream.colours = kJpegColours;
     summary->stream.variant = code | (coding.progressive ? kProgressive : 0);
     return TQ_OK;
   }

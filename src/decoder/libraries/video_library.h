@@ -38,6 +38,7 @@ struct VideoStream {
   uint32_t log2_ctb_size = 0;  // H.265
   uint32_t variant = 0;        // what else an instance is made for: JPEG's sampling and process, SVAC's layers
   bool interlaced = false;
+  PictureColours colours{};
   ReorderLimit reorder{};
 
   // For a library that writes whole blocks. What is shown is cut to even numbers.

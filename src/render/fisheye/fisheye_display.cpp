@@ -19,12 +19,12 @@ void Fisheye::Take(const FrameNode& frame, uint64_t number) {
   const DecodedFrameRecord& record = frame.record;
   if (VideoSurface* const surface = SurfaceOf(frame)) {
     if (sub_mode_ != KAVRA_FEC_CONFIG_SURFACES) return ForgetPicture();
-    library_->CallAll(&Entries::set_display_surface, surface, record.width, record.height);
+    library_->CallAll(&Entries::set_display_surface, surface, record.width, record.height, record.colours);
   } else if (record.storage.get() == frame.data()) {  // not covered by a copy with text
-    library_->CallAll(&Entries::update_frame_data, frame.data(), record.width, record.height);
+    library_->CallAll(&Entries::update_frame_data, frame.data(), record.width, record.height, record.colours);
   } else {
     if (!next_copy_.Assign({frame.data(), frame.size()})) return;
-    library_->CallAll(&Entries::update_frame_data, next_copy_.data(), record.width, record.height);
+    library_->CallAll(&Entries::update_frame_data, next_copy_.data(), record.width, record.height, record.colours);
     std::swap(copy_, next_copy_);
   }
   shared_picture_ = SurfaceOf(frame) ? nullptr : record.storage;  // the library has copied a surface
@@ -32,7 +32,7 @@ void Fisheye::Take(const FrameNode& frame, uint64_t number) {
 }
 
 void Fisheye::ForgetPicture() {
-  if (library_) library_->CallAll(&Entries::update_frame_data, nullptr, 0u, 0u);
+  if (library_) library_->CallAll(&Entries::update_frame_data, nullptr, 0u, 0u, PictureColours());
   picture_number_.reset();
   shared_picture_.reset();
   copy_ = {};

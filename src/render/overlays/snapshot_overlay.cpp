@@ -90,7 +90,8 @@ void SnapshotOverlay::SetRules(std::shared_ptr<const PrivateInfoRecord::Thermal>
   rules_ = std::move(rules);
 }
 
-void SnapshotOverlay::DrawOverlayIntoPicture(uint8_t* picture, uint32_t width, uint32_t height) {
+void SnapshotOverlay::DrawOverlayIntoPicture(uint8_t* picture, uint32_t width, uint32_t height,
+                                             PictureColours colours) {
   std::unique_lock lock(mutex_);
   if (!allowed_ || !library_ || !rules_) return;
   const auto library = library_;  // stays loaded, whoever switches off meanwhile
@@ -98,7 +99,8 @@ void SnapshotOverlay::DrawOverlayIntoPicture(uint8_t* picture, uint32_t width, u
   lock.unlock();
 
   const View view(width, height, RegionSettings(), static_cast<int>(width), static_cast<int>(height));
-  PictureCanvas canvas(view, *library, {picture, static_cast<uint32_t>(PictureBytes(width, height)), width, height});
+  const auto size = static_cast<uint32_t>(PictureBytes(width, height));
+  PictureCanvas canvas(view, *library, {picture, size, width, height, colours});
   DrawThermalRules(*rules, kSnapshotStyle, canvas);
 }
 

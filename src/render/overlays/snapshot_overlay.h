@@ -5,6 +5,7 @@
 #include <memory>
 #include <mutex>
 
+#include "base/media/picture_colours.h"
 #include "base/media/private_info.h"
 #include "base/os/result_code.h"
 
@@ -20,7 +21,8 @@ class SnapshotOverlay {
   void Allow(bool on);  // the switch of the thermal rules, which for snapshots is on at first
   void SetRules(std::shared_ptr<const PrivateInfoRecord::Thermal> rules);  // of the picture shown last
 
-  void DrawOverlayIntoPicture(uint8_t* picture, uint32_t width, uint32_t height);  // throws when memory runs out
+  // Throws when memory runs out.
+  void DrawOverlayIntoPicture(uint8_t* picture, uint32_t width, uint32_t height, PictureColours colours);
 
  private:
   std::mutex mutex_;  // a leaf; guards everything below

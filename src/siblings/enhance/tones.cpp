@@ -6,7 +6,7 @@
 namespace tessel {
 namespace {
 
-constexpr int kBlack = 16, kLumaSpan = 219, kMiddle = 128;
+constexpr int kMiddle = 128;
 constexpr double kLargestWhiteShift = 32;
 
 double Mean(const Plane& plane) {
@@ -72,7 +72,8 @@ void Tones::Curve::Apply() const {
   }
 }
 
-Tones::Tones(const Plane& luma, const Plane& cr, const Plane& cb) : luma_(luma), cr_(cr), cb_(cb) {}
+Tones::Tones(const Plane& luma, const Plane& cr, const Plane& cb, PictureColours colours)
+    : luma_(luma), cr_(cr), cb_(cb), black_(colours.Black()), luma_span_(colours.LumaSpan()) {}
 
 void Tones::BalanceWhite() {
   for (Curve* const chroma : {&cr_, &cb_}) {
@@ -84,7 +85,7 @@ void Tones::BalanceWhite() {
 void Tones::RemoveHaze(int strength, int restraint) {
   const Histogram histogram(luma_.plane);
   const int dark = histogram.Percentile(1), light = histogram.Percentile(99);
-  const double haze = strength / 255.0 * std::max(dark - kBlack, 0) / std::max(light - kBlack, 1);
+  const double haze = strength / 255.0 * std::max(dark - black_, 0) / std::max(light - black_, 1);
   const double transmission = std::max(1 - haze, 0.25 + 0.75 * restraint / 255);
   luma_.Stretch(light, 1 / transmission);
   for (Curve* const chroma : {&cr_, &cb_}) chroma->Stretch(kMiddle, 1 / transmission);
@@ -92,7 +93,9 @@ void Tones::RemoveHaze(int strength, int restraint) {
 
 void Tones::LiftShadows(int lift) {
   const double power = 100.0 / (100 + lift);
-  luma_.Then([=](double y) { return y > kBlack ? kBlack + kLumaSpan * std::pow((y - kBlack) / kLumaSpan, power) : y; });
+  luma_.Then([=, this](double y) {
+    return y > black_ ? black_ + luma_span_ * std::pow((y - black_) / luma_span_, power) : y;
+  });
 }
 
 void Tones::Contrast(int value) { luma_.Stretch(kMiddle, FactorOf(value)); }

@@ -3,13 +3,14 @@
 
 #include <array>
 
+#include "base/media/picture_colours.h"
 #include "siblings/enhance/plane.h"
 
 namespace tessel {
 
 class Tones {
  public:
-  Tones(const Plane& luma, const Plane& cr, const Plane& cb);
+  Tones(const Plane& luma, const Plane& cr, const Plane& cb, PictureColours colours);
 
   // These two measure the planes, so they come before all steps that change what they measure.
   void BalanceWhite();
@@ -38,6 +39,7 @@ class Tones {
   };
 
   Curve luma_, cr_, cb_;
+  const int black_, luma_span_;
 };
 
 }  // namespace tessel

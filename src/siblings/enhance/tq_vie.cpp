@@ -56,7 +56,7 @@ void Enhance(const VieContext& context, uint32_t modules, const VieImage& image)
   if (modules & KAVRA_VIE_DEBLOCK) SmoothBlocks(luma, image.left, image.top, value[KAVRA_VIE_DEBLOCK_STRENGTH]);
   if (modules & KAVRA_VIE_DENOISE) ReduceNoise(luma, value[KAVRA_VIE_DENOISE_STRENGTH], context.scratch);
 
-  Tones tones(luma, PlaneOf(image, 1), PlaneOf(image, 2));
+  Tones tones(luma, PlaneOf(image, 1), PlaneOf(image, 2), image.colours);
   if (modules & KAVRA_VIE_WHITE_BALANCE) tones.BalanceWhite();
   if (modules & KAVRA_VIE_DEHAZE) {
     tones.RemoveHaze(value[KAVRA_VIE_DEHAZE_STRENGTH], value[KAVRA_VIE_DEHAZE_RESTRAINT]);

@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <cstring>
 
+#include "base/media/picture_colours.h"
 #include "tessel/tessel.h"
 
 #define VIE_API extern "C" __attribute__((visibility("default")))
@@ -84,6 +85,7 @@ struct VieImage {
   uint8_t* planes[3] = {};  // Y, Cr, Cb
   uint32_t left = 0;        // where a part lies in its picture: blocks are counted from the corner of that
   uint32_t top = 0;
+  PictureColours colours{};
 };
 
 // Between images of one size.

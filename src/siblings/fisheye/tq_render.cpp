@@ -48,8 +48,10 @@ int WithView(WrHandle* handle, uint32_t sub_port, bool good, Work work) {
   return Locked(handle, good && view, [&] { work(*view); });
 }
 
-void SetPicture(FisheyePicture& picture, const uint8_t* planes, uint32_t width, uint32_t height) {
+void SetPicture(FisheyePicture& picture, const uint8_t* planes, uint32_t width, uint32_t height,
+                PictureColours colours) {
   picture.planes = planes;
+  picture.colours = colours;
   picture.size = {static_cast<int>(width), static_cast<int>(height)};
   ++picture.number;
 }
@@ -67,15 +69,17 @@ int WR_Init(WrHandle* handle, int, int) { return handle != nullptr; }
 int WR_SetConfig(WrHandle* handle, uint32_t, const int*) { return handle != nullptr; }
 
 // Also a picture that is refused ends the loan of the one before it.
-int WR_UpdateFrameData(WrHandle* handle, const uint8_t* picture, uint32_t width, uint32_t height) {
+int WR_UpdateFrameData(WrHandle* handle, const uint8_t* picture, uint32_t width, uint32_t height,
+                       PictureColours colours) {
   const uint8_t* const taken = IsPictureSize(width, height) ? picture : nullptr;
-  return Locked(handle, true, [&] { SetPicture(handle->picture, taken, width, height); }) && taken == picture;
+  return Locked(handle, true, [&] { SetPicture(handle->picture, taken, width, height, colours); }) && taken == picture;
 }
 
-int WR_SetDisplaySurface(WrHandle* handle, VideoSurface* surface, uint32_t width, uint32_t height) {
+int WR_SetDisplaySurface(WrHandle* handle, VideoSurface* surface, uint32_t width, uint32_t height,
+                         PictureColours colours) {
   bool good = surface && IsPictureSize(width, height);
   const auto take = [&] {
-    SetPicture(handle->picture, nullptr, width, height);
+    SetPicture(handle->picture, nullptr, width, height, colours);
     if (!good || std::ranges::none_of(handle->views, [](const auto& view) { return view != nullptr; })) return;
     handle->surface_copy.resize(handle->picture.size.Samples() * 3 / 2);
     good = ReadBackSurface(*surface, width, height, handle->surface_copy.data());

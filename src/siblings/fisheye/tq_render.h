@@ -8,6 +8,7 @@
 
 #include <cstdint>
 
+#include "base/media/picture_colours.h"
 #include "tessel/tessel.h"
 
 #define WR_API extern "C" __attribute__((visibility("default")))
@@ -52,9 +53,11 @@ WR_API int WR_Init(WrHandle* handle, int count, int mode);
 WR_API int WR_SetConfig(WrHandle* handle, uint32_t key, const int* value);
 
 // Planes Y, Cr, Cb with packed rows. Only the pointer is kept, until the next picture; null leaves the handle without.
-WR_API int WR_UpdateFrameData(WrHandle* handle, const uint8_t* picture, uint32_t width, uint32_t height);
+WR_API int WR_UpdateFrameData(WrHandle* handle, const uint8_t* picture, uint32_t width, uint32_t height,
+                              PictureColours colours);
 // Copied at once, since a decoder takes its surfaces back when it likes; but only by a handle that has a view.
-WR_API int WR_SetDisplaySurface(WrHandle* handle, VideoSurface* surface, uint32_t width, uint32_t height);
+WR_API int WR_SetDisplaySurface(WrHandle* handle, VideoSurface* surface, uint32_t width, uint32_t height,
+                                PictureColours colours);
 
 WR_API int WR_AddSubPort(WrHandle* handle, uint32_t sub_port, ViewKind kind);
 WR_API int WR_DelSubPort(WrHandle* handle, uint32_t sub_port);

@@ -65,6 +65,7 @@ bool View::HandOver() {
   if (handed_over_ == picture_.drawings()) return true;
   shown_.resize(picture_.planes().size() + kPictureSpill);
   std::ranges::copy(picture_.planes(), shown_.begin());
+  OV_SetColours(output_.get(), shared_.picture.colours);
   if (!OV_UpdateFrameDataEx(output_.get(), shown_.data(), size.width, size.height, nullptr, 0)) return false;
   handed_over_ = picture_.drawings();
   up_to_date_ = false;
@@ -105,13 +106,15 @@ bool View::Capture(uint32_t mode, uint8_t* buffer) {
   ViewPicture& picture = !window || size == Even(*window, 2) ? picture_ : of_other_size;
   picture.Draw(shared_.picture, parameters, size);
   const std::vector<uint8_t> planes = picture.planes();
+  const PictureColours colours = shared_.picture.colours;
   lock.unlock();
 
   const SnapshotPicture snapshot = {.data = planes.data(),
                                     .length = planes.size(),
                                     .width = static_cast<uint32_t>(size.width),
                                     .height = static_cast<uint32_t>(size.height),
-                                    .may_be_field = false};
+                                    .may_be_field = false,
+                                    .colours = colours};
   const auto encode = mode == KAVRA_FEC_CAPTURE_BMP ? &CPictureTools::EncodeBmp : &CPictureTools::EncodeJpeg;
   uint32_t length = KAVRA_FEC_CAPTURE_BYTES;
   return (CPictureTools().*encode)(snapshot, buffer, &length) == TQ_OK;

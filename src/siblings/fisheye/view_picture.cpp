@@ -11,7 +11,7 @@ namespace {
 constexpr int kFractionBits = 7;  // two samples, mixed, fit into 15 bits
 constexpr int kWhole = 1 << kFractionBits;
 constexpr uint8_t kUnseen = 255;  // in place of a fraction
-constexpr uint8_t kBlack = 16, kNoColour = 128;
+constexpr uint8_t kNoColour = 128;
 
 float CentreOf(int sample, int count) { return (static_cast<float>(sample) + 0.5f) / static_cast<float>(count); }
 
@@ -124,7 +124,7 @@ void ViewPicture::Draw(const FisheyePicture& picture, const ViewParameters& view
   }
   const uint8_t* const source_cr = picture.planes + picture.size.Samples();
   uint8_t* const cr = &planes_[size.Samples()];
-  luma_.Draw(picture.planes, kBlack, planes_.data());
+  luma_.Draw(picture.planes, static_cast<uint8_t>(picture.colours.Black()), planes_.data());
   chroma_.Draw(source_cr, kNoColour, cr);
   chroma_.Draw(source_cr + picture.size.OfChroma().Samples(), kNoColour, cr + size.OfChroma().Samples());
   picture_number_ = picture.number;

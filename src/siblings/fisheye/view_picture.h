@@ -33,6 +33,7 @@ struct FisheyePicture {
   static constexpr int kSmallestSide = 4;  // each plane has two samples to interpolate between
 
   const uint8_t* planes = nullptr;  // Y, Cr, Cb, rows packed
+  PictureColours colours{};
   ViewSize size;
   uint64_t number = 0;  // another one for every other picture
   Circle circle;

@@ -21,14 +21,18 @@ bool CanDraw(const PixmendPicture* picture, const PixmendColour& colour) {
 
 class Pen {
  public:
-  // BT.601 in studio range, as snapshots are converted back.
   Pen(const PixmendPicture& picture, const PixmendColour& colour)
-      : picture_(picture),
-        layout_(picture.width, picture.height),
-        opacity_(colour.opacity),
-        y_(16 + ((66 * colour.red + 129 * colour.green + 25 * colour.blue + 128) >> 8)),
-        cb_(128 + ((-38 * colour.red - 74 * colour.green + 112 * colour.blue + 128) >> 8)),
-        cr_(128 + ((112 * colour.red - 94 * colour.green - 18 * colour.blue + 128) >> 8)) {}
+      : picture_(picture), layout_(picture.width, picture.height), opacity_(colour.opacity) {
+    const PictureColours& colours = picture.colours;
+    const LumaWeights weights = LumaWeightsOf(colours.matrix);
+    const double luma = weights.red * colour.red + weights.Green() * colour.green + weights.blue * colour.blue;
+    const auto sample = [](int zero, int span, double value) {
+      return std::min(zero + static_cast<int>(std::lround(span * value / 255)), 255);
+    };
+    y_ = sample(colours.Black(), colours.LumaSpan(), luma);
+    cb_ = sample(128, colours.ChromaSpan(), (colour.blue - luma) / (2 - 2 * weights.blue));
+    cr_ = sample(128, colours.ChromaSpan(), (colour.red - luma) / (2 - 2 * weights.red));
+  }
 
   void Plot(int64_t x, int64_t y, int ink) const {
     const int64_t width = picture_.width, height = picture_.height;
@@ -62,7 +66,7 @@ class Pen {
   const PixmendPicture& picture_;
   const Yv12Layout layout_;
   const float opacity_;
-  const int y_, cb_, cr_;
+  int y_, cb_, cr_;
 };
 
 }  // namespace

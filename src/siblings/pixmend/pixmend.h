@@ -3,11 +3,14 @@
 
 #include <cstdint>
 
+#include "base/media/picture_colours.h"
+
 struct PixmendPicture {
   uint8_t* data;  // 4:2:0, planes Y, Cr, Cb, rows packed
   uint32_t size;
   uint32_t width;
   uint32_t height;
+  tessel::PictureColours colours;
 };
 
 struct PixmendColour {

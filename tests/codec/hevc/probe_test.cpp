@@ -90,7 +90,10 @@ struct Sps {
       sps.Ue(long_term_pictures);
       for (uint32_t i = 0; i < long_term_pictures; ++i) sps.Bits(i, 8), sps.Bits(1, 1);
     }
-    sps.Bits(0, 4);  // temporal MVP, smoothing, VUI, extensions
+    sps.Bits(0b001, 3);         // no temporal MVP, no smoothing, a VUI:
+    sps.Bits(0b001'101'11, 8);  // no aspect ratio, no overscan, a signal type: unspecified format, full range, colours
+    sps.Bits(0x010109, 24);
+    sps.Bits(0, 13);  // the rest of the VUI, no extensions
     sps.StopBit();
     Bytes unit;
     sps.AppendEscaped(unit);
@@ -129,6 +132,7 @@ TEST_P(HevcSpsTest, IsReadOrRejected) {
   EXPECT_EQ(info.height, static_cast<int32_t>(sps.height));
   EXPECT_EQ(params.ref_count, GetParam().ref_count);
   EXPECT_EQ(params.log2_ctb_size, 5);
+  EXPECT_EQ(params.colours, (PictureColours{ColourMatrix::kBt2020, /*full_range=*/true, /*told=*/true}));
   EXPECT_EQ(params.crop_left, static_cast<int32_t>(2 * sps.crop[0]));
   EXPECT_EQ(params.crop_right, static_cast<int32_t>(2 * sps.crop[1]));
   EXPECT_EQ(params.crop_top, static_cast<int32_t>(2 * sps.crop[2]));

@@ -3,14 +3,15 @@
 #include <algorithm>
 #include <iterator>
 
+#include "codec/common/video_signal.h"
+
 namespace tessel {
 namespace {
 
 constexpr uint8_t kPlainProfiles[] = {66, 77, 88};             // Baseline, Main, Extended
 constexpr uint8_t kHighProfiles[] = {100, 110, 122, 244, 44};  // they state chroma format and bit depth
 constexpr uint32_t kChroma420 = 1;
-constexpr uint32_t kMaxLog2Minus4 = 12;  // of frame_num and pic_order_cnt_lsb
-constexpr uint32_t kExtendedSar = 255;
+constexpr uint32_t kMaxLog2Minus4 = 12;     // of frame_num and pic_order_cnt_lsb
 constexpr uint32_t kMaxReorderFrames = 16;  // clause A.3.1
 constexpr int kQpBase = 26;
 constexpr int kMaxChromaQpOffset = 12;
@@ -45,13 +46,7 @@ bool SkipHrd(BitReader& bits) {
 
 // Clause E.1.1. Cameras cut it short or fill it with nonsense, and decoding needs none of it: nothing is refused here.
 void ReadVui(BitReader& bits, AvcSps& sps) {
-  if (bits.Flag() && bits.Bits(8) == kExtendedSar) bits.Skip(16 + 16);
-  if (bits.Flag()) bits.Skip(1);  // overscan
-  if (bits.Flag()) {
-    bits.Skip(3);  // video_format
-    sps.video_full_range_flag = bits.Flag();
-    if (bits.Flag()) bits.Skip(3 * 8);  // colour description
-  }
+  sps.colours = ReadVideoSignal(bits);
   if (bits.Flag()) bits.Ue(), bits.Ue();    // chroma location
   if (bits.Flag()) bits.Skip(32 + 32 + 1);  // timing
   const bool nal_hrd = SkipHrd(bits);
@@ -226,7 +221,7 @@ CodecResult AVCDEC_interpret_sps(ByteSpan payload, AvcSpsInfo& info) {
           .crop_right = sps.crop_right,
           .crop_top = sps.crop_top,
           .crop_bottom = sps.crop_bottom,
-          .video_full_range_flag = sps.video_full_range_flag,
+          .colours = sps.colours,
           .max_num_reorder_frames = sps.max_num_reorder_frames};
   return result;
 }

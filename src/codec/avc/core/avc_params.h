@@ -29,7 +29,6 @@ struct AvcSps {
   bool gaps_in_frame_num_value_allowed_flag = false;
   bool frame_mbs_only_flag = false;
   bool direct_8x8_inference_flag = false;
-  bool video_full_range_flag = false;
   int32_t offset_for_non_ref_pic = 0;
   int32_t offset_for_top_to_bottom_field = 0;
   std::array<int32_t, UINT8_MAX> offset_for_ref_frame = {};
@@ -39,6 +38,7 @@ struct AvcSps {
   uint32_t crop_right = 0;
   uint32_t crop_top = 0;
   uint32_t crop_bottom = 0;
+  PictureColours colours;
   std::optional<uint32_t> max_num_reorder_frames;
   AvcScalingLists scaling;
 

@@ -22,8 +22,9 @@ void WriteScaling(const ScalingLists& lists, size_t count, BitWriter& bits) {
 // Its timing holds an emulation byte behind which, unescaped, a slice would seem to start.
 void WriteVui(int reorder_frames, int ref_frames, BitWriter& bits) {
   bits.Bits(0b001, 3);    // no aspect ratio, no overscan, a signal type:
-  bits.Bits(0b10110, 5);  // unspecified format, full range, no colours
-  bits.Bits(0b01, 2);     // no chroma location, timing:
+  bits.Bits(0b10111, 5);  // unspecified format, full range, colours:
+  bits.Bits(0x010101, 24);
+  bits.Bits(0b01, 2);  // no chroma location, timing:
   const auto to_next_byte = static_cast<int>(-bits.Position() % 8);
   bits.Bits(uint64_t{0x0000014180} << (24 - to_next_byte), 32 + 32);
   bits.Bits(0b00001, 5);  // no fixed rate, no HRD, no picture structure, restrictions:

@@ -1,0 +1,41 @@
+// What the samples of a picture mean.
+#pragma once
+
+#include <cstdint>
+
+namespace tessel {
+
+enum class ColourMatrix : uint8_t { kBt709 = 1, kBt601 = 5, kBt2020 = 9 };  // numbered as in ITU-T H.273
+
+struct PictureColours {
+  ColourMatrix matrix = ColourMatrix::kBt601;
+  bool full_range = false;  // 0 is black and 255 white; else 16 and 235, and chroma goes from 16 to 240
+  bool told = false;        // by the stream; without a word from it the rest is what most cameras mean
+
+  constexpr int Black() const { return full_range ? 0 : 16; }
+  constexpr int LumaSpan() const { return full_range ? 255 : 219; }
+  constexpr int ChromaSpan() const { return full_range ? 255 : 224; }
+
+  bool operator==(const PictureColours&) const = default;
+};
+
+inline constexpr PictureColours kJpegColours = {.full_range = true, .told = true};
+
+// The shares that red and blue have in luma; green has the rest.
+struct LumaWeights {
+  double red, blue;
+
+  constexpr double Green() const { return 1 - red - blue; }
+};
+constexpr LumaWeights LumaWeightsOf(ColourMatrix matrix) {
+  switch (matrix) {
+    case ColourMatrix::kBt709:
+      return {0.2126, 0.0722};
+    case ColourMatrix::kBt2020:
+      return {0.2627, 0.0593};
+    default:
+      return {0.299, 0.114};
+  }
+}
+
+}  // namespace tessel
