@@ -36,7 +36,8 @@
  *
  * MEMORY. Keys, paths, headers and stream data are copied before a function returns. The one exception is the buffer of
  * Kavra_SetDecCallBackExMend. What a player takes follows the picture size that its stream announces: about 30 MB for
- * 1080p, more than 1.5 GB for 8K.
+ * 1080p, more than 1.5 GB for 8K. When it is closed, this goes back to the system, up to 32 MB that are kept for the
+ * next player.
  *
  * STANDARD OUTPUT. The library prints a short line there for some kinds of damaged or unsupported video. It never waits
  * for that and raises no signal: what cannot be written at once is dropped.
