@@ -155,9 +155,10 @@ TEST(DisplayClock, KeepsAPauseOfARecordingAndThePaceOfASlowCamera) {
 
 // ---- the stamps that the control is handed
 
-ArrivalStamps StampsOf(SystemFormat format) {
+ArrivalStamps StampsOf(SystemFormat format, CodecId codec = kCodecH264) {
   _TQ_MEDIA_INFO_ info;
   info.system_format = format;
+  info.video[0].codec = codec;
   return ArrivalStamps(info);
 }
 
@@ -190,6 +191,15 @@ TEST(ArrivalStamps, AreThoseOfPicturesOnly) {
     EXPECT_EQ(StampsOf(kFormatProgramStream).Find(cut), std::nullopt) << size;
   }
   EXPECT_EQ(StampsOf(kFormatRtp).Find(RtpTrack(kCodecG711A, 8).Packets(kSlice, 90).back()), std::nullopt);
+  // A view of sound alone has no pictures of type 0 either.
+  EXPECT_EQ(StampsOf(kFormatRtp, kCodecNone).Find(RtpTrack(kCodecG711Mu, 0).Packets(kSlice, 90).back()), std::nullopt);
+}
+
+TEST(ArrivalStamps, AreFoundInRtpOfEveryCodec) {
+  for (const auto& [codec, payload_type] : {std::pair{kCodecH265, 96}, {kCodecSvac, 99}, {kCodecMpeg2, 32}}) {
+    std::vector<uint8_t> packet = RtpTrack(kCodecH264, static_cast<uint8_t>(payload_type)).Packets(kSlice, 900).back();
+    EXPECT_EQ(StampsOf(kFormatRtp, codec).Find(packet), 10u) << payload_type;
+  }
 }
 
 TEST(ArrivalStamps, OfTheOwnFormatLastLongerThanADay) {
