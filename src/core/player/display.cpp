@@ -194,7 +194,8 @@ Ms Display::CatchUp(Ms now) {
   chain_.source.GetBufferValue(kBufferSourceRemain, &unread);
   if (unread != 0 || now - last_picture_ < kNothingFollows) return kNothingFollows;
   latency_.OnCaughtUp();
-  chain_.renderer.ResetBuffer(kPinAudio);  // what the device still has is as old as the pictures that were left out
+  // What the device still has of the sound is as old as the pictures that were left out.
+  if (clock_.ShownStamp()) chain_.renderer.ResetBuffer(kPinAudio);
   clock_.Reset(true);
   return kAtOnce;
 }
