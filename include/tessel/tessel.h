@@ -309,10 +309,10 @@ KAVRA_API KAVRA_BOOL Kavra_OpenFile(int32_t port, const char* path);
 KAVRA_API KAVRA_BOOL Kavra_CloseFile(int32_t port);
 
 /*
- * How a live stream is paced: 0 (at first) keeps up with the camera and drops pictures that come late; 1 shows every
- * picture at its time and lets the source buffer fill up, as for a recording that is sent over a network. Set it before
- * the stream is opened; In mode 1 a seek empties the player for input from the new place,
- * and reverse play expects the groups of pictures last to first.
+ * How a live stream is paced: 0 (at first) keeps up with the camera, drops pictures that come late, and leaves out what
+ * has gathered while something held the view up; 1 shows every picture at its time and lets the source buffer fill up,
+ * as for a recording that is sent over a network. Set it before the stream is opened. In mode 1 a seek empties the player
+ * for input from the new place, and reverse play expects the groups of pictures last to first.
  */
 KAVRA_API KAVRA_BOOL Kavra_SetStreamOpenMode(int32_t port, uint32_t mode);
 /* The mode, or -1. */
