@@ -42,11 +42,12 @@ int64_t PlaceCounter::Count(std::optional<uint32_t> value, bool key) {
   }
   last_.reset();
 
+  const int64_t longest_usual = std::max(rules_.usual, 2 * (newest_->ticks - before_));  // time-lapse is steady too
   const int64_t step = Distance(newest_->value, picture);
   const int64_t ticks = newest_->ticks + step;
   // A key frame with a single picture behind it shows that one to be damaged.
   const int64_t earliest = key ? std::min(before_ + 1, newest_->ticks) : newest_->ticks - rules_.reordered;
-  if (step <= rules_.usual && ticks >= earliest) {
+  if (step <= longest_usual && ticks >= earliest) {
     if (key || step > 0) {
       if (step > 0) before_ = newest_->ticks;
       newest_ = {picture, ticks};
@@ -64,6 +65,7 @@ int64_t PlaceCounter::Count(std::optional<uint32_t> value, bool key) {
 }
 
 int64_t PlaceCounter::CountFrom(std::optional<int64_t> place, std::optional<uint32_t> value) {
+  if (!place && !value) return Count({}, true);
   correction_.reset();
   last_.reset();
   const Mark last = newest_.value_or(Mark{value.value_or(0), value.value_or(0)});
@@ -99,8 +101,8 @@ bool PlaceCounter::IsContinuedBy(uint32_t value) const {
 }
 
 int64_t PlaceCounter::Begin(const Mark& mark) {
+  before_ = mark.ticks - (newest_ ? newest_->ticks - before_ : rules_.first);
   newest_ = mark;
-  before_ = mark.ticks - rules_.first;
   return PlaceOf(mark.ticks);
 }
 
