@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "base/os/port_lock.h"
+
 namespace tessel {
 namespace {
 
@@ -17,8 +19,9 @@ FrameReader::~FrameReader() {
   if (consumed_ != 0) chain_.source.FetchData(&done);
 }
 
-// False when the file has no more to give.
+// False when the file has no more to give, or somebody waits to close it.
 bool FrameReader::FetchMore() {
+  if (PortLock::EndIsAwaited()) return false;
   const uint32_t had = window_.length;
   window_.skip = std::exchange(consumed_, 0);
   const bool fetched = chain_.source.FetchData(&window_) == TQ_OK;
