@@ -43,7 +43,7 @@ uint32_t SkipChromaFormat(BitReader& bits) {
   if (chroma_format == 3) bits.Bit();  // separate_colour_plane_flag
   bits.Ue();                           // bit depths
   bits.Ue();
-  bits.Bit();                // qpprime_y_zero_transform_bypass_flag
+  bits.Bit();                                                        // qpprime_y_zero_transform_bypass_flag
   const int lists = !bits.Flag() ? 0 : chroma_format == 3 ? 12 : 8;  // seq_scaling_matrix_present_flag
   for (int i = 0; i < lists; ++i) {
     if (bits.Flag()) SkipScalingList(bits, i < 6 ? 16 : 64);

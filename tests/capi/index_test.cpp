@@ -67,7 +67,7 @@ TEST(Index, IsNeededForEverythingButAGuess) {
   EXPECT_EQ(Kavra_GetLastError(port), KAVRA_ERR_NOT_SUPPORTED);
 }
 
-// Before anything is played, and as it is shown then. Some cameras fill the pictures of MP4 files up to whole blocks.
+// Before the first picture, and as it is shown then. Some cameras fill the pictures of MP4 files up to whole blocks.
 TEST(Index, ComesWithTheSizeThatIsShown) {
   const TestVideo video{.width = 864, .height = 360, .frames = 5};
   std::vector<uint8_t> mp4 = ReadAll(MakeFile(VideoCommand(video) + "-f mp4 {out}", "mp4"));
@@ -81,12 +81,13 @@ TEST(Index, ComesWithTheSizeThatIsShown) {
        {std::pair{MakeFile(VideoCommand(video) + "-f mpegts {out}", "ts").string(), 864u}, {padded, 854u}}) {
     const Port port;
     ASSERT_TRUE(Kavra_OpenFile(port, file.c_str()));
-    for (const bool playing : {false, true}) {
-      ASSERT_TRUE(!playing || PlayAndPause(port));
+    ASSERT_TRUE(Kavra_Play(port, 0));
+    for (const bool shown : {false, true}) {
+      ASSERT_TRUE(!shown || ShowsAPicture(port));
       uint32_t width = 0, height = 0;
       EXPECT_TRUE(Kavra_GetPictureSize(port, &width, &height));
-      EXPECT_EQ(width, wanted) << playing;
-      EXPECT_EQ(height, 360u) << playing;
+      EXPECT_EQ(width, wanted) << shown;
+      EXPECT_EQ(height, 360u) << shown;
     }
   }
 }

@@ -22,7 +22,7 @@ struct Codec {
   const char* format;
   const char* more;
   bool tells_size;
-  float frame_rate;     // as far as the headers tell it
+  float frame_rate;  // as far as the headers tell it
 };
 const Codec kCodecs[] = {
     {"H264", kCodecH264, "libx264", "h264", "-bf 2", true, 25},
