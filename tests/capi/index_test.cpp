@@ -162,12 +162,15 @@ TEST(Positions, RunOnWhereTheRecordingBeganAnew) {
     EXPECT_NEAR(Shown(port), GreyOf(99), 4);
     ASSERT_TRUE(Kavra_OneByOne(port));
     EXPECT_NEAR(Shown(port), GreyOf(0), 4);
-    if (container == Container::kProgramStream) continue;  // has no dates
     for (const auto& [minute, frame] : {std::pair{20u, 50}, {19u, 150}}) {
+      if (container == Container::kProgramStream) break;  // has no dates
       const _KAVRA_SYSTEM_TIME_ date{2024, 5, 17, 10, minute, 2, 0};
       ASSERT_TRUE(Kavra_SetPlayedGlobalTimeEx(port, &date));
       EXPECT_EQ(Kavra_GetCurrentFrameNum(port), static_cast<uint32_t>(frame));
     }
+    ASSERT_TRUE(Kavra_SetCurrentFrameNum(port, 115));
+    ASSERT_TRUE(Kavra_ReversePlay(port));
+    EXPECT_TRUE(Comes([&] { return Kavra_GetCurrentFrameNum(port) < 90; }));
   }
 }
 

@@ -143,8 +143,9 @@ ResultCode Seeker::MoveByBytes(_TQ_POS_INFO_ place) {
 }
 
 std::optional<ParsedFrameInfo> Seeker::FindKeyFrame(const _TQ_POS_INFO_& place) {
+  constexpr uint64_t kLongestGroup = 64u << 20;  // behind the recording there may be anything
   if (Move(kPosRatio, place) != TQ_OK) return {};
-  FrameReader reader(chain_);
+  FrameReader reader(chain_, kLongestGroup);
   const ParsedFrameInfo* const frame = reader.SkipFrame();
   return frame ? std::optional(*frame) : std::nullopt;
 }
