@@ -240,7 +240,7 @@ TEST(FileSource, SaysOnceThatTheIndexIsThere) {
     player.splitter.Callbacks().file_index.Set(
         [](PlayerHandle, int32_t state, void* user) { static_cast<test::Recorder<int32_t>*>(user)->Add(state); },
         &answers);
-    player.source.SetVideoTrackCnt(2);
+    player.splitter.settings.Set(&PlayerSettings::video_track, 2);
     ASSERT_EQ(player.Open(file), TQ_OK);
     player.source.StartIndex();
     EXPECT_TRUE(answers.WaitFor(1));
