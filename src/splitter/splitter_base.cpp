@@ -54,9 +54,10 @@ bool SplitterBase::AcceptVideo(FrameType type, uint32_t stamp, std::optional<uin
     return false;
   }
   started_ = true;
+  if (type == kFrameI && owner_.Settings().Get(&PlayerSettings::backwards)) timeline_.Interrupt();  // an earlier group
   video_.frame_type = type;
   video_.starts = starts;
-  timeline_.PlaceVideo(stamp, own_number, starts, &video_);
+  timeline_.PlaceVideo(stamp, own_number, &video_);
   return true;
 }
 

@@ -22,8 +22,8 @@ class Timeline {
   void JumpTo(uint32_t number, uint32_t stamp_ms) { jump_ = {number, stamp_ms}; }
 
   void PassOver(uint32_t stamp);  // a picture that comes before the stream starts
-  // Fills the stamps and numbers of a frame whose type is set. `starts`: the stream starts with it, anew or again.
-  void PlaceVideo(uint32_t stamp, std::optional<uint32_t> own_number, bool starts, ParsedFrameInfo* info);
+  // Fills the stamps and numbers of a frame whose type is set.
+  void PlaceVideo(uint32_t stamp, std::optional<uint32_t> own_number, ParsedFrameInfo* info);
 
   // The time of the pictures when sound comes, in milliseconds. Some cameras stamp it from another moment.
   uint32_t SoundMs(uint32_t stamp);

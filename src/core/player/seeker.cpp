@@ -152,6 +152,8 @@ std::optional<ParsedFrameInfo> Seeker::FindKeyFrame(const _TQ_POS_INFO_& place) 
 
 uint32_t Seeker::GuessFrameNumber(const ParsedFrameInfo& frame) const {
   const uint64_t last_frame = GetFileFrameCount(video_) - 1;
+  const bool has_numbers = video_.first_frame == 0;  // others are counted from 1
+  if (has_numbers && frame.frame_number <= last_frame) return frame.frame_number;
   if (last_frame > 0) return PartOf(last_frame, std::min(Ratio(frame.stamp_ms, GetFileDuration(video_)), 1.0f));
   const double number = frame.stamp_ms / 1000.0 * FrameRateOrDefault(frame.frame_rate) + 0.5;
   return static_cast<uint32_t>(std::min<double>(number, UINT32_MAX));
