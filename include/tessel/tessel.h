@@ -489,7 +489,8 @@ KAVRA_API uint32_t Kavra_GetFileTime(int32_t port);
 KAVRA_API uint32_t Kavra_GetFileTotalFrames(int32_t port);
 /*
  * Recording times of the first and last picture, packed into 32 bits: year - 2000 (6 bits), month (4), day (5),
- * hour (5), minute (6), second (6), from the top. Returns 1, or -1 on failure. `reserved` is 0.
+ * hour (5), minute (6), second (6), from the top; both 0 when the file has no dates. Returns 1, or -1 on failure.
+ * `reserved` is 0.
  */
 KAVRA_API int32_t Kavra_GetFileTimeEx(int32_t port, uint32_t* start, uint32_t* end, uint32_t reserved);
 /*

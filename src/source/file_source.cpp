@@ -96,21 +96,19 @@ ResultCode CFileSource::Close() {
 
 // --- the index
 
+// Who asked for an index hears of it once, also when the file brings one along or has nothing to list.
 void CFileSource::StartIndex() {
-  if (HasKeyFrameIndex() || !owner_.Callbacks().file_index.IsSet()) {
-    manager_.Release();
-    return;
-  }
+  const bool wanted = owner_.Callbacks().file_index.IsSet();
+  if (HasKeyFrameIndex() || !wanted) manager_.Release();
+  if (!wanted) return;
   BuildKeyFrameTable();  // MP4 has its list already
-  manager_.SetCallback([this](std::string_view text) { OnIndexProgress(text); });
+  manager_.SetCallback([this] { OnIndexDone(); });
 }
 
-void CFileSource::OnIndexProgress(std::string_view text) {
-  const bool done = text == kIndexDone;
-  if (done) BuildKeyFrameTable();  // first, so that the application may ask for all of it in its callback
-  const auto state = static_cast<int32_t>(done ? TQ_OK : TQ_ERR_END_OF_DATA);
+void CFileSource::OnIndexDone() {
+  BuildKeyFrameTable();  // first, so that the application may ask for all of it in its callback
   owner_.Callbacks().file_index.Call(owner_.Handle(),
-                                     [&](auto function, void* user) { function(owner_.Handle(), state, user); });
+                                     [this](auto function, void* user) { function(owner_.Handle(), TQ_OK, user); });
 }
 
 // An index that the application has set meanwhile stays in force.

@@ -50,7 +50,7 @@ class CFileSource final : public ISource {
 
  private:
   ResultCode Open(const char* path);
-  void OnIndexProgress(std::string_view text);
+  void OnIndexDone();
   void BuildKeyFrameTable();
   bool TakeStoredIndex(CKeyFrameList list);
   SharedKeyFrames KeyFrames();

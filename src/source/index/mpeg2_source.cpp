@@ -88,20 +88,15 @@ void Mpeg2Source::IndexScan() {
 }
 
 CKeyFrameList Mpeg2Source::ReadToEnd() {
-  IndexBuilder index(Video().first_time_ms);
+  const auto first_frame = static_cast<uint32_t>(Video().first_frame);
+  RecordingIndex index({first_.stamp, first_.number}, first_.offset, first_frame, kTicksPerMs);
   dated_ = first_;
-  int64_t ticks = first_.stamp;
-  uint32_t number = 0;
   for (Picture picture; NextPicture(&picture);) {
-    ticks = Unwrap(picture.stamp, ticks);
-    number = first_.number && picture.number ? *picture.number - *first_.number : number + 1;
     AddPicture({.access = *picture.access,
                 .offset = picture.offset,
                 .map_distance = picture.map_distance,
-                .frame_number = number,
-                .time_ms = ticks / kTicksPerMs,
                 .date = picture.date},
-               &index);
+               {picture.stamp, picture.number}, &index);
   }
   return index.Finish(file_.Position(), &Video());
 }

@@ -3,7 +3,6 @@
 
 #include <memory>
 
-#include "base/media/stamp_clock.h"
 #include "splitter/camera_splitter.h"
 #include "splitter/mpeg2/demuxer.h"
 
@@ -17,13 +16,10 @@ class CMPEG2Splitter final : public CameraSplitter {
 
   ResultCode ResetParser() override;
   ResultCode Close() override;
-  void SetNextFrameNumber(uint32_t number, uint32_t stamp_ms) override;
 
   ResultCode GetExtraInfo(uint8_t* twelve_bytes) override;
 
  private:
-  static constexpr uint32_t kTicksPerMs = 45;
-
   ResultCode Parse(ByteSpan* bytes) override { return Demultiplex(bytes, false); }
   ResultCode Flush() override;
   ResultCode Demultiplex(ByteSpan* bytes, bool flush);
@@ -31,9 +27,6 @@ class CMPEG2Splitter final : public CameraSplitter {
   ResultCode TakePrivatePackets(const PsTsOutputRecord& frame);
 
   std::unique_ptr<PsTsDemuxContext> demuxer_;
-  // Some cameras stamp their sound from another moment than their pictures.
-  StampClock video_clock_{kTicksPerMs};
-  StampClock audio_clock_{kTicksPerMs};
 };
 
 }  // namespace tessel

@@ -15,7 +15,6 @@ struct Index {
   _TQ_MEDIA_INFO_ opened;     // what is known at once
   VideoTrackInfo video;       // and in the end
   CKeyFrameList key_frames;
-  int revised = 0;  // times that it was said to go backwards
 };
 
 inline Index IndexOf(const std::filesystem::path& file) {
@@ -25,11 +24,8 @@ inline Index IndexOf(const std::filesystem::path& file) {
   FileDescription description;
   index.result = manager.Open(file.c_str(), &description);
   index.opened = description.info;
-  const auto on_progress = [&](std::string_view text) {
-    index.revised += text == kIndexRevised;
-    if (text == kIndexDone) done.set_value();
-  };
-  if (!manager.SetCallback(on_progress)) return index;
+  if (index.result != TQ_OK) return index;
+  manager.SetCallback([&done] { done.set_value(); });
   done.get_future().wait();
   index.video = manager.GetRange();
   index.key_frames = *manager.GetKeyFrameList();
