@@ -37,23 +37,25 @@ void SkipScalingList(BitReader& bits, int entries) {
   }
 }
 
-void SkipChromaFormat(BitReader& bits) {
+// Tells whether the colours are coded apart.
+bool SkipChromaFormat(BitReader& bits) {
   const uint32_t chroma_format = bits.Ue();
-  if (chroma_format == 3) bits.Bit();  // separate_colour_plane_flag
+  const bool colour_planes = chroma_format == 3 && bits.Flag();
   bits.Ue();                           // bit depths
   bits.Ue();
   bits.Bit();                // qpprime_y_zero_transform_bypass_flag
-  if (!bits.Flag()) return;  // seq_scaling_matrix_present_flag
-  const int lists = chroma_format == 3 ? 12 : 8;
+  const bool has_lists = bits.Flag();  // seq_scaling_matrix_present_flag
+  const int lists = !has_lists ? 0 : chroma_format == 3 ? 12 : 8;
   for (int i = 0; i < lists; ++i) {
     if (bits.Flag()) SkipScalingList(bits, i < 6 ? 16 : 64);
   }
+  return colour_planes;
 }
 
-bool SkipPictureOrder(BitReader& bits) {
+bool ReadPictureOrder(BitReader& bits, H264Counting* counting) {
   switch (bits.Ue()) {
     case 0:
-      bits.Ue();
+      counting->order_bits = static_cast<uint8_t>(4 + bits.Ue() % 13);
       return true;
     case 1: {
       bits.Bit();
@@ -91,14 +93,15 @@ float ReadFrameRate(BitReader& bits) {
 
 }  // namespace
 
-bool ReadH264Sequence(ByteSpan unit, FrameProbeInfo* info) {
+bool ReadH264Sequence(ByteSpan unit, FrameProbeInfo* info, H264Counting* counting) {
   BitReader bits(unit, BitReader::kSkipEmulation);
   const uint32_t profile = bits.Bits(8);
   bits.Bits(16);  // constraints, level
   bits.Ue();
-  if (HasChromaFormat(profile)) SkipChromaFormat(bits);
-  bits.Ue();  // log2_max_frame_num_minus4
-  if (!SkipPictureOrder(bits)) return false;
+  H264Counting counts;
+  if (HasChromaFormat(profile)) counts.colour_planes = SkipChromaFormat(bits);
+  counts.frame_bits = static_cast<uint8_t>(4 + bits.Ue() % 13);
+  if (!ReadPictureOrder(bits, &counts)) return false;
   const uint32_t reference_frames = bits.Ue();
   const bool number_gaps = bits.Flag();  // gaps_in_frame_num_value_allowed_flag
   const uint32_t width_in_mbs = bits.Ue();
@@ -110,6 +113,8 @@ bool ReadH264Sequence(ByteSpan unit, FrameProbeInfo* info) {
     for (int i = 0; i < 4; ++i) bits.Ue();
   }
   if (!bits.Ok() || width_in_mbs >= kMaxSizeInMbs || height_in_map_units >= kMaxSizeInMbs) return false;
+  counts.fields = interlaced;
+  if (counting) *counting = counts;
   info->width = (width_in_mbs + 1) * 16;
   info->height = (height_in_map_units + 1) * (interlaced ? 32 : 16);
   info->interlaced = interlaced;
@@ -134,6 +139,18 @@ FrameType ReadH264SliceType(ByteSpan unit) {
     default:
       return FrameType{};
   }
+}
+
+H264SliceCounts ReadH264SliceCounts(ByteSpan unit, const H264Counting& counting, bool idr) {
+  H264SliceCounts counts;
+  BitReader bits(unit, BitReader::kSkipEmulation);
+  for (int i = 0; i < 3; ++i) bits.Ue();  // first_mb_in_slice, slice_type, pic_parameter_set_id
+  if (counting.colour_planes) bits.Bits(2);
+  counts.frame = bits.Bits(counting.frame_bits);
+  if (counting.fields && bits.Flag()) counts.field = bits.Flag() ? 2 : 1;
+  if (idr) bits.Ue();  // idr_pic_id
+  counts.order = bits.Bits(counting.order_bits);
+  return counts;
 }
 
 }  // namespace tessel

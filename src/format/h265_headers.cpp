@@ -20,20 +20,50 @@ void SkipProfileTierLevel(BitReader& bits, int sub_layers) {
 
 }  // namespace
 
-bool ReadH265Sequence(ByteSpan unit, FrameProbeInfo* info) {
+bool ReadH265Sequence(ByteSpan unit, FrameProbeInfo* info, H265Counting* counting) {
   BitReader bits(unit, BitReader::kSkipEmulation);
   bits.Skip(16 + 4);
   const int sub_layers = static_cast<int>(bits.Bits(3));  // sps_max_sub_layers_minus1
   bits.Bit();
   SkipProfileTierLevel(bits, sub_layers);
   bits.Ue();
-  if (bits.Ue() == 3) bits.Bit();  // chroma_format_idc, separate_colour_plane_flag
+  const bool colour_planes = bits.Ue() == 3 && bits.Flag();  // chroma_format_idc, separate_colour_plane_flag
   const uint32_t width = bits.Ue();
   const uint32_t height = bits.Ue();
   if (!bits.Ok() || width > kMaxSize || height > kMaxSize) return false;
   info->width = width;
   info->height = height;
+  if (!counting) return true;
+  const bool cropped = bits.Flag();
+  for (int i = 0; i < (cropped ? 4 : 0) + 2; ++i) bits.Ue();  // the window, the depth of luma and chroma
+  counting->colour_planes = colour_planes;
+  counting->order_bits = static_cast<uint8_t>(4 + bits.Ue() % 13);
   return true;
+}
+
+void ReadH265PictureSet(ByteSpan unit, H265Counting* counting) {
+  BitReader bits(unit, BitReader::kSkipEmulation);
+  bits.Skip(16);
+  bits.Ue();
+  bits.Ue();
+  bits.Bit();  // dependent_slice_segments_enabled_flag
+  counting->output_flag = bits.Flag();
+  counting->extra_bits = static_cast<uint8_t>(bits.Bits(3));
+}
+
+uint32_t ReadH265Order(ByteSpan unit, const H265Counting& counting) {
+  constexpr uint32_t kIdrWithLeading = 19, kIdr = 20;
+  BitReader bits(unit, BitReader::kSkipEmulation);
+  const uint32_t type = bits.Bits(16) >> 9;
+  if (type == kIdrWithLeading || type == kIdr) return 0;
+  bits.Bit();                                // first_slice_segment_in_pic_flag
+  if (type >= 16 && type <= 23) bits.Bit();  // no_output_of_prior_pics_flag
+  bits.Ue();                                 // slice_pic_parameter_set_id
+  bits.Skip(counting.extra_bits);
+  bits.Ue();  // slice_type
+  if (counting.output_flag) bits.Bit();
+  if (counting.colour_planes) bits.Bits(2);
+  return bits.Bits(counting.order_bits);
 }
 
 FrameType ReadH265SliceType(ByteSpan unit) {

@@ -6,7 +6,7 @@
 
 #include "base/media/stamp_clock.h"
 #include "splitter/camera_splitter.h"
-#include "splitter/mpeg2/demuxer.h"
+#include "format/mpeg2/demuxer.h"
 
 namespace tessel {
 

@@ -1,0 +1,56 @@
+// The continuity counter of one stream's transport packets (ISO/IEC 13818-1, 2.4.3.3).
+#pragma once
+
+#include <algorithm>
+#include <bit>
+#include <cstdint>
+#include <cstring>
+#include <utility>
+
+#include "format/ts_packets.h"
+
+namespace tessel {
+
+class PacketCounter {
+ public:
+  enum Verdict { kNext, kAgain, kGap };
+
+  // Of a packet with payload; one behind a gap may be offered again. Some writers' counters stand still or run wild, so
+  // they count only once they have run right.
+  Verdict Take(const TsPacket& packet) {
+    const uint64_t sample = SampleOf(packet.payload);
+    const uint8_t step = (packet.counter - last_) & 15;
+    const bool again = started_ && step == 0 && sample == sample_;
+    if (again && !std::exchange(repeated_, true)) return kAgain;  // it may come twice, not more often
+    const bool gap = started_ && !packet.discontinuity && step != 1;
+    const bool trusted = right_ >= kEnough;
+    if (gap && !trusted) right_ = 0;
+    if (started_ && !gap && !trusted) ++right_;
+    repeated_ = false;
+    started_ = !gap || !trusted;
+    last_ = packet.counter;
+    sample_ = sample;
+    return gap && trusted ? kGap : kNext;
+  }
+  void Restart() { started_ = false; }  // other packets follow than those expected
+
+ private:
+  static constexpr uint8_t kEnough = 3;
+
+  // Enough of the payload to know it again.
+  static uint64_t SampleOf(ByteSpan payload) {
+    uint64_t first = 0, last = 0;
+    const size_t size = std::min(payload.size(), sizeof first);
+    std::memcpy(&first, payload.data(), size);
+    std::memcpy(&last, payload.data() + payload.size() - size, size);
+    return first ^ std::rotl(last, 19) ^ payload.size();
+  }
+
+  bool started_ = false;
+  bool repeated_ = false;
+  uint8_t last_ = 0;
+  uint8_t right_ = 0;  // steps in a row, up to kEnough
+  uint64_t sample_ = 0;
+};
+
+}  // namespace tessel

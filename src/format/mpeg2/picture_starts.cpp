@@ -1,0 +1,72 @@
+#include "format/mpeg2/picture_starts.h"
+
+#include <utility>
+
+#include "base/bytes/annex_b.h"
+
+namespace tessel {
+
+static constexpr size_t kCodeSize = 3;
+
+std::optional<size_t> PictureStarts::FindNext(ByteSpan bytes, bool begun, const Packet& packet, bool at_end) {
+  for (size_t unit; (unit = FindNal(bytes, scanned_)) != kNoStartCode; scanned_ = unit) {
+    const size_t code = unit - kCodeSize;
+    if (bytes.size() - unit < PictureHeaders::kLookAhead && !at_end) {
+      scanned_ = code;
+      return std::nullopt;
+    }
+    const VideoUnit kind = headers_.KindOf(bytes.subspan(unit));
+    if (kind == VideoUnit::kOther) continue;
+    // A zero byte in front belongs to the unit, but not one of the packet before.
+    const size_t begin = code > 0 && code != packet.begin && bytes[code - 1] == 0 ? code - 1 : code;
+    if (!begun) return begin;
+    if (picture_ == kNone) {
+      has_parameters_ |= kind == VideoUnit::kParameters;
+      if (kind != VideoUnit::kPicture) continue;
+      picture_ = unit;
+      if (has_parameters_ && !std::exchange(read_parameters_, true)) ReadParameters(bytes, code);
+      continue;
+    }
+    if (kind != VideoUnit::kPicture && headers_.MayStandBetweenFields()) {
+      header_ = std::min(header_, begin);
+      continue;
+    }
+    const bool has_own_stamp = packet.new_stamp && begin == packet.begin;
+    const bool same_frame = kind == VideoUnit::kPicture &&
+                            headers_.AreOneFrame(bytes.subspan(picture_), bytes.subspan(unit), has_own_stamp);
+    if (!same_frame) return std::min(header_, begin);
+    header_ = kNone;
+  }
+  scanned_ = std::max(scanned_, bytes.size() - std::min(bytes.size(), kCodeSize - 1));
+  return std::nullopt;
+}
+
+PictureStarts::Head PictureStarts::Judge(ByteSpan bytes, ByteSpan head, bool new_stamp) const {
+  if (headers_.MayStandBetweenFields()) return kUnknown;
+  const size_t unit = FindNal(head.first(std::min(head.size(), kCodeSize + 1)));
+  // A stamp belongs to a picture that begins in its packet.
+  if (unit == kNoStartCode) return new_stamp ? kUnknown : kGoesOn;
+  const ByteSpan first = head.subspan(unit);
+  const VideoUnit kind = headers_.KindOf(first);
+  if (kind == VideoUnit::kOther || !HasPicture()) return kGoesOn;
+  const bool same_frame = kind == VideoUnit::kPicture && headers_.AreOneFrame(bytes.subspan(picture_), first, new_stamp);
+  return same_frame ? kGoesOn : kBegins;
+}
+
+void PictureStarts::ReadParameters(ByteSpan bytes, size_t end) {
+  for (size_t unit = FindNal(bytes); unit < end;) {
+    const size_t next = std::min(FindNal(bytes, unit), end + kCodeSize);
+    if (headers_.KindOf(bytes.subspan(unit)) == VideoUnit::kParameters) {
+      headers_.Read(bytes.subspan(unit, next - kCodeSize - unit));
+    }
+    unit = next;
+  }
+}
+
+PicturePlace PictureStarts::Place(ByteSpan bytes) {
+  constexpr size_t kLongestHeader = 64;
+  if (picture_ >= bytes.size()) return {};
+  return headers_.PlaceOf(bytes.subspan(picture_, std::min(kLongestHeader, bytes.size() - picture_)));
+}
+
+}  // namespace tessel
