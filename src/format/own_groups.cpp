@@ -18,6 +18,12 @@ _TQ_SYSTEM_TIME_ DateOf(PackedDateTime packed) {
   return date;
 }
 
+uint32_t StampMs(const ZorGroupHeader& group, uint32_t block) {
+  constexpr uint32_t kUsualRate = 25;
+  const uint32_t later_ms = block * 1000 / (group.frame_rate == 0 ? kUsualRate : group.frame_rate);
+  return static_cast<uint32_t>(uint64_t{group.stamp_64} * 1000 / 64) + later_ms;
+}
+
 ZorGroupHeader ReadGroupHeader(ByteReader* bytes) {
   constexpr uint32_t kBias = 0x1000;  // stored with these numbers, so that none of them looks like the start word
   ZorGroupHeader header;

@@ -42,6 +42,9 @@ struct ZorBlockHeader {
 inline bool IsAudioBlock(uint32_t type) { return type == 0x1001 || type == 0x1002; }
 inline bool IsVideoBlock(uint32_t type) { return type >= 0x1003 && type <= 0x1005; }
 
+// Of the picture in a group's block. Only codec 1 has several.
+uint32_t StampMs(const ZorGroupHeader& group, uint32_t block);
+
 // Zeros past the end: ask Ok().
 ZorGroupHeader ReadGroupHeader(ByteReader* bytes);
 ZorBlockHeader ReadBlockHeader(ByteReader* bytes);

@@ -80,7 +80,7 @@ ResultCode CameraSplitter::TakeVideo(const Payload& payload) {
   const bool layered = payload.program && payload.program->stream_flags & kFlagLayered;
   const RefreshLevel level = layered ? RefreshLevelOf(frame.bytes()) : kRefreshNone;
   const auto type = static_cast<FrameType>(probe.frame_type);
-  if (!AcceptVideo(type, payload.stamp_ms, payload.frame_number, level == kRefreshOnKeyFrame)) {
+  if (!AcceptVideo(type, payload.stamp, payload.frame_number, level == kRefreshOnKeyFrame)) {
     leading_.Clear();
     return TQ_OK;
   }
@@ -187,7 +187,7 @@ ResultCode CameraSplitter::DeliverVideo(ByteSpan unit) {
 
 void CameraSplitter::TakeAudio(const Payload& payload, bool alone) {
   // Pictures that carry the time of the stream itself have no sound that fits them.
-  if (pulling() || (video_.stream_flags & kFlagRunningTime) || !AcceptAudio(payload.stamp_ms, alone)) return;
+  if (pulling() || (video_.stream_flags & kFlagRunningTime) || !AcceptAudio(payload.stamp, alone)) return;
   if (payload.track) {
     audio_.channels = payload.track->channels;
     audio_.bits_per_sample = payload.track->bits_per_sample;

@@ -33,7 +33,7 @@ class CameraSplitter : public ByteSplitter {
   struct Payload {
     CodecId codec = kCodecNone;
     FrameBuffer* frame = nullptr;  // is changed in place, and must stay until the next input
-    uint32_t stamp_ms = 0;         // the container's
+    uint32_t stamp = 0;            // a picture's is the container's, for sound see AcceptAudio
     EncryptionType encryption = kNotEncrypted;
     std::optional<uint32_t> frame_number;           // when the container numbers its frames
     const DescriptorGlobalInfo* program = nullptr;  // null: the stream has none of our devices' descriptors

@@ -41,11 +41,12 @@ class SplitterBase : public ISplitter {
   std::optional<DecryptKey> Key() const;
 
   // Counts a video frame in and fills the stamps, number and type of video_. False until the stream's first key frame:
-  // the frame is then dropped. `own_number` is the container's number of the frame; without one the frames are counted.
+  // the frame is then dropped. `stamp` and `own_number` are the container's; without a number the frames are counted.
   // `refreshes` starts the stream without a key frame.
-  bool AcceptVideo(FrameType type, uint32_t absolute_ms, std::optional<uint32_t> own_number, bool refreshes = false);
-  // Fills the stamp of audio_. False when sound doesn't play. `alone`: the stream has no pictures to wait for.
-  bool AcceptAudio(uint32_t absolute_ms, bool alone);
+  bool AcceptVideo(FrameType type, uint32_t stamp, std::optional<uint32_t> own_number, bool refreshes = false);
+  // Fills the stamp of audio_ from Timeline::SoundMs or what the container has in its place. False when sound doesn't
+  // play. `alone`: the stream has no pictures to wait for.
+  bool AcceptAudio(uint32_t sound_ms, bool alone);
   // Whether units of the pin are delivered now: the kind is not skipped, and the stream has started.
   bool Plays(Pin pin) const;
   // After damage: unless the application wants damaged data, the stream waits for its next key frame.

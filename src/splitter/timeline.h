@@ -1,39 +1,42 @@
-// Counts stamps and frame numbers from the first picture of a stream. All of them are 32 bits and wrap.
+// Counts stamps and frame numbers from the first picture of a stream, over joins, wraps and jumps. What it gives are 32
+// bits, which wrap after seven weeks.
 #pragma once
 
 #include <cstdint>
 #include <optional>
 
 #include "base/media/frame_info.h"
+#include "base/media/place_counter.h"
 
 namespace tessel {
 
-// Whether two stamps are at most `distance_ms` apart, to either side.
-constexpr bool IsNear(uint32_t a_ms, uint32_t b_ms, uint32_t distance_ms) {
-  return a_ms - b_ms + distance_ms <= 2 * distance_ms;
-}
-
 class Timeline {
  public:
+  // 0 ticks: the container's tables tell where each picture is, in milliseconds.
+  explicit Timeline(uint32_t ticks_per_ms);
+
+  void BeginAtZero() { video_zero_ms_ = first_number_ = 0; }  // wherever playing begins
+
+  void Interrupt() { interrupted_ = sound_interrupted_ = true; }  // the input goes on somewhere else
   // The key frame that follows has this number and stamp.
   void JumpTo(uint32_t number, uint32_t stamp_ms) { jump_ = {number, stamp_ms}; }
-  // For a container that knows when its first picture is, wherever playing begins.
-  void BeginAt(uint32_t absolute_ms) { video_zero_ms_ = absolute_ms; }
 
-  // A picture that came before the stream started.
-  void PassOver(uint32_t absolute_ms) { second_zero_ms_ = second_zero_ms_.value_or(absolute_ms); }
+  void PassOver(uint32_t stamp);  // a picture that comes before the stream starts
   // Fills the stamps and numbers of a frame whose type is set. `starts`: the stream starts with it, anew or again.
-  void PlaceVideo(uint32_t absolute_ms, std::optional<uint32_t> own_number, bool starts, ParsedFrameInfo* info);
-  void PlaceAudio(uint32_t absolute_ms, AudioFrameInfo* info);
-  uint32_t PlacePrivate(uint32_t absolute_ms) const { return absolute_ms - video_zero_ms_.value_or(absolute_ms); }
+  void PlaceVideo(uint32_t stamp, std::optional<uint32_t> own_number, bool starts, ParsedFrameInfo* info);
+
+  // The time of the pictures when sound comes, in milliseconds. Some cameras stamp it from another moment.
+  uint32_t SoundMs(uint32_t stamp);
+  void PlaceAudio(uint32_t sound_ms, AudioFrameInfo* info);
+  uint32_t PlacePrivate(uint32_t stamp) const;  // private data has the stamp of its picture, or one near it
 
   // Back to the container's time.
-  uint32_t AbsoluteVideoMs(uint32_t stamp_ms) const { return stamp_ms + video_zero_ms_.value_or(0); }
-  uint32_t AbsoluteAudioMs(uint32_t stamp_ms) const { return stamp_ms + audio_zero_ms_.value_or(AbsoluteVideoMs(0)); }
+  uint32_t AbsoluteVideoMs(uint32_t stamp_ms) const { return stamp_ms + first_stamp_ms().value_or(0); }
+  uint32_t AbsoluteAudioMs(uint32_t stamp_ms) const;
 
   // The container's own, of the first picture; empty until one was placed.
-  std::optional<uint32_t> first_stamp_ms() const { return video_zero_ms_; }
-  std::optional<uint32_t> first_number() const { return first_number_; }
+  std::optional<uint32_t> first_stamp_ms() const { return Low(video_zero_ms_); }
+  std::optional<uint32_t> first_number() const { return Low(first_number_); }
 
  private:
   struct Jump {
@@ -41,15 +44,24 @@ class Timeline {
     uint32_t stamp_ms = 0;
   };
 
-  uint32_t AudioZeroMs(uint32_t first_absolute_ms) const;
+  static std::optional<uint32_t> Low(std::optional<int64_t> value) {
+    return value ? std::optional(static_cast<uint32_t>(*value)) : std::nullopt;
+  }
+  int64_t AudioZeroMs(int64_t first_ms) const;
 
-  std::optional<uint32_t> video_zero_ms_;   // first picture since the start
-  std::optional<uint32_t> second_zero_ms_;  // first picture seen at all
-  std::optional<uint32_t> audio_zero_ms_;
-  std::optional<uint32_t> first_number_;
-  uint32_t next_number_ = 0;
-  uint32_t picture_ms_ = 0;   // stamp of the last picture
-  bool before_zero_ = false;  // the last key frame: stamps are about to wrap, or the camera has begun anew
+  uint32_t ticks_per_ms_;
+  PlaceCounter times_;
+  PlaceCounter numbers_;
+  PlaceCounter sound_;
+  int64_t sound_shift_ms_ = 0;  // from its own count to the time of the pictures
+
+  std::optional<int64_t> video_zero_ms_;   // first picture since the start
+  std::optional<int64_t> second_zero_ms_;  // first picture seen at all
+  std::optional<int64_t> audio_zero_ms_;
+  std::optional<int64_t> first_number_;
+  int64_t picture_ms_ = 0;  // the last one
+  bool interrupted_ = false;
+  bool sound_interrupted_ = false;
   std::optional<Jump> jump_;  // until its key frame comes
 };
 

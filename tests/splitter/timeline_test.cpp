@@ -6,8 +6,8 @@ namespace tessel::test {
 namespace {
 
 TEST(Timeline, SoundKeepsItsStampsWhenTheyWrapAfterSevenWeeks) {
-  constexpr uint32_t kZero = 7000, kBeforeTheWrap = 0u - 5000;
-  Timeline timeline;
+  constexpr uint32_t kZero = 7000, kBeforeTheWrap = 0u - 5000, kStep = 60000;
+  Timeline timeline(1);
   ParsedFrameInfo key;
   key.frame_type = kFrameI;
   timeline.PlaceVideo(kZero, {}, true, &key);
@@ -16,6 +16,9 @@ TEST(Timeline, SoundKeepsItsStampsWhenTheyWrapAfterSevenWeeks) {
   EXPECT_EQ(sound.stamp_ms, 0u);
   EXPECT_EQ(sound.early_ms, 500u);
 
+  for (uint32_t stamp = 0; stamp < kBeforeTheWrap - kStep;) {
+    timeline.PlaceVideo(kZero + (stamp += kStep), {}, false, &key);
+  }
   timeline.PlaceVideo(kZero + kBeforeTheWrap, {}, false, &key);
   timeline.PlaceAudio(kZero + kBeforeTheWrap, &sound);
   EXPECT_EQ(sound.stamp_ms, kBeforeTheWrap);

@@ -5,8 +5,10 @@
 namespace tessel {
 namespace {
 
-constexpr uint32_t kPesTicksPerMs = 45;  // the 33 bits of a stamp are halved
-constexpr uint32_t kRtpTicksPerMs = 90;
+uint32_t TicksPerMs(SystemFormat format) {
+  constexpr uint32_t kOwn = 1, kRtp = 90, kPes = 45;  // the 33 bits of a stamp are halved
+  return format == kFormatOwn ? kOwn : format == kFormatRtp ? kRtp : kPes;
+}
 
 bool IsPlausible(const ZorGroupHeader& group) {
   constexpr uint32_t kMostBlocks = 16;
@@ -70,14 +72,15 @@ std::optional<uint32_t> RtpStamp(ByteSpan bytes) {
 ArrivalStamps::ArrivalStamps(const _TQ_MEDIA_INFO_& stream)
     : format_(stream.system_format),
       video_codec_(stream.video[0].codec),
-      clock_(format_ == kFormatRtp ? kRtpTicksPerMs : kPesTicksPerMs) {}
+      clock_(PlaceCounter::OfStamps(TicksPerMs(format_))) {}
 
 std::optional<uint32_t> ArrivalStamps::Find(ByteSpan bytes) {
-  if (format_ == kFormatOwn) return OwnFormatStamp(bytes, video_codec_);
   std::optional<uint32_t> ticks;
+  if (format_ == kFormatOwn) ticks = OwnFormatStamp(bytes, video_codec_);
   if (format_ == kFormatRtp) ticks = RtpStamp(bytes);
   if (format_ == kFormatProgramStream || format_ == kFormatTransportStream) ticks = PesStamp(bytes);
-  return ticks ? std::optional(clock_.ToMs(*ticks)) : std::nullopt;
+  if (!ticks) return {};
+  return static_cast<uint32_t>(clock_.Count(ticks, false));
 }
 
 }  // namespace tessel

@@ -6,7 +6,7 @@
 
 #include "base/bytes/byte_reader.h"
 #include "base/media/media_info.h"
-#include "base/media/stamp_clock.h"
+#include "base/media/place_counter.h"
 
 namespace tessel {
 
@@ -14,8 +14,8 @@ class ArrivalStamps {
  public:
   explicit ArrivalStamps(const _TQ_MEDIA_INFO_& stream);
 
-  // Milliseconds that go on where the container's stamps wrap, just as the splitter's do: the two are compared for
-  // weeks. Nothing when the bytes hold no whole video stamp.
+  // Milliseconds that are counted on as the splitter's are: the two are compared for weeks. Nothing when the bytes hold
+  // no whole video stamp.
   std::optional<uint32_t> Find(ByteSpan bytes);
 
   SystemFormat Format() const { return format_; }
@@ -23,7 +23,7 @@ class ArrivalStamps {
  private:
   SystemFormat format_;
   uint32_t video_codec_;
-  StampClock clock_;
+  PlaceCounter clock_;
 };
 
 }  // namespace tessel

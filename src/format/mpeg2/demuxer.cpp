@@ -12,9 +12,11 @@ void ReadRecord(PsTsDemuxIo* io, PsTsDemuxContext* context) {
   if (io->flush) context->Finish(io);
   io->damaged = false;
   do {
+    if (!program.HasNews()) continue;
     io->record = program.Take();
     if (io->record || (io->damaged = program.TakeLoss())) return;
   } while (io->flush ? program.EndAll() : context->ReadPacket(io));
+  io->record = nullptr;
 }
 
 }  // namespace

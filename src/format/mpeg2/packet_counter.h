@@ -15,22 +15,27 @@ class PacketCounter {
  public:
   enum Verdict { kNext, kAgain, kGap };
 
-  // Of a packet with payload; one behind a gap may be offered again. Some writers' counters stand still or run wild, so
-  // they count only once they have run right.
-  Verdict Take(const TsPacket& packet) {
+  // Of a packet with payload; one behind a gap may be offered again. Some writers' counters run wild or stand still, so
+  // they count only once they have run right. `stands_still` is what all streams of the writer have shown.
+  Verdict Take(const TsPacket& packet, bool* stands_still) {
     const uint64_t sample = SampleOf(packet.payload);
     const uint8_t step = (packet.counter - last_) & 15;
-    const bool again = started_ && step == 0 && sample == sample_;
-    if (again && !std::exchange(repeated_, true)) return kAgain;  // it may come twice, not more often
-    const bool gap = started_ && !packet.discontinuity && step != 1;
-    const bool trusted = right_ >= kEnough;
-    if (gap && !trusted) right_ = 0;
-    if (started_ && !gap && !trusted) ++right_;
-    repeated_ = false;
-    started_ = !gap || !trusted;
     last_ = packet.counter;
-    sample_ = sample;
-    return gap && trusted ? kGap : kNext;
+    const bool same = std::exchange(sample_, sample) == sample;
+    if (!std::exchange(started_, true) || packet.discontinuity) return kNext;
+    if (step == 1) {
+      repeated_ = false;
+      if (right_ < kEnough && ++right_ == kEnough) *stands_still = false;
+      return kNext;
+    }
+    if (step == 0 && same && !*stands_still && !std::exchange(repeated_, true)) return kAgain;  // not more than twice
+    if (right_ == kEnough) {
+      started_ = false;
+      return kGap;
+    }
+    *stands_still |= step == 0;
+    right_ = 0;
+    return kNext;
   }
   void Restart() { started_ = false; }  // other packets follow than those expected
 

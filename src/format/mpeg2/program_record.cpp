@@ -43,7 +43,7 @@ void PsTsProgramRecord::Assign(Slot slot, const StreamEntry& entry, CodecId code
     stream.id = entry.id;
     stream.codec = codec;
   }
-  stream.untyped = entry.type == 0;
+  stream.type = entry.type;
   ReadDeviceDescriptors(entry.descriptors, &program_, &stream.track);
 }
 
@@ -208,12 +208,20 @@ void PsTsProgramRecord::Restart() {
   times_.Forget();
   lead_.reset();
   private_stamp_.reset();
-  pack_number_ = next_number_ = number_ = reference_number_ = expected_stamp_ = std::nullopt;
+  pack_number_ = next_number_ = number_ = reference_number_ = std::nullopt;
   behind_map_ = lost_ = queue_taken_ = false;
   taken_ = piece_ = nullptr;
 }
 
 // --- frames
+
+bool PsTsProgramRecord::HasNews() const {
+  if (lost_ || piece_ || !queue_.empty()) return true;
+  for (const PsTsStreamRecord& stream : streams_) {
+    if (stream.IsComplete()) return true;
+  }
+  return false;
+}
 
 PsTsOutputRecord* PsTsProgramRecord::Take() {
   for (;;) {
@@ -263,13 +271,11 @@ bool PsTsProgramRecord::MayGo(const Queued& queued) const {
 
 // Gives the time of a picture that must wait for the first stamp.
 std::optional<int64_t> PsTsProgramRecord::Stamp(PsTsStreamRecord* video) {
-  const std::optional<PicturePlace> place = video->Place();
-  if (!place) return std::nullopt;
   std::optional<uint32_t>& stamp = video->frame().stamp;
+  reckons_ |= !stamp;
+  const std::optional<PicturePlace> place = reckons_ ? video->Place() : std::nullopt;
+  if (!place) return std::nullopt;
   const int64_t time = times_.Count(*place, stamp);
-  if (const auto expected = std::exchange(expected_stamp_, std::nullopt); expected && !times_.IsSet()) {
-    times_.Set(time, *expected);
-  }
   if (!times_.IsSet()) return time;
   stamp = times_.StampOf(time);
   return std::nullopt;

@@ -64,13 +64,12 @@ class PsTsProgramRecord {
 
   // --- frames
 
+  bool HasNews() const;  // a frame is complete, or something is lost
   // The oldest complete one; null: none. It stays until Release, which comes before more is read.
   PsTsOutputRecord* Take();
   void OfferPiece(PsTsStreamRecord* stream) { piece_ = stream; }  // what has come of a frame that goes on
   void Release();
   bool TakeLoss();  // once, behind the frames that were complete
-  // Behind a jump: that of the next picture, if it tells none.
-  void ExpectStamp(uint32_t stamp) { expected_stamp_ = stamp; }
 
   PsTsUse use = PsTsUse::kPlaying;
   bool direct = false;         // pieces are taken
@@ -106,7 +105,7 @@ class PsTsProgramRecord {
   PictureTimes times_;
   std::deque<Queued> queue_;
   bool queue_taken_ = false;  // the first of them
-  std::optional<uint32_t> expected_stamp_;
+  bool reckons_ = false;      // some picture had no stamp
 
   // The recorder's numbers: of the last pack, the next picture, the last one, and the last one that others refer to.
   std::optional<uint32_t> pack_number_, next_number_, number_, reference_number_;

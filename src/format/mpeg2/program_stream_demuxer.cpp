@@ -70,6 +70,7 @@ bool ProgramStreamDemuxer::ReadPack(PsTsDemuxIo* io) {
   if (const ResultCode result = ReadPackHeader(io->data, &header); result != TQ_OK) return WaitOrPass(result, io);
   if (program.EndsWith(header) && program.EndAll()) return true;
   program.BeginPack(header, position);
+  in_pack_ = true;
   Consume(header.size, io);
   return true;
 }
@@ -78,6 +79,7 @@ bool ProgramStreamDemuxer::ReadMap(PsTsDemuxIo* io) {
   StreamMap map;
   if (const ResultCode result = ReadProgramStreamMap(io->data, &map); result != TQ_OK) return WaitOrPass(result, io);
   if (program.EndLeaving(map)) return true;
+  has_map |= in_pack_;  // elsewhere such bytes may mean anything
   program.Update(map, io->tracks);
   program.NoteMap(position);
   const ByteSpan packet = io->data.first(kPesLengthEnd + LoadBe16(&io->data[kPsStartCodeSize]));

@@ -24,6 +24,7 @@ class ProgramStreamDemuxer final : public PsTsDemuxContext {
   uint32_t payload_left_ = 0;
   PsTsStreamRecord* stream_ = nullptr;  // null: the payload is skipped
   bool ends_frame_ = false;
+  bool in_pack_ = false;  // one has begun
 
   std::optional<uint32_t> last_stamp_;  // of any packet
 };

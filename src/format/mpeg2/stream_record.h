@@ -52,9 +52,9 @@ struct PsTsOutputRecord : PsTsFrameInfo {
 
 class PsTsStreamRecord {
  public:
-  uint16_t id = 0;  // PID or stream id; 0: free
+  uint16_t id = 0;   // PID or stream id; 0: free
+  uint8_t type = 0;  // stream_type, as its map tells
   CodecId codec = kCodecNone;
-  bool untyped = false;  // in its map: only packets with a private stream id count
   DescriptorTrackInfo track;
 
   // For the readers of packets.

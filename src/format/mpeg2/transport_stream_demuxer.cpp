@@ -6,12 +6,19 @@
 
 namespace tessel {
 
+// Whether the packet that begins the bytes is shorter than it should be. The one behind it may only have lost its sync
+// byte.
+static bool IsCutOff(ByteSpan bytes) {
+  const auto is_in_step = [bytes](size_t at) { return at >= bytes.size() || bytes[at] == kTsSyncByte; };
+  return !is_in_step(kTsPacketSize) && !is_in_step(2 * kTsPacketSize);
+}
+
 bool TransportStreamDemuxer::ReadPacket(PsTsDemuxIo* io) {
   if (skipped_ && !FindPacket(io)) return false;
   TsPacket packet;
   const ResultCode result = ReadTsPacket(io->data, &packet);
   if (result == TQ_ERR_NEED_DATA) return false;
-  if (result != TQ_OK) {
+  if (result != TQ_OK || IsCutOff(io->data)) {
     Consume(1, io);
     skipped_ = 1;
     return true;
@@ -61,7 +68,7 @@ void TransportStreamDemuxer::Finish(PsTsDemuxIo* io) {
 }
 
 bool TransportStreamDemuxer::ReadPayload(const TsPacket& packet, PsTsStreamRecord* stream, PsTsDemuxIo* io) {
-  const PacketCounter::Verdict verdict = stream->counter.Take(packet);
+  const PacketCounter::Verdict verdict = stream->counter.Take(packet, &counters_stand_still_);
   if (verdict == PacketCounter::kAgain) return true;
   if (verdict == PacketCounter::kGap && IsVideo(stream->codec) && !io->keeps_damaged) {
     program.Lose(stream);
@@ -72,10 +79,11 @@ bool TransportStreamDemuxer::ReadPayload(const TsPacket& packet, PsTsStreamRecor
   if (packet.unit_start) {
     PesHeader header;
     const ResultCode result = ReadTsPesHeader(payload, &header);
+    const bool is_untyped = stream->type == 0;  // of private data, if the stream id says so
     const bool is_private = header.stream_id == kPrivateStream1 || header.stream_id == kPrivateStream2;
-    if (result != TQ_OK || header.stream_id == kPaddingStream || (stream->untyped && !is_private)) {
+    if (result != TQ_OK || header.stream_id == kPaddingStream || (is_untyped && !is_private)) {
       // A header that doesn't fit its packet costs this frame, one that is none may be a loss.
-      if (result == TQ_ERR_DECODE && !stream->untyped) Lose(io);
+      if (result == TQ_ERR_DECODE && !is_untyped) Lose(io);
       stream->Miss();
       return true;
     }
@@ -109,6 +117,7 @@ bool TransportStreamDemuxer::ReadMap(const TsPacket& packet, PsTsDemuxIo* io) {
 
   StreamMap map;
   if (ReadTransportStreamMap(SectionOf(packet), &map) != TQ_OK) return true;
+  has_map = true;
   const auto is_playable = [](const StreamEntry& entry) { return StreamTypeToCodecId(entry.type) != kCodecNone; };
   if (played_ == 0 && std::ranges::any_of(map.streams, is_playable)) played_ = map.program;
   if (played_ != map.program) return true;

@@ -19,6 +19,7 @@ class TransportStreamDemuxer final : public PsTsDemuxContext {
 
   std::optional<size_t> skipped_;            // while no packet begins the bytes: so many are damaged
   PsTsStreamRecord* last_stream_ = nullptr;  // whose packet was read last
+  bool counters_stand_still_ = false;
   ProgramTable programs_;
   std::vector<uint8_t> program_packet_;  // that has told them
   uint16_t played_ = 0;                  // program number; 0: none yet

@@ -7,7 +7,6 @@
 namespace tessel {
 namespace {
 
-constexpr int64_t kLongestReorderingMs = 10'000;
 constexpr size_t kMostEntries = 1u << 20;  // 12 days of a key frame a second
 
 uint32_t Distance(uint64_t from, uint64_t to) {
@@ -16,29 +15,22 @@ uint32_t Distance(uint64_t from, uint64_t to) {
 
 }  // namespace
 
-bool IndexBuilder::AddPicture(const IndexedPicture& picture) {
-  const bool goes_back = !empty_ && GoesBack(picture);
+void IndexBuilder::AddPicture(const IndexedPicture& picture) {
   const bool completes_entry =
       measuring_ && picture.access == IndexedPicture::kSecondField && list_.back().leading == 0;
   if (measuring_ && !completes_entry) {
     MeasureEntry(picture.offset);
-    measuring_ = !goes_back && picture.access < IndexedPicture::kSeekPoint && picture.time_ms < entry_time_ms_;
+    measuring_ = picture.access < IndexedPicture::kSeekPoint && picture.time_ms < entry_time_ms_;
     list_.back().leading += measuring_;
   }
   if (IsListed(picture)) AddKeyFrame(picture);
 
-  last_frame_ = picture.frame_number;
-  if (std::exchange(empty_, false) || goes_back || picture.time_ms >= last_time_ms_) {
+  const bool first = std::exchange(empty_, false);
+  if (first || picture.frame_number > last_frame_) last_frame_ = picture.frame_number;
+  if (first || picture.time_ms >= last_time_ms_) {
     last_time_ms_ = picture.time_ms;
     last_date_ = picture.date;
   }
-  return !goes_back;
-}
-
-// B pictures are shown before those decoded ahead of them; no picture that can be entered is.
-bool IndexBuilder::GoesBack(const IndexedPicture& picture) const {
-  const int64_t reordering_ms = picture.access < IndexedPicture::kSeekPoint ? kLongestReorderingMs : 0;
-  return picture.frame_number < last_frame_ || picture.time_ms + reordering_ms < last_time_ms_;
 }
 
 // The last entry, or one of its leading pictures, ends here.

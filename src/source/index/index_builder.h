@@ -29,13 +29,11 @@ class IndexBuilder {
  public:
   explicit IndexBuilder(uint64_t first_time_ms) : first_time_ms_(static_cast<int64_t>(first_time_ms)) {}
 
-  // In decoding order. False when number or time have gone back, as where two recordings were joined.
-  bool AddPicture(const IndexedPicture& picture);
+  void AddPicture(const IndexedPicture& picture);  // in decoding order
   // `end` is the offset behind the last picture. Writes where the pictures end into `range`, if there were any.
   CKeyFrameList Finish(uint64_t end, VideoTrackInfo* range);
 
  private:
-  bool GoesBack(const IndexedPicture& picture) const;
   void MeasureEntry(uint64_t end);
   bool IsListed(const IndexedPicture& picture);
   void AddKeyFrame(const IndexedPicture& picture);

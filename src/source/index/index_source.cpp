@@ -28,9 +28,9 @@ void IIndexSource::Scan(IndexProgressCallback on_progress) {
   on_progress_(kIndexDone);
 }
 
-void IIndexSource::AddPicture(const IndexedPicture& picture, IndexBuilder* index) {
+void IIndexSource::AddPicture(const IndexedPicture& picture, const PictureMarks& marks, RecordingIndex* index) {
   if (on_progress_ && picture.access >= IndexedPicture::kSeekPoint) scanned_ = picture.offset;
-  if (!index->AddPicture(picture) && on_progress_) on_progress_(kIndexRevised);
+  index->Add(picture, marks);
 }
 
 void IIndexSource::SeekToTail(uint64_t not_before) {

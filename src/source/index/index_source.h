@@ -11,12 +11,11 @@
 #include "source/file_demux.h"
 #include "source/file_description.h"
 #include "source/index/file_window.h"
-#include "source/index/index_builder.h"
+#include "source/index/recording_index.h"
 
 namespace tessel {
 
 using IndexProgressCallback = std::function<void(std::string_view text)>;
-inline constexpr std::string_view kIndexRevised = "Index revise!!";  // the file goes back in time; the scan goes on
 inline constexpr std::string_view kIndexDone = "Index createdone!!";
 
 class IIndexSource {
@@ -53,7 +52,7 @@ class IIndexSource {
   // is opened does nothing here.
   virtual void IndexScan() {}
 
-  void AddPicture(const IndexedPicture& picture, IndexBuilder* index);
+  void AddPicture(const IndexedPicture& picture, const PictureMarks& marks, RecordingIndex* index);
   void SeekToTail(uint64_t not_before);  // where the last picture is looked for
   bool Stopped() const { return stop_; }
   _TQ_MEDIA_INFO_& Info() { return description_.info; }

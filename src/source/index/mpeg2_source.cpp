@@ -10,15 +10,7 @@
 namespace tessel {
 namespace {
 
-constexpr int64_t kTicksPerMs = 45;
-constexpr int64_t kLongestStepBack = 60'000 * kTicksPerMs;  // within one recording
-
-// The stamp that follows `last`, counted on where the 32 bits begin anew after 26 hours. What looks like a long step
-// back is taken as it stands: a recorder has begun anew, or more than 13 hours have passed.
-int64_t Unwrap(uint32_t stamp, int64_t last) {
-  const auto step = static_cast<int32_t>(stamp - static_cast<uint32_t>(last));
-  return step > -kLongestStepBack ? last + step : (std::max<int64_t>(last, 0) >> 32 << 32) + stamp;
-}
+constexpr uint32_t kTicksPerMs = 45;
 
 }  // namespace
 
@@ -90,20 +82,15 @@ void Mpeg2Source::IndexScan() {
 }
 
 CKeyFrameList Mpeg2Source::ReadToEnd() {
-  IndexBuilder index(Video().first_time_ms);
+  const auto first_frame = static_cast<uint32_t>(Video().first_frame);
+  RecordingIndex index({first_.stamp, first_.number}, first_.place.packet, first_frame, kTicksPerMs);
   dated_ = first_;
-  int64_t ticks = first_.stamp;
-  uint32_t number = 0;
   for (Picture picture; NextPicture(&picture);) {
-    ticks = Unwrap(picture.stamp, ticks);
-    number = first_.number && picture.number ? *picture.number - *first_.number : number + 1;
     AddPicture({.access = picture.access,
                 .offset = picture.place.packet,
                 .map_distance = static_cast<uint32_t>(picture.place.packet - picture.place.lead),
-                .frame_number = number,
-                .time_ms = ticks / kTicksPerMs,
                 .date = picture.date},
-               &index);
+               {picture.stamp, picture.number}, &index);
   }
   return index.Finish(file_.Position(), &Video());
 }
@@ -118,6 +105,7 @@ void Mpeg2Source::Restart() {
   PSTSDEMUX_Parse(&tables, demuxer_.get());
   demuxer_->Reset();
   previous_ = {};
+  entered_.reset();
   lost_ = true;
 }
 
@@ -151,6 +139,9 @@ bool Mpeg2Source::Take(const PsTsOutputRecord& record, Picture* picture) {
   if (!access) return false;
   if (*access >= IndexedPicture::kIntra) lost_ = false;
   if (lost_ && !counts_all_) return false;
+  // Reading begins with a packet, and there with its first key frame.
+  const bool can_enter = *access >= IndexedPicture::kSeekPoint && std::exchange(entered_, record.place.packet) != record.place.packet;
+  if (!can_enter && *access >= IndexedPicture::kSeekPoint) access = IndexedPicture::kNoAccess;
   *picture = {.place = record.place, .access = *access, .stamp = *record.stamp, .number = {}, .date = {}};
   if (record.extra) picture->number = record.extra->frame_number;
   if (record.extra && record.extra->program.has_time) Date(record.extra->program.time, picture);
@@ -163,9 +154,10 @@ void Mpeg2Source::Date(const _TQ_SYSTEM_TIME_& told, Picture* picture) {
     picture->date = told;
     dated_ = *picture;
   } else if (dated_.date.month != 0) {
+    constexpr int32_t kLongestStepBackMs = 60'000;  // within one recording
     picture->date = dated_.date;
-    const int64_t ticks = Unwrap(picture->stamp, dated_.stamp) - dated_.stamp;
-    if (ticks > -kLongestStepBack) AdvanceSystemTime(ticks / kTicksPerMs, &picture->date);
+    const int32_t step_ms = static_cast<int32_t>(picture->stamp - dated_.stamp) / static_cast<int32_t>(kTicksPerMs);
+    if (step_ms > -kLongestStepBackMs) AdvanceSystemTime(step_ms, &picture->date);
   }
 }
 

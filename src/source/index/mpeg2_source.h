@@ -47,6 +47,7 @@ class Mpeg2Source : public IIndexSource {
   StreamProbe stream_probe_;
   uint32_t reference_frames_ = UINT32_MAX;  // until a parameter set tells
   FrameProbeInfo previous_;                 // the picture before, unless it was a second field
+  std::optional<uint64_t> entered_;         // the packet of the last key frame
   bool lost_ = true;                        // pictures don't count before the next intra picture,
   bool counts_all_ = false;                 // unless the last one is looked for
   Picture dated_;                           // the last one that came with a date

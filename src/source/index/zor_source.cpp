@@ -14,8 +14,6 @@ constexpr GroupLimits kLimits{.group_types = kGroupTypes,
                               .audio_payload = 1024,
                               .data_payload = 5120};
 
-int64_t TimeOf(const ZorGroupHeader& group) { return int64_t{group.stamp_64} * 1000 / 64; }
-
 }  // namespace
 
 ResultCode CZorSource::GetFileInfo() {
@@ -25,7 +23,7 @@ ResultCode CZorSource::GetFileInfo() {
   Info().width = first_.picture.width;
   Info().height = first_.picture.height;
   Info().data_start = first_.offset;
-  Video().first_time_ms = Video().last_time_ms = static_cast<uint64_t>(TimeOf(first_.header));
+  Video().first_time_ms = Video().last_time_ms = StampMs(first_.header, 0);
   Video().first_time = Video().last_time = DateOf(first_.header.packed_time);
 
   SeekToTail(first_.offset);
@@ -49,24 +47,15 @@ bool CZorSource::ReadFirstGroup() {
 }
 
 CKeyFrameList CZorSource::ReadToEnd() {
-  constexpr uint32_t kUsualRate = 25;
-  IndexBuilder index(Video().first_time_ms);
+  RecordingIndex index({StampMs(first_.header, 0), first_.header.frame_number}, first_.offset, 0, 1);
   for (Group group; NextVideoGroup(&group);) {
     const ZorGroupHeader& header = group.header;
-    IndexedPicture picture{.offset = group.offset,
-                           .size = group.unit_size,
-                           .frame_number = header.frame_number - first_.header.frame_number,
-                           .time_ms = TimeOf(header),
-                           .date = DateOf(header.packed_time)};
+    IndexedPicture picture{.offset = group.offset, .size = group.unit_size, .date = DateOf(header.packed_time)};
     if (header.type == ZorGroupHeader::kKeyFrame) picture.access = IndexedPicture::kKeyFrame;
-    AddPicture(picture, &index);
-
     // With codec 1 a P picture shares its group with its B pictures.
-    picture.access = IndexedPicture::kNoAccess;
-    for (uint32_t block = 1; block < header.blocks; ++block) {
-      ++picture.frame_number;
-      picture.time_ms += 1000 / (header.frame_rate == 0 ? kUsualRate : header.frame_rate);
-      AddPicture(picture, &index);
+    for (uint32_t block = 0; block < std::max(1u, header.blocks); ++block) {
+      AddPicture(picture, {StampMs(header, block), header.frame_number + block}, &index);
+      picture.access = IndexedPicture::kNoAccess;
     }
   }
   return index.Finish(file_.Position(), &Video());

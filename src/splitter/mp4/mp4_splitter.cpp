@@ -29,7 +29,7 @@ ResultCode CMPEG4Splitter::Close() {
 
 ResultCode CMPEG4Splitter::OpenOnce(ByteSpan path) {
   if (demuxer_) return TQ_OK;
-  timeline_.BeginAt(0);
+  timeline_.BeginAtZero();
   return ISODEMUX_Create(std::string(path.begin(), path.end()), &demuxer_);
 }
 

@@ -21,18 +21,8 @@ ResultCode CMPEG2Splitter::ResetParser() {
 
 ResultCode CMPEG2Splitter::Close() {
   demuxer_ = PSTSDEMUX_Create({format_});
-  video_clock_ = audio_clock_ = StampClock(kTicksPerMs);
   video_track_ = audio_track_ = 0;
   return CameraSplitter::Close();
-}
-
-// The stamps of a recording may wrap between the two places.
-void CMPEG2Splitter::SetNextFrameNumber(uint32_t number, uint32_t stamp_ms) {
-  if (timeline_.first_stamp_ms()) {
-    video_clock_.Expect(timeline_.AbsoluteVideoMs(stamp_ms));
-    audio_clock_.Expect(timeline_.AbsoluteAudioMs(stamp_ms));
-  }
-  CameraSplitter::SetNextFrameNumber(number, stamp_ms);
 }
 
 ResultCode CMPEG2Splitter::SetVideoTrackCnt(int32_t track) { return SetTrack(track, &video_track_); }
@@ -84,8 +74,11 @@ ResultCode CMPEG2Splitter::Take(PsTsOutputRecord* frame) {
   Payload payload;
   payload.codec = frame->codec;
   payload.frame = &frame->bytes;
-  payload.stamp_ms = video_.absolute_stamp_ms;
-  if (frame->stamp) payload.stamp_ms = (is_video ? video_clock_ : audio_clock_).ToMs(*frame->stamp);
+  if (is_video) {
+    payload.stamp = frame->stamp.value_or(0);
+  } else {
+    payload.stamp = frame->stamp ? timeline_.SoundMs(*frame->stamp) : timeline_.AbsoluteVideoMs(video_.stamp_ms);
+  }
   if (const std::optional<PsTsExtraInfo>& extra = frame->extra) {
     payload.encryption = static_cast<EncryptionType>(extra->scrambling);
     payload.frame_number = extra->frame_number;
@@ -102,7 +95,7 @@ ResultCode CMPEG2Splitter::Take(PsTsOutputRecord* frame) {
 
 ResultCode CMPEG2Splitter::TakePrivatePackets(const PsTsOutputRecord& frame) {
   PrivatePacket packet;
-  packet.stamp_ms = frame.stamp ? timeline_.PlacePrivate(video_clock_.PeekMs(*frame.stamp)) : video_.stamp_ms;
+  packet.stamp_ms = frame.stamp ? timeline_.PlacePrivate(*frame.stamp) : video_.stamp_ms;
   // Private stream 2 has the stamp of whatever came before it. Within a picture's time it belongs to the picture.
   constexpr int32_t kPictureMs = 33;
   if (frame.stream_id == kPrivateStream2 && static_cast<int32_t>(packet.stamp_ms - video_.stamp_ms) <= kPictureMs) {

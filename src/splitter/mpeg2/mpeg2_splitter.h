@@ -4,7 +4,6 @@
 #include <atomic>
 #include <memory>
 
-#include "base/media/stamp_clock.h"
 #include "splitter/camera_splitter.h"
 #include "format/mpeg2/demuxer.h"
 
@@ -18,7 +17,6 @@ class CMPEG2Splitter final : public CameraSplitter {
 
   ResultCode ResetParser() override;
   ResultCode Close() override;
-  void SetNextFrameNumber(uint32_t number, uint32_t stamp_ms) override;
 
   // 0 to 16. The choice takes effect with the next map of the stream.
   ResultCode SetVideoTrackCnt(int32_t track) override;
@@ -27,8 +25,6 @@ class CMPEG2Splitter final : public CameraSplitter {
   ResultCode GetExtraInfo(uint8_t* twelve_bytes) override;
 
  private:
-  static constexpr uint32_t kTicksPerMs = 45;
-
   ResultCode Parse(ByteSpan* bytes) override { return Demultiplex(bytes, false); }
   ResultCode Flush() override;
   ResultCode Demultiplex(ByteSpan* bytes, bool flush);
@@ -36,9 +32,6 @@ class CMPEG2Splitter final : public CameraSplitter {
   ResultCode TakePrivatePackets(const PsTsOutputRecord& frame);
 
   std::unique_ptr<PsTsDemuxContext> demuxer_;
-  // Some cameras stamp their sound from another moment than their pictures.
-  StampClock video_clock_{kTicksPerMs};
-  StampClock audio_clock_{kTicksPerMs};
   std::atomic<int32_t> video_track_{0};
   std::atomic<int32_t> audio_track_{0};
 };

@@ -85,9 +85,9 @@ void DescribePicture(ZorParseContext* context, ZorPayload* payload) {
   }
   const ZorGroupHeader& group = context->group;
   payload->codec = static_cast<CodecId>(context->header.video_codec);
-  payload->stamp_ms = ToMs(group.stamp_64) + context->next_block * 1000 / group.frame_rate;
+  payload->stamp_ms = StampMs(group, context->next_block);
   payload->frame_number = group.frame_number + context->next_block;
-  payload->frame_rate = group.frame_rate;
+  payload->frame_rate = std::max(group.frame_rate, 1u);
   payload->further_pictures = group.blocks - 1;
   payload->size = context->size;
   payload->deflicker = context->deflicker;
@@ -112,7 +112,6 @@ size_t TakeGroup(ByteSpan bytes, ZorParseContext* context) {
   if (!reader.Ok()) return 0;
   if (!IsGroup(group)) return TakeDamage(bytes, context);
   context->group = group;
-  context->group.frame_rate = std::max(group.frame_rate, 1u);
   context->next_block = 0;
   if (IsForeignGroup(group.type)) return ZorGroupHeader::kSize;
   context->size = GroupPictureSize(group, context->header);

@@ -118,7 +118,7 @@ void CZorSplitter::Describe(const ZorPayload& payload, const FrameProbeInfo& pro
 ResultCode CZorSplitter::TakeAudio(const ZorPayload& payload) {
   const MediaHeader& header = parser_.header;
   if (pulling() || payload.data().empty()) return TQ_OK;
-  if (!AcceptAudio(payload.stamp_ms, header.video_codec == kCodecNone)) return TQ_OK;
+  if (!AcceptAudio(timeline_.SoundMs(payload.stamp_ms), header.video_codec == kCodecNone)) return TQ_OK;
   if (!Keep(payload.data())) return TQ_ERR_ALLOC;
   audio_.channels = header.channels;
   audio_.bits_per_sample = header.bits_per_sample;

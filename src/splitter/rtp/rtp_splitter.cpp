@@ -50,7 +50,6 @@ ResultCode CRTPSplitter::ResetParser() {
 
 ResultCode CRTPSplitter::Close() {
   unpacker_.reset();
-  clock_ = StampClock(kTicksPerMs);
   sound_clock_ = {};
   return CameraSplitter::Close();
 }
@@ -104,20 +103,20 @@ ResultCode CRTPSplitter::Unpack(RtpUnpackIo* io) {
 ResultCode CRTPSplitter::Take(const RtpUnitRecord& record) {
   if (record.damaged && Skips(kSkipDamaged)) return TQ_OK;
   if (record.codec == kCodecPrivate) {
-    return TakePrivate(
-        {record.private_type, record.bytes->bytes(), timeline_.PlacePrivate(clock_.PeekMs(record.stamp))});
+    return TakePrivate({record.private_type, record.bytes->bytes(), timeline_.PlacePrivate(record.stamp)});
   }
   Payload payload;
   payload.codec = record.codec;
   payload.frame = record.bytes;
   payload.encryption = record.encryption;
   if (IsVideo(record.codec)) {
-    payload.stamp_ms = clock_.ToMs(record.stamp);
+    payload.stamp = record.stamp;
     payload.program = unpacker_->program.our_device ? &unpacker_->program : nullptr;
     payload.track = &unpacker_->video.info;
     return TakeVideo(payload);
   }
-  payload.stamp_ms = sound_clock_.ToMs(record.stamp, unpacker_->audio.TicksPerSecond(), video_.absolute_stamp_ms);
+  payload.stamp =
+      sound_clock_.ToMs(record.stamp, unpacker_->audio.TicksPerSecond(), timeline_.AbsoluteVideoMs(video_.stamp_ms));
   payload.track = &unpacker_->audio.info;
   TakeAudio(payload, unpacker_->video.codec() == kCodecNone);
   return TQ_OK;

@@ -21,8 +21,6 @@ class CRTPSplitter final : public CameraSplitter {
   ResultCode Close() override;
 
  private:
-  static constexpr uint32_t kTicksPerMs = 90;
-
   ResultCode Parse(ByteSpan* bytes) override;
   ResultCode Flush() override;
   ResultCode ReadHeader(ByteSpan* bytes);
@@ -30,7 +28,6 @@ class CRTPSplitter final : public CameraSplitter {
   ResultCode Take(const RtpUnitRecord& record);
 
   std::optional<RtpUnpackContext> unpacker_;  // from the media header on
-  StampClock clock_{kTicksPerMs};             // of pictures and private data
   SoundClock sound_clock_;
 };
 

@@ -6,7 +6,7 @@
 #include <numeric>
 #include <optional>
 
-#include "base/media/stamp_clock.h"
+#include "base/media/place_counter.h"
 
 namespace tessel {
 
@@ -28,13 +28,13 @@ class SoundClock {
   uint32_t Count(uint32_t stamp, uint32_t ticks_per_second) {
     if (ticks_per_second != ticks_per_second_) {
       ticks_per_second_ = ticks_per_second;
-      clock_ = StampClock(ticks_per_second / std::gcd(ticks_per_second, 1000u));
+      clock_ = PlaceCounter::OfStamps(ticks_per_second / std::gcd(ticks_per_second, 1000u));
     }
     // The clock wants whole ticks a millisecond: in place of 44100 a second it counts ten times as many.
-    return clock_.ToMs(stamp * (1000 / std::gcd(ticks_per_second, 1000u)));
+    return static_cast<uint32_t>(clock_.Count(stamp * (1000 / std::gcd(ticks_per_second, 1000u)), true));
   }
 
-  StampClock clock_{1};
+  PlaceCounter clock_ = PlaceCounter::OfStamps(1);
   uint32_t ticks_per_second_ = 0;
   std::optional<uint32_t> shift_ms_;
   uint32_t picture_ms_ = 0;

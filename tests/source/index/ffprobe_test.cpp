@@ -84,7 +84,6 @@ TEST_P(IndexLikeFfprobe, TellsTimesNumbersAndKeyFrames) {
   const auto length = static_cast<double>(video.last_time_ms - video.first_time_ms);
   EXPECT_NEAR(length, c.video.frames * 40 - 20, 20);
   EXPECT_EQ(index.opened.video[0].last_time_ms, video.last_time_ms);
-  EXPECT_EQ(index.revised, 0);
 
   size_t next = 0;
   for (size_t i = 0; i < packets.size(); ++i) {

@@ -15,7 +15,6 @@ struct Index {
   _TQ_MEDIA_INFO_ opened;     // what is known at once
   VideoTrackInfo video;       // and in the end
   CKeyFrameList key_frames;
-  int revised = 0;  // times that it was said to go backwards
 };
 
 inline Index IndexOf(const std::filesystem::path& file) {
@@ -26,7 +25,6 @@ inline Index IndexOf(const std::filesystem::path& file) {
   index.result = manager.Open(file.c_str(), &description);
   index.opened = description.info;
   const auto on_progress = [&](std::string_view text) {
-    index.revised += text == kIndexRevised;
     if (text == kIndexDone) done.set_value();
   };
   if (!manager.SetCallback(on_progress)) return index;

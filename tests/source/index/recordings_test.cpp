@@ -173,7 +173,6 @@ TEST(IndexOfRecordings, CountsBPicturesWhateverTheirNumbers) {
     const test::Index index = test::IndexOf(bytes);
     EXPECT_EQ(index.opened.video[0].last_frame, 6u) << as_shown;
     EXPECT_EQ(index.opened.video[0].last_time_ms, 240u);
-    EXPECT_EQ(index.revised, 0);
   }
 }
 
@@ -259,12 +258,18 @@ TEST(IndexOfRecordings, PassesALengthThatReachesBehindTheEnd) {
   EXPECT_EQ(index.key_frames[1].offset, own.packs[40]);
 }
 
-TEST(IndexOfRecordings, SaysWhenTheyGoBackwards) {
-  Bytes twice = Program({.our_device = true}).bytes;
-  twice.insert(twice.end(), twice.begin(), twice.end());
-  const test::Index index = test::IndexOf(twice);
-  EXPECT_EQ(index.key_frames.size(), 6u);
-  EXPECT_EQ(index.revised, 1);
+TEST(IndexOfRecordings, CountsOnWhereTheyWereJoined) {
+  for (Bytes twice : {Program({.our_device = true}).bytes, Program({}).bytes, Own().bytes}) {
+    twice.insert(twice.end(), twice.begin(), twice.end());
+    const test::Index index = test::IndexOf(twice);
+    ASSERT_EQ(index.key_frames.size(), 6u);
+    EXPECT_EQ(index.key_frames[3].frame_number, index.video.first_frame + 60);
+    EXPECT_NEAR(index.key_frames[3].time_ms, 2400, 16);
+    for (const VideoTrackInfo& video : {index.opened.video[0], index.video}) {
+      EXPECT_NEAR(static_cast<double>(video.last_time_ms - video.first_time_ms), 119 * 40, 32);
+    }
+    EXPECT_EQ(index.video.last_frame - index.video.first_frame, 119u);
+  }
 }
 
 TEST(IndexOfRecordings, RefusesWhatItCannotKnow) {

@@ -158,20 +158,6 @@ TEST_F(Mpeg2SplitterTest, CountsFramesOnFromWhereAJumpLed) {
   EXPECT_EQ(Stamps(kPinVideo), (Numbers{0, 40, 10000, 10040}));
 }
 
-// Reverse play goes from group to group without a reset; the last picture of one is complete when the next begins.
-TEST_F(Mpeg2SplitterTest, NumbersAFrameFromBeforeTheJumpAsBefore) {
-  splitter_.SetNextFrameNumber(250, 10000);  // nothing was seen yet
-  Video(kFrameI, 60000);
-  Video(kFrameI, 60040);
-  Feed(&splitter_, std::exchange(stream_, {}), kRandomChunks);
-  splitter_.SetNextFrameNumber(225, 9000);
-  Video(kFrameI, 59000);
-  Play();
-  ASSERT_EQ(Stamps(kPinVideo), (Numbers{10000, 10040, 9000}));
-  EXPECT_EQ(owner_.units[1].video.frame_number, 251u);
-  EXPECT_EQ(owner_.units[2].video.frame_number, 225u);
-}
-
 // --- what recorders and cameras put into program streams
 
 TEST_F(Mpeg2SplitterTest, PassesOverBytesBetweenPacks) {

@@ -263,10 +263,10 @@ TEST_F(OwnGroupTest, CountsOnAfterDays) {
   Header(kCodecOwnH264);
   const uint32_t day = 24 * 3600 * 25;
   Group(day, {{kI, 1}});
-  Group(2 * day, {{kP, 2}});
+  for (uint32_t i = 0; i < 2; ++i) Group(2 * day + i, {{kP, 2}});
   Play();
-  ASSERT_EQ(owner_.units.size(), 2u);
-  EXPECT_EQ(owner_.units[1].video.stamp_ms, 24u * 3600 * 1000);
+  ASSERT_EQ(owner_.units.size(), 3u);
+  EXPECT_NEAR(owner_.units[2].video.stamp_ms, 24 * 3600 * 1000 + 40, 16);
 }
 
 TEST(OwnParser, HandsAllWholeBlocksToItsCallback) {

@@ -1,0 +1,59 @@
+#include "source/index/recording_index.h"
+
+namespace tessel {
+
+RecordingIndex::Scale::Scale(const PlaceCounter& counter, std::optional<uint32_t> value)
+    : counter(counter), first_value(value.value_or(0)), first(this->counter.Count(value, true)) {}
+
+int64_t RecordingIndex::Scale::Begin(std::optional<uint32_t> value, uint32_t unit) {
+  const uint32_t later = value.value_or(first_value);
+  const auto wrapped = static_cast<int32_t>(later - first_value);
+  began_anew = later < first_value && wrapped < 0;
+  const int64_t ahead = began_anew ? 0 : later < first_value ? wrapped : int64_t{later} - first_value;
+  return counter.CountFrom(first + ahead / unit, value);
+}
+
+void RecordingIndex::Scale::Estimate(double left_out, uint64_t first_place, uint64_t* last) const {
+  if (began_anew) *last += static_cast<uint64_t>(static_cast<double>(*last - first_place) * left_out);
+}
+
+RecordingIndex::RecordingIndex(const PictureMarks& first, uint64_t offset, uint32_t first_frame, uint32_t ticks_per_ms)
+    : offset_(offset),
+      first_frame_(first_frame),
+      ticks_per_ms_(ticks_per_ms),
+      times_(PlaceCounter::OfStamps(ticks_per_ms), first.stamp),
+      numbers_(PlaceCounter::OfNumbers(), first.number),
+      list_(static_cast<uint64_t>(times_.first)) {}
+
+void RecordingIndex::Add(IndexedPicture picture, const PictureMarks& marks) {
+  const bool key = picture.access >= IndexedPicture::kIntra;
+  int64_t number;
+  if (begin_) {
+    picture.time_ms = times_.counter.Count(marks.stamp, key);
+    number = numbers_.counter.Count(marks.number, key);
+  } else {
+    begin_ = picture.offset;
+    picture.time_ms = times_.Begin(marks.stamp, ticks_per_ms_);
+    number = numbers_.Begin(marks.number, 1);
+  }
+  picture.frame_number = FrameOf(number);
+  if (last_) {
+    last_->time_ms = times_.counter.Correction().value_or(last_->time_ms);
+    if (const auto corrected = numbers_.counter.Correction()) last_->frame_number = FrameOf(*corrected);
+    list_.AddPicture(*last_);
+  }
+  last_ = picture;
+}
+
+CKeyFrameList RecordingIndex::Finish(uint64_t end, VideoTrackInfo* range) {
+  if (last_) list_.AddPicture(*last_);
+  CKeyFrameList list = list_.Finish(end, range);
+  if (begin_ && *begin_ < end) {
+    const double left_out = static_cast<double>(*begin_ - offset_) / static_cast<double>(end - *begin_);
+    times_.Estimate(left_out, static_cast<uint64_t>(times_.first), &range->last_time_ms);
+    numbers_.Estimate(left_out, first_frame_, &range->last_frame);
+  }
+  return list;
+}
+
+}  // namespace tessel

@@ -1,0 +1,54 @@
+// The index of a recording whose pictures bring stamps, and maybe numbers, of their own: it counts as the splitter
+// does.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "base/media/place_counter.h"
+#include "source/index/index_builder.h"
+
+namespace tessel {
+
+// What a device has written with a picture.
+struct PictureMarks {
+  uint32_t stamp = 0;
+  std::optional<uint32_t> number{};
+};
+
+class RecordingIndex {
+ public:
+  // `first` and `offset` are those of the key frame that the recording begins with; the index calls it `first_frame`.
+  RecordingIndex(const PictureMarks& first, uint64_t offset, uint32_t first_frame, uint32_t ticks_per_ms);
+
+  // In decoding order, from that key frame or a later picture on. Number and time are filled in here.
+  void Add(IndexedPicture picture, const PictureMarks& marks);
+  // As IndexBuilder does. Where the marks began anew in a part that was left out, the end is estimated.
+  CKeyFrameList Finish(uint64_t end, VideoTrackInfo* range);
+
+ private:
+  // Stamps or numbers.
+  struct Scale {
+    Scale(const PlaceCounter& counter, std::optional<uint32_t> value);
+    int64_t Begin(std::optional<uint32_t> value, uint32_t unit);  // behind a part that was left out
+    void Estimate(double left_out, uint64_t first, uint64_t* last) const;
+
+    PlaceCounter counter;
+    uint32_t first_value;
+    int64_t first;  // place
+    bool began_anew = false;
+  };
+
+  uint32_t FrameOf(int64_t place) const { return first_frame_ + static_cast<uint32_t>(place - numbers_.first); }
+
+  const uint64_t offset_;
+  const uint32_t first_frame_;
+  const uint32_t ticks_per_ms_;
+  Scale times_;
+  Scale numbers_;
+  IndexBuilder list_;
+  std::optional<uint64_t> begin_;       // of what is read
+  std::optional<IndexedPicture> last_;  // the next one may correct it
+};
+
+}  // namespace tessel

@@ -1,0 +1,148 @@
+#include "base/media/place_counter.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <ostream>
+#include <string>
+#include <vector>
+
+namespace tessel::test {
+namespace {
+
+constexpr uint32_t kHour = 3'600'000;
+
+struct Picture {
+  uint32_t value;
+  bool key = false;
+};
+using Places = std::vector<int64_t>;
+
+struct Case {
+  const char* name;
+  PlaceCounter counter;
+  std::vector<Picture> pictures;
+  Places played;       // as a splitter hands them on
+  Places listed = {};  // as the index has them in the end; none: the same
+};
+void PrintTo(const Case& c, std::ostream* out) { *out << c.name; }
+
+const PlaceCounter kStamps = PlaceCounter::OfStamps(1);
+const PlaceCounter kNumbers = PlaceCounter::OfNumbers();
+
+const Case kCases[] = {
+    {"reordered",
+     kStamps,
+     {{80, true}, {200}, {120}, {160}, {320, true}, {240}, {280}},
+     {80, 200, 120, 160, 320, 240, 280}},
+    {"wrap", kStamps, {{0u - 40, true}, {0}, {40}}, {(1ll << 32) - 40, 1ll << 32, (1ll << 32) + 40}},
+    {"wrap_of_90_kHz",
+     PlaceCounter::OfStamps(45),  // halved
+     {{0u - 1800, true}, {0}, {1800, true}},
+     {95443677, 95443717, 95443757}},
+    {"begins_anew", kStamps, {{5000, true}, {5040}, {0, true}, {40}, {80}}, {5000, 5040, 5080, 5120, 5160}},
+    {"begins_anew_with_b_pictures",
+     kStamps,
+     {{2080, true}, {2200}, {2120}, {2160}, {80, true}, {200}, {120}, {160}},
+     {2080, 2200, 2120, 2160, 2240, 2360, 2280, 2320}},
+    {"begins_anew_at_a_whole_millisecond",
+     PlaceCounter::OfStamps(45),
+     {{4500, true}, {6000}, {0, true}, {1500}, {3000}},
+     {100, 133, 167, 200, 233}},
+    {"pause",
+     kStamps,
+     {{0, true}, {40}, {5 * kHour, true}, {5 * kHour + 40}},
+     {0, 40, 80, 5 * kHour + 40},
+     {0, 40, 5 * kHour, 5 * kHour + 40}},
+    {"short_pause", kStamps, {{0, true}, {40}, {9000, true}, {9040}}, {0, 40, 9000, 9040}},
+    {"one_picture_in_five_minutes",
+     kStamps,
+     {{0, true}, {300'000, true}, {600'000, true}, {900'000, true}},
+     {0, 40, 600'000, 900'000},
+     {0, 300'000, 600'000, 900'000}},
+    {"damaged_key_frame", kStamps, {{0, true}, {40}, {5 * kHour, true}, {120}, {160, true}}, {0, 40, 80, 120, 160}},
+    {"damaged_picture",
+     kStamps,
+     {{90'000, true}, {90'040}, {1}, {90'120}, {90'160, true}},
+     {90'000, 90'040, 90'080, 90'120, 90'160}},
+    {"two_damaged_pictures",
+     kStamps,
+     {{0, true}, {40}, {7 * kHour}, {2 * kHour}, {160}, {200, true}},
+     {0, 40, 80, 120, 160, 200}},
+    {"damaged_by_half_a_minute",
+     kStamps,
+     {{0, true}, {40}, {30'080, true}, {120}, {160, true}},
+     {0, 40, 30'080, 120, 160},
+     {0, 40, 80, 120, 160}},
+    {"damaged_a_little_before_a_key_frame",
+     kStamps,
+     {{0, true}, {40}, {580}, {120, true}, {160}},
+     {0, 40, 580, 120, 160}},
+    {"last_one_damaged", kStamps, {{0, true}, {40}, {20 * kHour}}, {0, 40, 80}},
+
+    {"numbers_of_b_pictures", kNumbers, {{7, true}, {10}, {8}, {9}, {13}, {11}, {12}}, {7, 10, 8, 9, 13, 11, 12}},
+    {"lost_pictures", kNumbers, {{0, true}, {1}, {30}, {31}}, {0, 1, 30, 31}},
+    {"numbers_begin_anew_lower", kNumbers, {{8, true}, {9}, {0, true}, {1}, {2}}, {8, 9, 10, 11, 12}},
+    {"numbers_begin_anew_higher", kNumbers, {{8, true}, {9}, {5000, true}, {5001}, {5002}}, {8, 9, 10, 11, 12}},
+    {"damaged_number", kNumbers, {{0, true}, {1}, {503'316'730}, {3}, {4}}, {0, 1, 2, 3, 4}},
+    {"numbers_of_key_frames_alone", kNumbers, {{0, true}, {250, true}, {500, true}, {620, true}}, {0, 1, 2, 3}},
+};
+
+class PlaceCounterTest : public testing::TestWithParam<Case> {};
+
+TEST_P(PlaceCounterTest, PlacesEachPicture) {
+  PlaceCounter counter = GetParam().counter;
+  Places played, listed;
+  for (const Picture& picture : GetParam().pictures) {
+    played.push_back(counter.Count(picture.value, picture.key));
+    if (counter.Correction()) listed.back() = *counter.Correction();
+    listed.push_back(played.back());
+  }
+  EXPECT_EQ(played, GetParam().played);
+  EXPECT_EQ(listed, GetParam().listed.empty() ? GetParam().played : GetParam().listed);
+}
+
+// Whatever was played before, the splitter goes on from where the index has the key frame.
+TEST_P(PlaceCounterTest, GoesOnBehindAJump) {
+  const std::vector<Picture>& pictures = GetParam().pictures;
+  const Places& listed = GetParam().listed.empty() ? GetParam().played : GetParam().listed;
+  PlaceCounter counter = GetParam().counter;
+  for (const Picture& picture : pictures) counter.Count(picture.value, picture.key);
+  for (size_t key = pictures.size(); key-- > 0;) {
+    if (!pictures[key].key) continue;
+    SCOPED_TRACE(key);
+    EXPECT_EQ(counter.CountFrom(listed[key], pictures[key].value), listed[key]);
+    for (size_t i = key + 1; i < pictures.size(); ++i) {
+      EXPECT_THAT(counter.Count(pictures[i].value, pictures[i].key),
+                  testing::AnyOf(GetParam().played[i], listed[i]))  // the steps of a time-lapse are known by now
+          << i;
+    }
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(Recordings, PlaceCounterTest, testing::ValuesIn(kCases),
+                         [](const auto& info) { return std::string(info.param.name); });
+
+TEST(PlaceCounter, CountsPicturesWithoutNumbers) {
+  PlaceCounter counter = PlaceCounter::OfNumbers();
+  Places places;
+  for (int i = 0; i < 3; ++i) places.push_back(counter.Count({}, i == 0));
+  places.push_back(counter.CountFrom(250, {}));
+  places.push_back(counter.Count({}, false));
+  EXPECT_THAT(places, testing::ElementsAre(0, 1, 2, 250, 251));
+}
+
+TEST(PlaceCounter, FindsSoundNearThePictures) {
+  PlaceCounter counter = PlaceCounter::OfStamps(1);
+  EXPECT_EQ(counter.Find(0), std::nullopt);
+  counter.Count(50'000, true);
+  counter.Count(50'040, false);
+  EXPECT_EQ(counter.Find(49'900), 49'900);
+  EXPECT_EQ(counter.Find(20), std::nullopt);
+  counter.Count(0, true);  // the camera was started again
+  EXPECT_EQ(counter.Find(20), 50'100);
+  EXPECT_EQ(counter.Find(50'060), 50'060);  // of the time before
+}
+
+}  // namespace
+}  // namespace tessel::test
