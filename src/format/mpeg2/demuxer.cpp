@@ -11,12 +11,14 @@ void ReadRecord(PsTsDemuxIo* io, PsTsDemuxContext* context) {
   program.Release();
   if (io->flush) context->Finish(io);
   io->damaged = false;
+  io->record = nullptr;
   do {
     if (!program.HasNews()) continue;
+    // Whoever watches doesn't wait for the next packet.
+    if (!io->flush && program.use != PsTsUse::kWatching && !context->IsIntact(*io)) continue;
     io->record = program.Take();
     if (io->record || (io->damaged = program.TakeLoss())) return;
   } while (io->flush ? program.EndAll() : context->ReadPacket(io));
-  io->record = nullptr;
 }
 
 }  // namespace

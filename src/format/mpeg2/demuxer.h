@@ -35,6 +35,8 @@ class PsTsDemuxContext {
   // Reads a packet, or as much of it as there is. False when more bytes are needed.
   virtual bool ReadPacket(PsTsDemuxIo* io) = 0;
   virtual void Finish(PsTsDemuxIo* /*io*/) {}  // no more come
+  // Whether what follows shows that the last packet was all there.
+  virtual bool IsIntact(const PsTsDemuxIo& /*io*/) const { return true; }
   // Other bytes follow than those expected. What is known of the streams stays.
   virtual void Reset() { program.Restart(); }
 

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <algorithm>
-#include <bit>
 #include <cstdint>
 #include <cstring>
 #include <utility>
@@ -44,11 +43,9 @@ class PacketCounter {
 
   // Enough of the payload to know it again.
   static uint64_t SampleOf(ByteSpan payload) {
-    uint64_t first = 0, last = 0;
-    const size_t size = std::min(payload.size(), sizeof first);
-    std::memcpy(&first, payload.data(), size);
-    std::memcpy(&last, payload.data() + payload.size() - size, size);
-    return first ^ std::rotl(last, 19) ^ payload.size();
+    uint64_t first = 0;
+    std::memcpy(&first, payload.data(), std::min(payload.size(), sizeof first));
+    return first + payload.size();
   }
 
   bool started_ = false;

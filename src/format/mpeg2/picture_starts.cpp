@@ -63,10 +63,15 @@ void PictureStarts::ReadParameters(ByteSpan bytes, size_t end) {
   }
 }
 
-PicturePlace PictureStarts::Place(ByteSpan bytes) {
-  constexpr size_t kLongestHeader = 64;
+ByteSpan PictureStarts::HeaderIn(ByteSpan bytes) const {
   if (picture_ >= bytes.size()) return {};
-  return headers_.PlaceOf(bytes.subspan(picture_, std::min(kLongestHeader, bytes.size() - picture_)));
+  return bytes.subspan(picture_, std::min(kLongestHeader, bytes.size() - picture_));
+}
+
+void PictureStarts::KeepPlace(ByteSpan bytes) {
+  const ByteSpan header = HeaderIn(bytes);
+  std::ranges::copy(header, kept_.begin());
+  kept_size_ = header.size();
 }
 
 }  // namespace tessel

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <cstddef>
 #include <optional>
 
@@ -35,10 +36,16 @@ class PictureStarts {
   Head Judge(ByteSpan bytes, ByteSpan head, bool new_stamp) const;
 
   // Of the picture that the bytes begin with.
-  PicturePlace Place(ByteSpan bytes);
+  PicturePlace Place(ByteSpan bytes) { return PlaceOf(HeaderIn(bytes)); }
+  void KeepPlace(ByteSpan bytes);
+  PicturePlace KeptPlace() { return PlaceOf({kept_.data(), kept_size_}); }
 
  private:
   static constexpr size_t kNone = SIZE_MAX;
+  static constexpr size_t kLongestHeader = 64;
+
+  ByteSpan HeaderIn(ByteSpan bytes) const;
+  PicturePlace PlaceOf(ByteSpan header) { return header.empty() ? PicturePlace() : headers_.PlaceOf(header); }
 
   void ReadParameters(ByteSpan bytes, size_t end);
 
@@ -48,6 +55,8 @@ class PictureStarts {
   size_t header_ = kNone;   // where one begins behind a field: the next slice tells whose it is
   bool has_parameters_ = false;
   bool read_parameters_ = false;
+  std::array<uint8_t, kLongestHeader> kept_{};
+  size_t kept_size_ = 0;
 };
 
 }  // namespace tessel

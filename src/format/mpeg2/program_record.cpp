@@ -56,6 +56,7 @@ void PsTsProgramRecord::ForgetStreamsNotIn(const StreamMap& map) {
 
 bool PsTsProgramRecord::EndLeaving(const StreamMap& map) {
   bool any = false;
+  news_ = true;
   for (PsTsStreamRecord& stream : streams_) {
     const auto is_its_entry = [&stream](const StreamEntry& entry) {
       return entry.id == stream.id && StreamTypeToCodecId(entry.type) == stream.codec;
@@ -155,6 +156,7 @@ void PsTsProgramRecord::Begin(PsTsStreamRecord* stream, const PesHeader& header,
   }
   info.wanted = by_codes && use == PsTsUse::kIndexing ? 0 : WantedOf(*stream, info.place);
   if (is_video) lead_.reset();
+  news_ = true;
   by_codes ? stream->BeginByCodes(info, head) : stream->BeginByStamp(info, goes_on);
 }
 
@@ -177,13 +179,19 @@ size_t PsTsProgramRecord::WantedOf(const PsTsStreamRecord& stream, const PsTsPla
 void PsTsProgramRecord::Append(PsTsStreamRecord* stream, ByteSpan payload) {
   if (!IsVideo(*stream) && stream->frame().size + payload.size() > kLongestOtherFrame) return stream->Drop();
   stream->Append(payload);
+  news_ |= stream->IsComplete();
+}
+
+void PsTsProgramRecord::End(PsTsStreamRecord* stream) {
+  stream->End();
+  news_ = true;
 }
 
 void PsTsProgramRecord::Lose(PsTsStreamRecord* stream) {
   const bool is_whole = stream->IsPaused() || (stream->ended && !whole_packets);
   if (!is_whole || !stream->End()) stream->Drop();
   stream->Miss();
-  lost_ = true;
+  lost_ = news_ = true;
 }
 
 void PsTsProgramRecord::LoseAll() {
@@ -192,6 +200,7 @@ void PsTsProgramRecord::LoseAll() {
 
 bool PsTsProgramRecord::EndAll() {
   bool any = false;
+  news_ = true;
   for (PsTsStreamRecord& stream : streams_) any |= stream.End();
   if (any || queue_.empty()) return any;
   // No stamp has come at all: the clock of the multiplex has to do.
@@ -206,22 +215,15 @@ void PsTsProgramRecord::Restart() {
   }
   queue_.clear();
   times_.Forget();
+  kept_stamp_.reset();
   lead_.reset();
   private_stamp_.reset();
   pack_number_ = next_number_ = number_ = reference_number_ = std::nullopt;
-  behind_map_ = lost_ = queue_taken_ = false;
+  behind_map_ = lost_ = news_ = queue_taken_ = false;
   taken_ = piece_ = nullptr;
 }
 
 // --- frames
-
-bool PsTsProgramRecord::HasNews() const {
-  if (lost_ || piece_ || !queue_.empty()) return true;
-  for (const PsTsStreamRecord& stream : streams_) {
-    if (stream.IsComplete()) return true;
-  }
-  return false;
-}
 
 PsTsOutputRecord* PsTsProgramRecord::Take() {
   for (;;) {
@@ -233,7 +235,11 @@ PsTsOutputRecord* PsTsProgramRecord::Take() {
       queue_taken_ = true;
       return &first.frame;
     }
-    if (!stream) return taken_ = piece_, piece_ ? &piece_->frame() : nullptr;
+    if (!stream) {
+      taken_ = piece_;
+      news_ = taken_ || lost_;
+      return taken_ ? &taken_->frame() : nullptr;
+    }
     if (direct && stream->frame().bytes.empty()) {  // its last piece was taken
       stream->Release();
       continue;
@@ -269,13 +275,18 @@ bool PsTsProgramRecord::MayGo(const Queued& queued) const {
   return (!queued.time || times_.IsSet()) && !IsBehindPicture(queued.frame);
 }
 
-// Gives the time of a picture that must wait for the first stamp.
+// Gives the time of a picture that must wait for the first stamp. Most streams stamp them all: until one doesn't, only the
+// header of the last picture is kept.
 std::optional<int64_t> PsTsProgramRecord::Stamp(PsTsStreamRecord* video) {
   std::optional<uint32_t>& stamp = video->frame().stamp;
-  reckons_ |= !stamp;
-  const std::optional<PicturePlace> place = reckons_ ? video->Place() : std::nullopt;
-  if (!place) return std::nullopt;
-  const int64_t time = times_.Count(*place, stamp);
+  if (!video->GoesByCodes()) return std::nullopt;
+  if (stamp && !reckons_) {
+    video->KeepPlace();
+    kept_stamp_ = stamp;
+    return std::nullopt;
+  }
+  if (!std::exchange(reckons_, true) && kept_stamp_) times_.Count(video->KeptPlace(), kept_stamp_);
+  const int64_t time = times_.Count(video->Place(), stamp);
   if (!times_.IsSet()) return time;
   stamp = times_.StampOf(time);
   return std::nullopt;
@@ -293,6 +304,7 @@ bool PsTsProgramRecord::TakeLoss() {
   if (!std::exchange(lost_, false)) return false;
   queue_.clear();
   times_.Forget();
+  kept_stamp_.reset();
   return true;
 }
 

@@ -56,6 +56,7 @@ class PsTsProgramRecord {
   // `head`: the payload's first bytes, PictureHeaders::kLookAhead or all.
   void Begin(PsTsStreamRecord* stream, const PesHeader& header, ByteSpan head, uint64_t at);
   void Append(PsTsStreamRecord* stream, ByteSpan payload);
+  void End(PsTsStreamRecord* stream);  // its frame is complete
   // Something of the stream is missing. A frame that is complete by then is handed on, any other dropped.
   void Lose(PsTsStreamRecord* stream);
   void LoseAll();
@@ -64,10 +65,10 @@ class PsTsProgramRecord {
 
   // --- frames
 
-  bool HasNews() const;  // a frame is complete, or something is lost
+  bool HasNews() const { return news_; }  // a frame may be complete, or something lost
   // The oldest complete one; null: none. It stays until Release, which comes before more is read.
   PsTsOutputRecord* Take();
-  void OfferPiece(PsTsStreamRecord* stream) { piece_ = stream; }  // what has come of a frame that goes on
+  void OfferPiece(PsTsStreamRecord* stream) { piece_ = stream, news_ = true; }  // what has come of a frame that goes on
   void Release();
   bool TakeLoss();  // once, behind the frames that were complete
 
@@ -101,11 +102,13 @@ class PsTsProgramRecord {
   PsTsStreamRecord* taken_ = nullptr;
   PsTsStreamRecord* piece_ = nullptr;
   bool lost_ = false;
+  bool news_ = false;
 
   PictureTimes times_;
   std::deque<Queued> queue_;
   bool queue_taken_ = false;  // the first of them
   bool reckons_ = false;      // some picture had no stamp
+  std::optional<uint32_t> kept_stamp_;
 
   // The recorder's numbers: of the last pack, the next picture, the last one, and the last one that others refer to.
   std::optional<uint32_t> pack_number_, next_number_, number_, reference_number_;

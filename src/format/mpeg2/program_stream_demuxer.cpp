@@ -137,7 +137,7 @@ bool ProgramStreamDemuxer::ReadPayload(PsTsDemuxIo* io) {
   Consume(size, io);
   payload_left_ -= size;
   if (payload_left_ > 0 || !stream_) return true;
-  if (ends_frame_) stream_->End();
+  if (ends_frame_) program.End(stream_);
   if (param.direct) program.OfferPiece(stream_);
   return true;
 }

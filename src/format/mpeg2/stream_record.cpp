@@ -70,9 +70,10 @@ void PsTsStreamRecord::Append(ByteSpan payload) {
   PsTsOutputRecord& record = frame.record;
   if (payload.empty() || !frame.open) return;
   record.size += payload.size();
-  const size_t room = record.wanted - std::min<size_t>(record.wanted, record.bytes.size());
   const bool will_be_looked_at = by_codes_ && complete_;
-  if (!record.bytes.Append(payload.first(will_be_looked_at ? payload.size() : std::min(payload.size(), room)))) Drop();
+  const size_t room = record.wanted - std::min<size_t>(record.wanted, record.bytes.size());
+  if (!will_be_looked_at) payload = payload.first(std::min(payload.size(), room));
+  if (!payload.empty() && !record.bytes.Append(payload)) Drop();
 }
 
 // Takes the part of a payload that tells where frames begin.
@@ -162,10 +163,6 @@ void PsTsStreamRecord::Drop() {
   complete_ = early_ = in_packet_ = false;
   ForgetPause();
   starts_.Restart();
-}
-
-std::optional<PicturePlace> PsTsStreamRecord::Place() {
-  return by_codes_ ? std::optional(starts_.Place(frame_.record.bytes.bytes())) : std::nullopt;
 }
 
 }  // namespace tessel

@@ -83,8 +83,11 @@ class PsTsStreamRecord {
   const PsTsOutputRecord& frame() const { return frame_.record; }
   void Release();  // the complete frame. The next one may be complete too
   void ReleasePiece() { frame_.record.bytes.Clear(); }
-  // Of a complete picture, to be asked once. None: stamps alone tell its time.
-  std::optional<PicturePlace> Place();
+  // Of a complete picture that goes by its codes, to be asked once. It can be kept, to be asked when another one needs it.
+  bool GoesByCodes() const { return by_codes_; }
+  PicturePlace Place() { return starts_.Place(frame_.record.bytes.bytes()); }
+  void KeepPlace() { starts_.KeepPlace(frame_.record.bytes.bytes()); }
+  PicturePlace KeptPlace() { return starts_.KeptPlace(); }
 
  private:
   static constexpr size_t kNever = SIZE_MAX;

@@ -6,26 +6,20 @@
 
 namespace tessel {
 
-// Whether the packet that begins the bytes is shorter than it should be. The one behind it may only have lost its sync
-// byte.
-static bool IsCutOff(ByteSpan bytes) {
-  const auto is_in_step = [bytes](size_t at) { return at >= bytes.size() || bytes[at] == kTsSyncByte; };
-  return !is_in_step(kTsPacketSize) && !is_in_step(2 * kTsPacketSize);
-}
-
 bool TransportStreamDemuxer::ReadPacket(PsTsDemuxIo* io) {
   if (skipped_ && !FindPacket(io)) return false;
   TsPacket packet;
   const ResultCode result = ReadTsPacket(io->data, &packet);
   if (result == TQ_ERR_NEED_DATA) return false;
-  if (result != TQ_OK || IsCutOff(io->data)) {
+  if (result != TQ_OK) {
     Consume(1, io);
     skipped_ = 1;
     return true;
   }
 
   bool taken = true;
-  PsTsStreamRecord* const stream = last_stream_ = program.Find(packet.pid);
+  PsTsStreamRecord* const stream = last_stream_ =
+      last_stream_ && last_stream_->id == packet.pid ? last_stream_ : program.Find(packet.pid);
   if (stream) {
     if (packet.clock) program.SetClock(*packet.clock);
     taken = packet.payload.empty() || ReadPayload(packet, stream, io);
@@ -42,6 +36,10 @@ void TransportStreamDemuxer::Reset() {
   PsTsDemuxContext::Reset();
   skipped_.reset();
   last_stream_ = nullptr;
+}
+
+bool TransportStreamDemuxer::IsIntact(const PsTsDemuxIo& io) const {
+  return !skipped_ && !io.data.empty() && io.data[0] == kTsSyncByte;
 }
 
 // Goes to the next sync byte that has another one a packet behind it. If bytes are missing there, they may be missing in

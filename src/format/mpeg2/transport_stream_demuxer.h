@@ -9,6 +9,7 @@ class TransportStreamDemuxer final : public PsTsDemuxContext {
  public:
   bool ReadPacket(PsTsDemuxIo* io) override;
   void Finish(PsTsDemuxIo* io) override;
+  bool IsIntact(const PsTsDemuxIo& io) const override;
   void Reset() override;
 
  private:
