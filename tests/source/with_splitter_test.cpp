@@ -184,7 +184,7 @@ const Case kCases[] = {
     {"ts_anywhere_mpeg2", Container::kTransportStream, {kMpeg2}, Repacked<test::Packing::kAnywhere>},
     {"ts_anywhere_mpeg4", Container::kTransportStream, {kMpeg4}, Repacked<test::Packing::kAnywhere>},
     {"ts_several", Container::kTransportStream, {kWithB, kCodecAac}, Repacked<test::Packing::kSeveral>},
-    {"ts_few_stamps", Container::kTransportStream, {kOpenGroups}, Repacked<test::Packing::kFewStamps>},
+    {"ts_few_stamps", Container::kTransportStream, {kWithB}, Repacked<test::Packing::kFewStamps>},
     {"ts_few_stamps_hevc", Container::kTransportStream, {kHevc}, Repacked<test::Packing::kFewStamps>},
     {"ts_few_stamps_mpeg2", Container::kTransportStream, {kMpeg2}, Repacked<test::Packing::kFewStamps>},
     {"ts_first_unstamped", Container::kTransportStream, {kWithB, kCodecAac}, Repacked<test::Packing::kFirstUnstamped>},

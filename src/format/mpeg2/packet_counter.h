@@ -1,7 +1,6 @@
 // The continuity counter of one stream's transport packets (ISO/IEC 13818-1, 2.4.3.3).
 #pragma once
 
-#include <algorithm>
 #include <cstdint>
 #include <cstring>
 #include <utility>
@@ -36,6 +35,14 @@ class PacketCounter {
     right_ = 0;
     return kNext;
   }
+  // Of the next packet, when it carries nothing but the middle of a PES packet.
+  uint32_t NextHeader(uint16_t pid) const { return kTsSyncByte << 24 | pid << 8 | 0x10 | ((last_ + 1) & 15); }
+  void Skip(ByteSpan packet) {
+    last_ = (last_ + 1) & 15;
+    sample_ = SampleOf(packet.subspan(4, kTsPacketSize - 4));
+    repeated_ = false;
+  }
+
   void Restart() { started_ = false; }  // other packets follow than those expected
 
  private:
@@ -44,8 +51,9 @@ class PacketCounter {
   // Enough of the payload to know it again.
   static uint64_t SampleOf(ByteSpan payload) {
     uint64_t first = 0;
-    std::memcpy(&first, payload.data(), std::min(payload.size(), sizeof first));
-    return first + payload.size();
+    if (payload.size() < sizeof first) return payload[0] + payload.size();
+    std::memcpy(&first, payload.data(), sizeof first);
+    return first;
   }
 
   bool started_ = false;

@@ -37,6 +37,7 @@ class PictureHeaders {
   }
   explicit PictureHeaders(CodecId codec = kCodecNone) : codec_(codec) {}
 
+  bool HaveZeroInFront() const { return codec_ == kCodecH264 || codec_ == kCodecH265; }  // of their start codes
   VideoUnit KindOf(ByteSpan unit) const;
   void Read(ByteSpan parameters);
   // Whether two pictures are the fields of one frame, which then are one unit for the decoder. Those of MPEG-2 are two

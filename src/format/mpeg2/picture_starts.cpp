@@ -17,8 +17,9 @@ std::optional<size_t> PictureStarts::FindNext(ByteSpan bytes, bool begun, const 
     }
     const VideoUnit kind = headers_.KindOf(bytes.subspan(unit));
     if (kind == VideoUnit::kOther) continue;
-    // A zero byte in front belongs to the unit, but not one of the packet before.
-    const size_t begin = code > 0 && code != packet.begin && bytes[code - 1] == 0 ? code - 1 : code;
+    // A zero byte in front may belong to the unit, but not one of the packet before.
+    const bool has_zero = headers_.HaveZeroInFront() && code > 0 && code != packet.begin && bytes[code - 1] == 0;
+    const size_t begin = has_zero ? code - 1 : code;
     if (!begun) return begin;
     if (picture_ == kNone) {
       has_parameters_ |= kind == VideoUnit::kParameters;

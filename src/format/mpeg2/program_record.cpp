@@ -136,7 +136,11 @@ void PsTsProgramRecord::Begin(PsTsStreamRecord* stream, const PesHeader& header,
   }
   // Our devices begin a packet with every picture, and may encrypt what is in it.
   const bool by_codes = is_video && !direct && !IsFromOurDevice() && header.scrambling == 0 && PictureHeaders::Know(stream->codec);
-  const bool goes_on = !by_codes && stream->GoesOn(header);
+  news_ = true;
+  if (!by_codes && stream->GoesOn(header)) {
+    if (is_video) lead_.reset();
+    return stream->Continue(header);
+  }
   PsTsFrameInfo info{.codec = stream->codec,
                      .stream_id = header.stream_id,
                      .priority = header.priority,
@@ -145,19 +149,18 @@ void PsTsProgramRecord::Begin(PsTsStreamRecord* stream, const PesHeader& header,
                      .odd_stamp = header.odd_stamp,
                      .decode_stamp = header.decode_stamp,
                      .clock = clock_,
-                     .place = {at, at, false},
-                     .extra = {}};
-  if (IsFromOurDevice()) {
-    info.extra = {.scrambling = header.scrambling, .marks = header.marks, .frame_number = {}, .program = program_, .track = stream->track};
-  }
-  if (is_video && !goes_on) {
-    info.place = PlaceInFront(header, at);
-    if (info.extra) info.extra->frame_number = NumberPicture(header.priority, stream->track.b_frames);
-  }
+                     .place = is_video ? PlaceInFront(header, at) : PsTsPlace{at, at, false}};
   info.wanted = by_codes && use == PsTsUse::kIndexing ? 0 : WantedOf(*stream, info.place);
   if (is_video) lead_.reset();
-  news_ = true;
-  by_codes ? stream->BeginByCodes(info, head) : stream->BeginByStamp(info, goes_on);
+  if (by_codes) return stream->BeginByCodes(info, head);
+  std::optional<PsTsExtraInfo>& extra = stream->BeginByStamp(info);
+  extra.reset();
+  if (!IsFromOurDevice()) return;
+  extra = {.scrambling = header.scrambling,
+           .marks = header.marks,
+           .frame_number = is_video ? NumberPicture(header.priority, stream->track.b_frames) : std::nullopt,
+           .program = program_,
+           .track = stream->track};
 }
 
 // A frame that has paused when another stream begins is mostly complete.
@@ -214,8 +217,7 @@ void PsTsProgramRecord::Restart() {
     stream.counter.Restart();
   }
   queue_.clear();
-  times_.Forget();
-  kept_stamp_.reset();
+  ForgetTimes();
   lead_.reset();
   private_stamp_.reset();
   pack_number_ = next_number_ = number_ = reference_number_ = std::nullopt;
@@ -280,6 +282,9 @@ bool PsTsProgramRecord::MayGo(const Queued& queued) const {
 std::optional<int64_t> PsTsProgramRecord::Stamp(PsTsStreamRecord* video) {
   std::optional<uint32_t>& stamp = video->frame().stamp;
   if (!video->GoesByCodes()) return std::nullopt;
+  // Behind a jump, what is left of the sequence before tells nothing of the next one's time.
+  is_anchored_ |= video->HasParameters() || !stamp;
+  if (!is_anchored_) return std::nullopt;
   if (stamp && !reckons_) {
     video->KeepPlace();
     kept_stamp_ = stamp;
@@ -303,8 +308,7 @@ void PsTsProgramRecord::Release() {
 bool PsTsProgramRecord::TakeLoss() {
   if (!std::exchange(lost_, false)) return false;
   queue_.clear();
-  times_.Forget();
-  kept_stamp_.reset();
+  ForgetTimes();
   return true;
 }
 

@@ -93,6 +93,7 @@ class PsTsProgramRecord {
   PsTsStreamRecord* OldestComplete();
   bool IsBehindPicture(const PsTsOutputRecord& frame) const;
   bool MayGo(const Queued& queued) const;
+  void ForgetTimes() { times_.Forget(), kept_stamp_.reset(), is_anchored_ = false; }
   std::optional<int64_t> Stamp(PsTsStreamRecord* video);
 
   std::array<PsTsStreamRecord, kSlots> streams_;
@@ -108,6 +109,7 @@ class PsTsProgramRecord {
   std::deque<Queued> queue_;
   bool queue_taken_ = false;  // the first of them
   bool reckons_ = false;      // some picture had no stamp
+  bool is_anchored_ = false;  // a sequence has begun since the last jump or loss
   std::optional<uint32_t> kept_stamp_;
 
   // The recorder's numbers: of the last pack, the next picture, the last one, and the last one that others refer to.

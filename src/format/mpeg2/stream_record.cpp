@@ -22,14 +22,17 @@ void PsTsStreamRecord::Begin(const PsTsFrameInfo& info, bool by_codes) {
   former_ = std::exchange(packet_, {info, frame_.record.bytes.size()});
 }
 
-void PsTsStreamRecord::BeginByStamp(const PsTsFrameInfo& info, bool goes_on) {
+std::optional<PsTsExtraInfo>& PsTsStreamRecord::BeginByStamp(const PsTsFrameInfo& info) {
   Begin(info, false);
-  if (!goes_on) {
-    frame_.open ? Cut(packet_.begin) : Open(&packet_, &frame_);
-  } else if (frame_.record.extra && info.extra) {
-    frame_.record.extra->scrambling = info.extra->scrambling;
-    frame_.record.extra->marks = info.extra->marks;
-  }
+  frame_.open ? Cut(packet_.begin) : Open(&packet_, &frame_);
+  return (complete_ ? next_ : frame_).record.extra;
+}
+
+void PsTsStreamRecord::Continue(const PesHeader& header) {
+  in_packet_ = true;
+  if (!frame_.record.extra) return;
+  frame_.record.extra->scrambling = header.scrambling;
+  frame_.record.extra->marks = header.marks;
 }
 
 void PsTsStreamRecord::BeginByCodes(const PsTsFrameInfo& info, ByteSpan head) {

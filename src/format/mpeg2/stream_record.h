@@ -40,11 +40,11 @@ struct PsTsFrameInfo {
   uint32_t clock = 0;  // the last clock reference of the program when the frame began
   PsTsPlace place;
   size_t wanted = SIZE_MAX;  // so many of its bytes, unless they have to tell where it ends
-  std::optional<PsTsExtraInfo> extra;
 };
 
 // A frame, or in direct mode a piece of one.
 struct PsTsOutputRecord : PsTsFrameInfo {
+  std::optional<PsTsExtraInfo> extra;
   bool reordered = false;  // its stream has had a decoding stamp other than that of the presentation
   size_t size = 0;         // `bytes` may hold less, only the beginning
   FrameBuffer bytes;
@@ -64,11 +64,19 @@ class PsTsStreamRecord {
 
   // Whether a packet belongs to the frame under way, going by its stamp.
   bool GoesOn(const PesHeader& header) const;
-  // A packet begins; `info` is what it says about the frame that begins in it. Its stamp tells whether one does,
-  void BeginByStamp(const PsTsFrameInfo& info, bool goes_on);
-  // or its start codes do. `head` are its first bytes, PictureHeaders::kLookAhead or all.
+  // A packet begins, and with it a frame; the rest of what is known of it is for the caller to fill in.
+  std::optional<PsTsExtraInfo>& BeginByStamp(const PsTsFrameInfo& info);
+  void Continue(const PesHeader& header);  // it belongs to the frame under way
+  // Its start codes tell whether a frame begins in it. `head` are its first bytes, PictureHeaders::kLookAhead or all.
   void BeginByCodes(const PsTsFrameInfo& info, ByteSpan head);
   void Append(ByteSpan payload);
+  // The rest of the packet tells nothing, and nobody wants it.
+  bool NeedsNoMore() const {
+    const PsTsOutputRecord& frame = frame_.record;
+    const bool is_read = by_codes_ ? !looks_through_ && starts_.HasPicture() : frame_.open;
+    return is_read && in_packet_ && !complete_ && frame.bytes.size() >= frame.wanted;
+  }
+  void Skip(size_t size) { frame_.record.size += size; }
   void Miss() { in_packet_ = false; }  // the rest of the packet
 
   // Nothing came for a while: the frame may be complete. `hand_on`: whoever watches wants it now.
@@ -85,6 +93,7 @@ class PsTsStreamRecord {
   void ReleasePiece() { frame_.record.bytes.Clear(); }
   // Of a complete picture that goes by its codes, to be asked once. It can be kept, to be asked when another one needs it.
   bool GoesByCodes() const { return by_codes_; }
+  bool HasParameters() const { return starts_.HasParameters(); }
   PicturePlace Place() { return starts_.Place(frame_.record.bytes.bytes()); }
   void KeepPlace() { starts_.KeepPlace(frame_.record.bytes.bytes()); }
   PicturePlace KeptPlace() { return starts_.KeptPlace(); }

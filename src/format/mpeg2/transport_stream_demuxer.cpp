@@ -8,6 +8,7 @@ namespace tessel {
 
 bool TransportStreamDemuxer::ReadPacket(PsTsDemuxIo* io) {
   if (skipped_ && !FindPacket(io)) return false;
+  if (last_stream_ && last_stream_->NeedsNoMore()) SkipPackets(io);
   TsPacket packet;
   const ResultCode result = ReadTsPacket(io->data, &packet);
   if (result == TQ_ERR_NEED_DATA) return false;
@@ -63,6 +64,24 @@ void TransportStreamDemuxer::Finish(PsTsDemuxIo* io) {
   if (io->keeps_damaged) return;
   if (last_stream_ && !in_step) last_stream_->Drop();
   program.LoseAll();
+}
+
+// Most packets of a picture tell an index nothing.
+void TransportStreamDemuxer::SkipPackets(PsTsDemuxIo* io) {
+  constexpr int64_t kPayload = kTsPacketSize - 4;
+  PsTsStreamRecord& stream = *last_stream_;
+  int64_t size = 0;
+  ByteSpan bytes = io->data;
+  while (bytes.size() >= kTsPacketSize && LoadBe32(bytes.data()) == stream.counter.NextHeader(stream.id)) {
+    stream.counter.Skip(bytes);
+    bytes = bytes.subspan(kTsPacketSize);
+    size += kPayload;
+  }
+  if (size == 0) return;
+  stream.Skip(static_cast<size_t>(size));
+  stream.left -= size;
+  stream.ended = stream.left == 0 || (stream.left < 0 && program.IsFromOurDevice());
+  Consume(io->data.size() - bytes.size(), io);
 }
 
 bool TransportStreamDemuxer::ReadPayload(const TsPacket& packet, PsTsStreamRecord* stream, PsTsDemuxIo* io) {

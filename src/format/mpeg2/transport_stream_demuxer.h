@@ -14,6 +14,7 @@ class TransportStreamDemuxer final : public PsTsDemuxContext {
 
  private:
   bool FindPacket(PsTsDemuxIo* io);
+  void SkipPackets(PsTsDemuxIo* io);
   bool ReadPayload(const TsPacket& packet, PsTsStreamRecord* stream, PsTsDemuxIo* io);
   void ReadPrograms(const TsPacket& packet, ByteSpan bytes);
   bool ReadMap(const TsPacket& packet, PsTsDemuxIo* io);
