@@ -47,10 +47,8 @@ size_t ListKeyFrames(const fs::path& path) {
   std::promise<void> done;
   CFileManager manager;
   FileDescription description;
-  const auto on_progress = [&done](std::string_view text) {
-    if (text == kIndexDone) done.set_value();
-  };
-  if (manager.Open(path.c_str(), &description) != TQ_OK || !manager.SetCallback(on_progress)) return 0;
+  if (manager.Open(path.c_str(), &description) != TQ_OK) return 0;
+  manager.SetCallback([&done] { done.set_value(); });
   done.get_future().wait();
   return manager.GetKeyFrameList()->size();
 }

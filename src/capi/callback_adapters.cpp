@@ -28,7 +28,7 @@ _KAVRA_FRAME_INFO_ PublicFrame(const _TQ_FRAME_INFO_& info, void* record) {
   return {
       .width = info.width,
       .height = sound ? info.bits_per_sample : info.height,
-      .stamp_ms = absolute ? info.second_stamp_ms : info.stamp_ms,
+      .stamp_ms = PublicStamp(absolute ? info.second_stamp_ms : info.stamp_ms),
       .type = info.type,
       .frame_rate = sound ? info.height : PublicFrameRate<uint32_t>(info.frame_interval_ms),
       .frame_number = absolute && !sound ? info.absolute_frame_number : info.frame_number,
@@ -69,14 +69,16 @@ void OnDecodeCopy(PlayerHandle player, const _TQ_FRAME_INFO_* info, void* record
 
 void OnDisplay(PlayerHandle player, const _TQ_FRAME_INFO_* info, void* record, int32_t, int32_t) {
   CallbacksOf(record).display.Call(player, [&](KAVRA_DISPLAY_CB function, void*) {
-    function(PortOf(record), info->data, info->data_size, info->width, info->height, info->stamp_ms, info->type, 0);
+    function(PortOf(record), info->data, info->data_size, info->width, info->height, PublicStamp(info->stamp_ms),
+             info->type, 0);
   });
 }
 
 void OnDisplayEx(PlayerHandle player, const _TQ_FRAME_INFO_* info, void* record, int32_t, int32_t) {
   CallbacksOf(record).display_ex.Call(player, [&](KAVRA_DISPLAY_EX_CB function, void* user) {
-    const _KAVRA_DISPLAY_INFO_ picture = {PortOf(record), info->data,     info->data_size, info->width,
-                                          info->height,   info->stamp_ms, info->type,      user};
+    const _KAVRA_DISPLAY_INFO_ picture = {PortOf(record), info->data,   info->data_size,
+                                          info->width,    info->height, PublicStamp(info->stamp_ms),
+                                          info->type,     user};
     function(&picture);
   });
 }
@@ -84,9 +86,10 @@ void OnDisplayEx(PlayerHandle player, const _TQ_FRAME_INFO_* info, void* record,
 void OnDisplayInner(PlayerHandle player, const _TQ_FRAME_INFO_* info, const uint8_t* analysis, uint32_t analysis_size,
                     void* record, int32_t, int32_t) {
   CallbacksOf(record).display_inner.Call(player, [&](KAVRA_DISPLAY_INNER_CB function, void* user) {
-    const _KAVRA_DISPLAY_INNER_INFO_ picture = {PortOf(record), info->data,  info->data_size, analysis,
-                                                analysis_size,  info->width, info->height,    info->stamp_ms,
-                                                info->type,     user};
+    const _KAVRA_DISPLAY_INNER_INFO_ picture = {
+        PortOf(record), info->data,  info->data_size, analysis,
+        analysis_size,  info->width, info->height,    PublicStamp(info->stamp_ms),
+        info->type,     user};
     function(&picture);
   });
 }

@@ -16,7 +16,7 @@ ResultCode CPortGuard::Enter(CallKind kind) {
     if (kind == kAsks) return TQ_OK;  // the player cannot end while this thread is in its callback
     if (kind == kEnds) return TQ_ERR_ORDER;
   }
-  locked_ = record_->lock.Lock();
+  locked_ = record_->lock.Lock(kind == kEnds);
   if (!locked_) return TQ_ERR_ORDER;
   const PlayerHandle player = CPortTable::Get().GetPortHandle(*record_);
   if (!player) return TQ_ERR_HANDLE;

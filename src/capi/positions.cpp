@@ -17,7 +17,7 @@ uint32_t AskPosition(int32_t port, _TQ_POS_TYPE_ kind) {
   return Ask(port, kNoValue, [kind](CPortRecord& record, uint32_t* value) {
     _TQ_POS_INFO_ place;
     const ResultCode result = TQ_GetPlayPosition(record.player, kind, &place);
-    *value = place.value;
+    *value = kind == kPosTime ? PublicStamp(place.value) : place.value;
     return result;
   });
 }
@@ -31,16 +31,6 @@ uint32_t AskFrame(int32_t port, Pick pick) {
     *value = pick(info);
     return result;
   });
-}
-
-uint64_t LengthOf(PlayerHandle player, const _TQ_MEDIA_INFO_& info) {
-  const VideoTrackInfo& video = info.video[0];
-  if (video.first_time_ms <= video.last_time_ms) return video.last_time_ms - video.first_time_ms;
-  // The stamps wrapped: the wall clock knows better, where there is one.
-  if (const uint32_t span = TQ_CalculateFiletimeByGolbeTime(player, &video.first_time, &video.last_time)) return span;
-  const bool mpeg2 = info.system_format == kFormatProgramStream || info.system_format == kFormatTransportStream;
-  const uint64_t ticks_per_ms = mpeg2 ? 45 : 1;  // of the 32 bits that wrapped
-  return UINT32_MAX / ticks_per_ms - video.first_time_ms + video.last_time_ms;
 }
 
 using FindKeyFrame = ResultCode (*)(PlayerHandle, _TQ_POS_TYPE_, uint32_t, TQ_FRAME_POS*);
@@ -103,7 +93,7 @@ uint32_t Kavra_GetFileTime(int32_t port) {
   return Ask(port, kNoValue, [](CPortRecord& record, uint32_t* seconds) {
     _TQ_MEDIA_INFO_ info;
     const ResultCode result = TQ_GetMediaInfo(record.player, &info);
-    if (result == TQ_OK) *seconds = RoundToSeconds(LengthOf(record.player, info));
+    *seconds = RoundToSeconds(info.video[0].last_time_ms - info.video[0].first_time_ms);
     return result;
   });
 }

@@ -2,6 +2,7 @@
 
 #include "base/bytes/annex_b.h"
 #include "codec/common/mpeg4_object_layer.h"
+#include "codec/common/mpeg4_start_codes.h"
 #include "codec/common/svac_sequence.h"
 #include "format/h264_headers.h"
 #include "format/h265_headers.h"
@@ -77,16 +78,15 @@ bool ProbeMpeg4Layer(ByteSpan header, FrameProbeInfo* info) {
 }
 
 ResultCode ProbeMpeg4(ByteSpan frame, FrameProbeInfo* info) {
-  constexpr uint8_t kObjectLayer = 0x20, kObjectPlane = 0xB6;
   if (frame.size() < 4) return TQ_ERR_PARAM;
-  for (size_t at = FindNal(frame); at != kNoStartCode && at < frame.size(); at = FindNal(frame, at)) {
-    if (frame[at] == kObjectLayer && !ProbeMpeg4Layer(frame.subspan(at + 1), info)) return TQ_ERR_PARAM;
-    if (frame[at] != kObjectPlane) continue;
-    if (frame.size() - at < 2) return TQ_ERR_NOT_SUPPORTED;
+  while (const Mpeg4Unit unit = Mpeg4FindStartCodeUnit(frame)) {
+    if (unit.is_layer() && !ProbeMpeg4Layer(unit.payload(), info)) return TQ_ERR_PARAM;
+    if (unit.code() != kMpeg4VopCode) continue;
+    if (unit.payload().empty()) return TQ_ERR_NOT_SUPPORTED;
     static constexpr FrameType kTypes[4] = {kFrameI, kFrameP, kFrameB, FrameType{}};
-    const size_t size = frame.size() - (at - 3);
-    if (frame[at + 1] >> 6 == 0 && size <= kLongestEmptyMpeg4Picture) return Typed(kFrameP, info);
-    return Typed(kTypes[frame[at + 1] >> 6], info);
+    const uint32_t type = unit.payload()[0] >> 6;
+    const bool empty = type == 0 && unit.bytes.size() + frame.size() <= kLongestEmptyMpeg4Picture;
+    return Typed(empty ? kFrameP : kTypes[type], info);
   }
   return TQ_ERR_NOT_SUPPORTED;
 }

@@ -12,7 +12,7 @@ namespace tessel {
 
 // Fields that the frame says nothing about keep what the caller put there.
 struct FrameProbeInfo {
-  uint32_t width = 0;  // coded, before cropping: 1088 lines for a picture of 1080
+  uint32_t width = 0;  // what is shown
   uint32_t height = 0;
   uint32_t frame_type = 0;  // a FrameType; 0 = none seen
   bool interlaced = false;

@@ -37,19 +37,18 @@ void SkipScalingList(BitReader& bits, int entries) {
   }
 }
 
-// Tells whether the colours are coded apart.
-bool SkipChromaFormat(BitReader& bits) {
+// And answers the format.
+uint32_t SkipChromaFormat(BitReader& bits, bool* colour_planes) {
   const uint32_t chroma_format = bits.Ue();
-  const bool colour_planes = chroma_format == 3 && bits.Flag();
-  bits.Ue();                           // bit depths
+  *colour_planes = chroma_format == 3 && bits.Flag();
+  bits.Ue();  // bit depths
   bits.Ue();
-  bits.Bit();                // qpprime_y_zero_transform_bypass_flag
-  const bool has_lists = bits.Flag();  // seq_scaling_matrix_present_flag
-  const int lists = !has_lists ? 0 : chroma_format == 3 ? 12 : 8;
+  bits.Bit();                                                        // qpprime_y_zero_transform_bypass_flag
+  const int lists = !bits.Flag() ? 0 : chroma_format == 3 ? 12 : 8;  // seq_scaling_matrix_present_flag
   for (int i = 0; i < lists; ++i) {
     if (bits.Flag()) SkipScalingList(bits, i < 6 ? 16 : 64);
   }
-  return colour_planes;
+  return chroma_format;
 }
 
 bool ReadPictureOrder(BitReader& bits, H264Counting* counting) {
@@ -99,7 +98,7 @@ bool ReadH264Sequence(ByteSpan unit, FrameProbeInfo* info, H264Counting* countin
   bits.Bits(16);  // constraints, level
   bits.Ue();
   H264Counting counts;
-  if (HasChromaFormat(profile)) counts.colour_planes = SkipChromaFormat(bits);
+  const uint32_t chroma_format = HasChromaFormat(profile) ? SkipChromaFormat(bits, &counts.colour_planes) : 1;
   counts.frame_bits = static_cast<uint8_t>(4 + bits.Ue() % 13);
   if (!ReadPictureOrder(bits, &counts)) return false;
   const uint32_t reference_frames = bits.Ue();
@@ -109,14 +108,22 @@ bool ReadH264Sequence(ByteSpan unit, FrameProbeInfo* info, H264Counting* countin
   const bool interlaced = !bits.Flag();  // frame_mbs_only_flag
   if (interlaced) bits.Bit();
   bits.Bit();
-  if (bits.Flag()) {  // cropping, which the decoder applies
-    for (int i = 0; i < 4; ++i) bits.Ue();
+  uint64_t cropped_width = 0, cropped_height = 0;
+  if (bits.Flag()) {
+    cropped_width = uint64_t{bits.Ue()} + bits.Ue();
+    cropped_height = uint64_t{bits.Ue()} + bits.Ue();
+    if (chroma_format == 1 || chroma_format == 2) cropped_width *= 2;
+    if (chroma_format == 1) cropped_height *= 2;
+    if (interlaced) cropped_height *= 2;
   }
   if (!bits.Ok() || width_in_mbs >= kMaxSizeInMbs || height_in_map_units >= kMaxSizeInMbs) return false;
+  const uint32_t width = (width_in_mbs + 1) * 16;
+  const uint32_t height = (height_in_map_units + 1) * (interlaced ? 32 : 16);
+  if (cropped_width >= width || cropped_height >= height) return false;
+  info->width = width - static_cast<uint32_t>(cropped_width);
+  info->height = height - static_cast<uint32_t>(cropped_height);
   counts.fields = interlaced;
   if (counting) *counting = counts;
-  info->width = (width_in_mbs + 1) * 16;
-  info->height = (height_in_map_units + 1) * (interlaced ? 32 : 16);
   info->interlaced = interlaced;
   info->reference_frames = reference_frames;
   info->number_gaps = number_gaps;

@@ -27,15 +27,24 @@ bool ReadH265Sequence(ByteSpan unit, FrameProbeInfo* info, H265Counting* countin
   bits.Bit();
   SkipProfileTierLevel(bits, sub_layers);
   bits.Ue();
-  const bool colour_planes = bits.Ue() == 3 && bits.Flag();  // chroma_format_idc, separate_colour_plane_flag
+  const uint32_t chroma_format = bits.Ue();
+  const bool colour_planes = chroma_format == 3 && bits.Flag();
   const uint32_t width = bits.Ue();
   const uint32_t height = bits.Ue();
+  uint64_t cropped_width = 0, cropped_height = 0;
+  if (bits.Flag()) {  // conformance_window_flag
+    cropped_width = uint64_t{bits.Ue()} + bits.Ue();
+    cropped_height = uint64_t{bits.Ue()} + bits.Ue();
+    if (chroma_format == 1 || chroma_format == 2) cropped_width *= 2;
+    if (chroma_format == 1) cropped_height *= 2;
+  }
   if (!bits.Ok() || width > kMaxSize || height > kMaxSize) return false;
-  info->width = width;
-  info->height = height;
+  if (cropped_width >= width || cropped_height >= height) return false;
+  info->width = width - static_cast<uint32_t>(cropped_width);
+  info->height = height - static_cast<uint32_t>(cropped_height);
   if (!counting) return true;
-  const bool cropped = bits.Flag();
-  for (int i = 0; i < (cropped ? 4 : 0) + 2; ++i) bits.Ue();  // the window, the depth of luma and chroma
+  bits.Ue();  // bit depths
+  bits.Ue();
   counting->colour_planes = colour_planes;
   counting->order_bits = static_cast<uint8_t>(4 + bits.Ue() % 13);
   return true;

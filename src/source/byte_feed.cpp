@@ -6,6 +6,7 @@
 #include "format/own_groups.h"
 #include "source/pump_step.h"
 #include "source/seek_points.h"
+#include "source/written_part.h"
 
 namespace tessel {
 
@@ -141,6 +142,7 @@ uint32_t ByteFeed::ReadFile(std::span<uint8_t> room) {
   if (SYS_SeekFile(file_.get(), static_cast<int64_t>(reading_.position), kSeekStart) < 0) return 0;
   const uint32_t read =
       SYS_ReadFile(file_.get(), static_cast<uint32_t>(std::min<uint64_t>(room.size(), left)), room.data());
+  if (read > 0 && IsZero(room.first(read)) && IsEmptyFrom(file_.get(), reading_.position)) return 0;
   reading_.position += read;
   return read;
 }

@@ -102,9 +102,9 @@ ResultCode CFileManager::Open(const char* path, FileDescription* description, in
   return TQ_OK;
 }
 
-bool CFileManager::SetCallback(IndexProgressCallback on_progress) {
-  if (!index_ || thread_.joinable()) return false;
-  thread_ = SYS_CreateThread("index", [index = index_.get(), on_progress] { index->Scan(on_progress); });
+bool CFileManager::SetCallback(IndexDoneCallback on_done) {
+  if (thread_.joinable()) return false;
+  thread_ = SYS_CreateThread("index", [index = index_.get(), on_done] { index ? index->Scan(on_done) : on_done(); });
   return thread_.joinable();
 }
 

@@ -16,8 +16,9 @@ class CFileManager {
   // TQ_ERR_NOT_SUPPORTED for a file that cannot be played. One that is damaged, but not beyond playing, opens without
   // an index.
   ResultCode Open(const char* path, FileDescription* description, int32_t video_track = 0);
-  // Starts the scan, once an Open; the callback runs on its thread. False when no index will come.
-  bool SetCallback(IndexProgressCallback on_progress);
+  // Once an Open: starts the scan, if anything can be listed. The callback runs on the scan's thread, once all is done.
+  // False when there is no thread for it.
+  bool SetCallback(IndexDoneCallback on_done);
   // Ends the scan and waits for its thread: not from the callback.
   void Release();
 

@@ -63,12 +63,13 @@ ResultCode CFileSource::Open(const char* path) {
   FileHandle file(SYS_OpenFile(path, kFileReadShared));
   if (!file) return TQ_ERR_END_OF_DATA;
   FileDescription description;
-  if (const ResultCode result = manager_.Open(path, &description, video_track_); result != TQ_OK) return result;
+  const int32_t video_track = owner_.Settings().Get(&PlayerSettings::video_track);
+  if (const ResultCode result = manager_.Open(path, &description, video_track); result != TQ_OK) return result;
   {
     std::lock_guard lock(mutex_);
     description_ = description;  // the owner asks for the format, to size the buffer
   }
-  TakeStoredIndex(LoadTrackIndexBlock(file.get(), static_cast<uint32_t>(video_track_.load())));
+  TakeStoredIndex(LoadTrackIndexBlock(file.get(), static_cast<uint32_t>(video_track)));
 
   std::shared_ptr<FileFeed> feed;
   if (description.info.system_format == kFormatMp4) {
@@ -95,21 +96,19 @@ ResultCode CFileSource::Close() {
 
 // --- the index
 
+// Who asked for an index hears of it once, also when the file brings one along or has nothing to list.
 void CFileSource::StartIndex() {
-  if (HasKeyFrameIndex() || !owner_.Callbacks().file_index.IsSet()) {
-    manager_.Release();
-    return;
-  }
+  const bool wanted = owner_.Callbacks().file_index.IsSet();
+  if (HasKeyFrameIndex() || !wanted) manager_.Release();
+  if (!wanted) return;
   BuildKeyFrameTable();  // MP4 has its list already
-  manager_.SetCallback([this](std::string_view text) { OnIndexProgress(text); });
+  manager_.SetCallback([this] { OnIndexDone(); });
 }
 
-void CFileSource::OnIndexProgress(std::string_view text) {
-  const bool done = text == kIndexDone;
-  if (done) BuildKeyFrameTable();  // first, so that the application may ask for all of it in its callback
-  const auto state = static_cast<int32_t>(done ? TQ_OK : TQ_ERR_END_OF_DATA);
+void CFileSource::OnIndexDone() {
+  BuildKeyFrameTable();  // first, so that the application may ask for all of it in its callback
   owner_.Callbacks().file_index.Call(owner_.Handle(),
-                                     [&](auto function, void* user) { function(owner_.Handle(), state, user); });
+                                     [this](auto function, void* user) { function(owner_.Handle(), TQ_OK, user); });
 }
 
 // An index that the application has set meanwhile stays in force.
@@ -171,11 +170,6 @@ ResultCode CFileSource::SetRefValue(const uint8_t* buffer, uint32_t length) {
   } catch (const std::bad_alloc&) {
     return TQ_ERR_ALLOC;
   }
-}
-
-ResultCode CFileSource::SetVideoTrackCnt(int32_t track) {
-  video_track_ = track;
-  return TQ_OK;
 }
 
 // --- reading and moving

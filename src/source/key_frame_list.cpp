@@ -1,6 +1,7 @@
 #include "source/key_frame_list.h"
 
-#include <tuple>
+#include <algorithm>
+#include <cstdlib>
 
 namespace tessel {
 namespace {
@@ -18,10 +19,6 @@ size_t Locate(const CKeyFrameList& list, const Value& value, ValueOf value_of) {
   return low;
 }
 
-auto ToTheSecond(const _TQ_SYSTEM_TIME_& date) {
-  return std::tuple(date.year, date.month, date.day, date.hour, date.minute, date.second);
-}
-
 }  // namespace
 
 size_t LocateByTime(const CKeyFrameList& list, uint32_t time_ms) {
@@ -32,8 +29,18 @@ size_t LocateByFrameNum(const CKeyFrameList& list, uint32_t frame_number) {
   return Locate(list, frame_number, [](const KeyFrameEntry& entry) { return entry.frame_number; });
 }
 
+// A camera's clock may be put back, and then tells the same hour twice. What it never told is nearest to something.
 size_t LocateByAbsTime(const CKeyFrameList& list, const _TQ_SYSTEM_TIME_& date) {
-  return Locate(list, ToTheSecond(date), [](const KeyFrameEntry& entry) { return ToTheSecond(entry.time); });
+  _TQ_SYSTEM_TIME_ second = date;
+  second.milliseconds = 999;
+  const int64_t wanted = Milliseconds(second);
+  const auto holds = [wanted](const KeyFrameEntry& entry, const KeyFrameEntry& next) {
+    return Milliseconds(entry.time) <= wanted && wanted < Milliseconds(next.time);
+  };
+  const auto distance = [wanted](const KeyFrameEntry& entry) { return std::abs(Milliseconds(entry.time) - wanted); };
+  auto found = std::ranges::adjacent_find(list, holds);
+  if (found == list.end()) found = std::ranges::min_element(list, {}, distance);
+  return static_cast<size_t>(found - list.begin());
 }
 
 }  // namespace tessel

@@ -31,13 +31,14 @@ struct KeyFrameEntry {
   } reference{};
 };
 
-// In the order of the file. Numbers and times rise, unless recordings were joined or a recorder began anew.
+// In the order of the file. Numbers and times rise, dates not always: the clock may have been put back.
 using CKeyFrameList = std::vector<KeyFrameEntry>;
 using SharedKeyFrames = std::shared_ptr<const CKeyFrameList>;
 
 // The index of the last key frame at or before the place; 0 for a place before the first. `list` must not be empty.
 size_t LocateByTime(const CKeyFrameList& list, uint32_t time_ms);
 size_t LocateByFrameNum(const CKeyFrameList& list, uint32_t frame_number);
-size_t LocateByAbsTime(const CKeyFrameList& list, const _TQ_SYSTEM_TIME_& date);  // to the second
+// To the second: the first that was recorded at or before the date while the next one was later, else the nearest.
+size_t LocateByAbsTime(const CKeyFrameList& list, const _TQ_SYSTEM_TIME_& date);
 
 }  // namespace tessel

@@ -67,12 +67,40 @@ TEST(Index, IsNeededForEverythingButAGuess) {
   EXPECT_EQ(Kavra_GetLastError(port), KAVRA_ERR_NOT_SUPPORTED);
 }
 
+// Before the first picture, and as it is shown then. Some cameras fill the pictures of MP4 files up to whole blocks.
+TEST(Index, ComesWithTheSizeThatIsShown) {
+  const TestVideo video{.width = 864, .height = 360, .frames = 5};
+  std::vector<uint8_t> mp4 = ReadAll(MakeFile(VideoCommand(video) + "-f mp4 {out}", "mp4"));
+  constexpr uint8_t kEntry[] = {'a', 'v', 'c', '1', 0};
+  const auto entry = std::search(mp4.begin(), mp4.end(), kEntry, std::end(kEntry));
+  ASSERT_NE(entry, mp4.end());
+  StoreBe16(&entry[4 + 24], 854);
+  const std::string padded = StreamFolder() / "padded.mp4";
+  WriteAll(padded, mp4);
+  for (const auto& [file, wanted] :
+       {std::pair{MakeFile(VideoCommand(video) + "-f mpegts {out}", "ts").string(), 864u}, {padded, 854u}}) {
+    const Port port;
+    ASSERT_TRUE(Kavra_OpenFile(port, file.c_str()));
+    ASSERT_TRUE(Kavra_Play(port, 0));
+    for (const bool shown : {false, true}) {
+      ASSERT_TRUE(!shown || ShowsAPicture(port));
+      uint32_t width = 0, height = 0;
+      EXPECT_TRUE(Kavra_GetPictureSize(port, &width, &height));
+      EXPECT_EQ(width, wanted) << shown;
+      EXPECT_EQ(height, 360u) << shown;
+    }
+  }
+}
+
 // The 33 bits of MPEG-2 stamps run over every 26.5 hours.
 TEST(Positions, OfAFileWhoseStampsWrap) {
   const TestVideo video = {.frames = 100, .numbered = true, .more = "-bf 0 -output_ts_offset 95440"};
   const Port port;
   ASSERT_TRUE(Kavra_OpenFile(port, MakeFile(VideoCommand(video) + "-f mpegts {out}", "ts").c_str()));
   EXPECT_EQ(Kavra_GetFileTime(port), 4u);
+  uint32_t start = 1, end = 1;
+  EXPECT_EQ(Kavra_GetFileTimeEx(port, &start, &end, 0), 1);
+  EXPECT_EQ(start | end, 0u);  // the file has no dates
 }
 
 TEST(Positions, AreGivenInEveryUnit) {
@@ -103,6 +131,61 @@ TEST(Positions, AreGivenInEveryUnit) {
 
   ASSERT_TRUE(Kavra_ReversePlay(port));
   EXPECT_TRUE(Comes([&] { return Kavra_GetCurrentFrameNum(port) < 45; }));
+}
+
+// The camera was started again: stamps, numbers and pictures begin anew, and the clock was put back by a minute.
+TEST(Positions, RunOnWhereTheRecordingBeganAnew) {
+  for (const Container container : {Container::kRecorderStream, Container::kProgramStream, Container::kOwn}) {
+    SCOPED_TRACE(static_cast<int>(container));
+    CodedVideo video = Encode({.frames = 100, .numbered = true, .more = "-bf 0 -sc_threshold 0"});
+    std::vector<uint8_t> bytes;
+    for (const uint16_t minute : {20, 19}) {
+      video.start = {2024, 5, 0, 17, 10, minute, 0, 0};
+      const std::vector<uint8_t> part = ReadAll(MakeClip(container, video).file);
+      bytes.insert(bytes.end(), part.begin(), part.end());
+    }
+    const std::string file = StreamFolder() / ("began_anew" + std::to_string(static_cast<int>(container)));
+    WriteAll(file, bytes);
+
+    Calls indexed;
+    const Port port;
+    ASSERT_TRUE(OpenWithIndex(port, file, &indexed));
+    EXPECT_EQ(Kavra_GetFileTotalFrames(port), 200u);
+    EXPECT_EQ(Kavra_GetFileTime(port), 8u);
+    ASSERT_TRUE(PlayAndPause(port));
+    for (const int frame : {60, 130, 199, 100}) {
+      ASSERT_TRUE(Kavra_SetCurrentFrameNum(port, frame));
+      EXPECT_NEAR(Shown(port), GreyOf(frame % 100), 4) << frame;
+      EXPECT_NEAR(Kavra_GetPlayedTimeEx(port), 40 * frame, 32);
+    }
+    ASSERT_TRUE(Kavra_OneByOneBack(port));
+    EXPECT_NEAR(Shown(port), GreyOf(99), 4);
+    ASSERT_TRUE(Kavra_OneByOne(port));
+    EXPECT_NEAR(Shown(port), GreyOf(0), 4);
+    for (const auto& [minute, frame] : {std::pair{20u, 50}, {19u, 150}}) {
+      if (container == Container::kProgramStream) break;  // has no dates
+      const _KAVRA_SYSTEM_TIME_ date{2024, 5, 17, 10, minute, 2, 0};
+      ASSERT_TRUE(Kavra_SetPlayedGlobalTimeEx(port, &date));
+      EXPECT_EQ(Kavra_GetCurrentFrameNum(port), static_cast<uint32_t>(frame));
+    }
+    ASSERT_TRUE(Kavra_SetCurrentFrameNum(port, 115));
+    ASSERT_TRUE(Kavra_ReversePlay(port));
+    EXPECT_TRUE(Comes([&] { return Kavra_GetCurrentFrameNum(port) < 90; }));
+  }
+}
+
+// Recorders reserve their files: most of one may still be empty.
+TEST(Positions, OfAFileWithAnEmptyEnd) {
+  const std::string file = StreamFolder() / "reserved.own";
+  WriteAll(file, ReadAll(File(Container::kOwn)));
+  std::filesystem::resize_file(file, uint64_t{100} << 30);
+  const Port port;
+  ASSERT_TRUE(Kavra_OpenFile(port, file.c_str()));
+  EXPECT_EQ(Kavra_GetFileTime(port), 4u);
+  ASSERT_TRUE(PlayAndPause(port));
+  ASSERT_TRUE(Kavra_SetPlayPos(port, 0.9f));
+  EXPECT_EQ(Kavra_GetCurrentFrameNum(port), 75u);  // the last key frame
+  EXPECT_NEAR(Shown(port), GreyOf(75), 4);
 }
 
 }  // namespace

@@ -21,17 +21,17 @@ struct Codec {
   const char* encoder;
   const char* format;
   const char* more;
-  uint32_t coded_step;  // sizes are rounded up to it; 0: not told
-  float frame_rate;     // as far as the headers tell it
+  bool tells_size;
+  float frame_rate;  // as far as the headers tell it
 };
 const Codec kCodecs[] = {
-    {"H264", kCodecH264, "libx264", "h264", "-bf 2", 16, 25},
-    {"H264Slices", kCodecH264, "libx264", "h264", "-bf 2 -x264-params slices=3:aud=1", 16, 25},
-    {"H264Interlaced", kCodecH264, "libx264", "h264", "-flags +ilme+ildct", 32, 25},
-    {"H265", kCodecH265, "libx265", "hevc", "-bf 2", 8, 0},
-    {"Mpeg2", kCodecMpeg2, "mpeg2video", "mpeg2video", "-bf 2", 1, 0},
-    {"Mpeg4", kCodecMpeg4, "mpeg4", "m4v", "-bf 2", 1, 0},
-    {"Mjpeg", kCodecMjpeg, "mjpeg", "mjpeg", "", 0, 0},
+    {"H264", kCodecH264, "libx264", "h264", "-bf 2", true, 25},
+    {"H264Slices", kCodecH264, "libx264", "h264", "-bf 2 -x264-params slices=3:aud=1", true, 25},
+    {"H264Interlaced", kCodecH264, "libx264", "h264", "-flags +ilme+ildct", true, 25},
+    {"H265", kCodecH265, "libx265", "hevc", "-bf 2", true, 0},
+    {"Mpeg2", kCodecMpeg2, "mpeg2video", "mpeg2video", "-bf 2", true, 0},
+    {"Mpeg4", kCodecMpeg4, "mpeg4", "m4v", "-bf 2", true, 0},
+    {"Mjpeg", kCodecMjpeg, "mjpeg", "mjpeg", "", false, 0},
 };
 
 class FrameProbe : public testing::TestWithParam<Codec> {
@@ -80,10 +80,9 @@ TEST_P(FrameProbe, TypesAndSizesAreThoseThatFfprobeReports) {
   for (const auto& [place, type] : types) expected += type;
   EXPECT_EQ(25u, found.size());
   EXPECT_EQ(expected, found);
-  const uint32_t step = GetParam().coded_step;
-  if (step == 0) return;
+  if (!GetParam().tells_size) return;
   EXPECT_EQ(width, info.width);
-  EXPECT_EQ((height + step - 1) / step * step, info.height);
+  EXPECT_EQ(height, info.height);
   EXPECT_EQ(GetParam().frame_rate, info.frame_rate);
   EXPECT_EQ(std::string("H264Interlaced") == GetParam().name, info.interlaced);
 }
@@ -150,7 +149,7 @@ TEST(FrameProbeRules, HeadersByHandAndDamaged) {
   test::BitWriter set;  // SVAC: doubled, interlaced, 25 pictures a second
   set.Bits(0, 16).Ue(0).Bits(0, 2).Ue(0).Ue(0).Ue(21).Ue(17).Bits(0, 1).Bits(0, 1).Bits(1, 1);
   set.Bits(1, 1).Bits(1, 1).Bits(1, 32).Bits(25, 32).Bits(0, 1).Bits(0, 1).Ue(0).Bits(1, 1);
-  const Bytes mpeg4 = test::ByteWriter().U32(0x00000120).Add(layer.bytes).U32(0x000001B6).U8(0).bytes;
+  const Bytes mpeg4 = test::ByteWriter().U32(0x0000012F).Add(layer.bytes).U32(0x000001B6).U8(0).bytes;
   const Bytes svac = test::ByteWriter().U32(1).U8(7 << 2).Add(set.bytes).U32(1).U8(3 << 2).U8(0).bytes;
 
   FrameProbeInfo info;

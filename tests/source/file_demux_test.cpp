@@ -66,7 +66,7 @@ void ReadFromTheSecondKeyFrame(SystemFormat format, const Bytes& recording) {
             TQ_OK);
   EXPECT_EQ(index.GetProgress(), 0);
   EXPECT_EQ(index.Locate(kPosTime, {}, nullptr), TQ_ERR_ORDER);
-  index.Scan([](std::string_view) {});
+  index.Scan([] {});
   EXPECT_EQ(index.GetProgress(), 100);
 
   KeyFrameEntry key;

@@ -14,6 +14,7 @@
 #include "support/media_files.h"
 #include "support/own_stream.h"
 #include "support/program_stream.h"
+#include "support/recorder.h"
 
 namespace tessel {
 namespace {
@@ -218,7 +219,7 @@ TEST(FileSource, TakesTheIndexOfTheChosenTrackFromTheFile) {
   Player player;
   ASSERT_EQ(player.Open(file), TQ_OK);
   EXPECT_FALSE(player.source.HasKeyFrameIndex());
-  player.source.SetVideoTrackCnt(2);
+  player.splitter.settings.Set(&PlayerSettings::video_track, 2);
   ASSERT_EQ(player.Open(file), TQ_OK);
   ASSERT_TRUE(player.source.HasKeyFrameIndex());
   EXPECT_EQ(player.Seek(kPosFrame, 30), TQ_OK);
@@ -226,6 +227,26 @@ TEST(FileSource, TakesTheIndexOfTheChosenTrackFromTheFile) {
   // A damaged one costs the index, not the file.
   ASSERT_EQ(player.Open(WithTrackIndex(recording, 1)), TQ_OK);
   EXPECT_FALSE(player.source.HasKeyFrameIndex());
+}
+
+// Also when the file has brought it, and when there is nothing to list.
+TEST(FileSource, SaysOnceThatTheIndexIsThere) {
+  const Recording recording;
+  test::OwnStream sound({.video = kCodecNone});
+  for (int i = 0; i < 20; ++i) sound.Audio(Bytes(640, 0x55));
+  for (const Bytes& file : {recording.bytes, WithTrackIndex(recording), sound.bytes()}) {
+    test::Recorder<int32_t> answers;
+    Player player;
+    player.splitter.Callbacks().file_index.Set(
+        [](PlayerHandle, int32_t state, void* user) { static_cast<test::Recorder<int32_t>*>(user)->Add(state); },
+        &answers);
+    player.splitter.settings.Set(&PlayerSettings::video_track, 2);
+    ASSERT_EQ(player.Open(file), TQ_OK);
+    player.source.StartIndex();
+    EXPECT_TRUE(answers.WaitFor(1));
+    player.source.Close();
+    EXPECT_EQ(answers.Entries(), std::vector<int32_t>{TQ_OK});
+  }
 }
 
 TEST(FileSource, ReadsThroughABufferOfTheSizeThatIsSet) {
@@ -268,7 +289,7 @@ TEST(FileSource, BearsDamagedFiles) {
     const test::ScratchFile name({damaged.begin(), damaged.end()});
     Player player;
     bool opened = false;
-    player.source.SetVideoTrackCnt(2);
+    player.splitter.settings.Set(&PlayerSettings::video_track, 2);
     if (player.source.OpenFile(name.path().c_str(), &opened) != TQ_OK) return;
     while (player.source.ReadData() != TQ_ERR_END_OF_DATA) {
     }

@@ -21,6 +21,7 @@
 namespace tessel {
 namespace {
 
+using test::CodedVideo;
 using test::Container;
 
 struct Frame {
@@ -38,8 +39,9 @@ void PrintTo(const Frame& frame, std::ostream* out) {
 // The two modules and the pump.
 class Chain : public test::SplitterStandIn {
  public:
-  explicit Chain(int32_t video_track = 0) : SplitterStandIn(144384), video_track_(video_track) {
-    source.SetVideoTrackCnt(video_track);
+  explicit Chain(int32_t video_track = 0) : SplitterStandIn(144384) {
+    settings.Set(&PlayerSettings::video_track, video_track);
+    decoder_.settings.Set(&PlayerSettings::video_track, video_track);
   }
 
   // Gives the frame count as the application's callback finds it.
@@ -63,7 +65,6 @@ class Chain : public test::SplitterStandIn {
     } else {
       splitter_ = std::make_unique<CMPEG2Splitter>(decoder_, 0, static_cast<SystemFormat>(format));
     }
-    splitter_->SetVideoTrackCnt(video_track_);
     return TQ_OK;
   }
   ResultCode Deliver(uint32_t, const uint8_t* data, uint32_t length, const UnitInfo& info) override {
@@ -117,7 +118,6 @@ class Chain : public test::SplitterStandIn {
     chain->counts_.Add(complete ? range.last_frame - range.first_frame + 1 : 0);
   }
 
-  const int32_t video_track_;
   test::Recorder<uint64_t> counts_;
   test::UnitCollector decoder_;
   std::unique_ptr<ISplitter> splitter_;
@@ -339,6 +339,107 @@ TEST(SourceWithSplitterOfDamagedFiles, CountTheSameFrames) {
       for (const TQ_FRAME_POS& key : chain.KeyFrames())
         EXPECT_EQ(frames[key.frame_number - 1].stamp_ms, key.time_ms) << at;
     }
+  }
+}
+
+// Recordings whose stamps or numbers do not simply run on. Every picture keeps a place of its own, and can be reached.
+struct Interrupted {
+  const char* name;
+  void (*change)(std::vector<CodedVideo::Unit>* pictures);
+  uint32_t length_ms;
+};
+void PrintTo(const Interrupted& c, std::ostream* out) { *out << c.name; }
+
+constexpr uint32_t kSecond = 25, kHour = 3600 * kSecond, kKey = 24, kOther = 30;  // in pictures
+
+void Move(std::vector<CodedVideo::Unit>* pictures, size_t from, size_t to, uint32_t by) {
+  for (size_t i = from; i < to; ++i) (*pictures)[i].place += by;
+}
+
+const Interrupted kInterrupted[] = {
+    {"camera_restarted", [](auto* p) { Move(p, 0, kKey, 20 * kHour); }, 49 * 40},
+    {"clock_put_back", [](auto* p) { Move(p, 0, kKey, kSecond); }, 49 * 40},
+    {"pause", [](auto* p) { Move(p, kKey, kFrames, 5 * kHour); }, 5 * 3'600'000 + 49 * 40},
+    {"short_pause", [](auto* p) { Move(p, kKey, kFrames, 9 * kSecond); }, 9000 + 49 * 40},
+    {"damaged_key_frame", [](auto* p) { Move(p, kKey, kKey + 1, 5 * kHour); }, 49 * 40},
+    {"damaged_picture", [](auto* p) { Move(p, kOther, kOther + 1, 5 * kHour); }, 49 * 40},
+    {"damaged_end", [](auto* p) { Move(p, kFrames - 1, kFrames, 5 * kHour); }, 49 * 40},
+};
+
+// The file has so many pictures, and shows the same ones behind every jump.
+void ExpectAll(const std::filesystem::path& file, uint32_t pictures, uint32_t length_ms) {
+  Chain chain;
+  ASSERT_EQ(chain.OpenWithScan(file), pictures);
+  const VideoTrackInfo range = chain.Range();
+  EXPECT_NEAR(static_cast<double>(range.last_time_ms - range.first_time_ms), length_ms, 32);
+  const std::vector<Frame> frames = chain.PlayToEnd();
+  ASSERT_EQ(frames.size(), pictures);
+  for (uint32_t i = 0; i < pictures; ++i) EXPECT_EQ(frames[i].number, i);
+  EXPECT_NEAR(frames.back().stamp_ms, length_ms, 32);
+
+  const std::vector<TQ_FRAME_POS> keys = chain.KeyFrames();
+  ASSERT_EQ(std::ssize(keys), std::ranges::count(frames, true, &Frame::key));
+  for (const TQ_FRAME_POS& key : keys) {
+    ASSERT_EQ(chain.source.SetPosition(kPosTime, {.value = key.time_ms, .time = {}}), TQ_OK);
+    std::vector<Frame> behind = chain.PlayToEnd();
+    ASSERT_FALSE(behind.empty());
+    EXPECT_EQ(behind[0].stamp_ms, key.time_ms);
+    // The first one behind a long pause is played at once, before the next one tells that it was none.
+    const auto from = frames.begin() + (key.frame_number - static_cast<uint32_t>(range.first_frame));
+    behind[0].stamp_ms = from->stamp_ms;
+    EXPECT_EQ(behind, std::vector(from, frames.end())) << key.frame_number;
+  }
+}
+
+class SourceWithSplitterOfInterrupted : public testing::TestWithParam<std::tuple<Interrupted, Container>> {};
+
+TEST_P(SourceWithSplitterOfInterrupted, ReachEveryPicture) {
+  const auto& [c, container] = GetParam();
+  CodedVideo video = test::Encode(kPlain);
+  c.change(&video.units);
+  ExpectAll(test::MakeClip(container, video).file, kFrames, c.length_ms);
+}
+
+std::string InterruptedName(const testing::TestParamInfo<std::tuple<Interrupted, Container>>& info) {
+  static const char* const kNames[] = {"mp4", "ts", "ps", "recorder", "own"};
+  const auto& [c, container] = info.param;
+  return std::string(c.name) + "_" + kNames[static_cast<int>(container)];
+}
+INSTANTIATE_TEST_SUITE_P(Recordings, SourceWithSplitterOfInterrupted,
+                         testing::Combine(testing::ValuesIn(kInterrupted),
+                                          testing::Values(Container::kOwn, Container::kRecorderStream,
+                                                          Container::kProgramStream, Container::kTransportStream)),
+                         InterruptedName);
+
+TEST(SourceWithSplitterOfJoinedFiles, ReachEveryPicture) {
+  for (const Case& c : kCases) {
+    if (c.container == Container::kMp4) continue;
+    SCOPED_TRACE(c.name);
+    std::vector<uint8_t> bytes = test::ReadAll(test::MakeClipToPlay(c.container, c.content).file);
+    bytes.insert(bytes.end(), bytes.begin(), bytes.end());
+    const test::ScratchFile file(bytes);
+    ExpectAll(file.path(), 2 * kFrames, (2 * kFrames - 1) * 40);
+  }
+}
+
+// One in the middle, one at the end.
+TEST(SourceWithSplitterOfDamagedNumbers, ReachEveryPicture) {
+  struct Format {
+    Container container;
+    ByteSpan begin;  // of a picture
+    int number;      // from there
+  };
+  constexpr uint8_t kPack[] = {0, 0, 1, 0xBA}, kGroup[] = {0, 0x10, 0, 0, 1, 0x10, 0, 0};
+  for (const Format& format : {Format{Container::kRecorderStream, kPack, 16}, {Container::kOwn, kGroup, -8}}) {
+    std::vector<uint8_t> bytes = test::ReadAll(test::MakeClipToPlay(format.container, {kPlain}).file);
+    int pictures = 0;
+    for (auto at = bytes.begin();
+         (at = std::search(at, bytes.end(), format.begin.begin(), format.begin.end())) != bytes.end(); ++at) {
+      if (++pictures == 30 || pictures == kFrames) at[format.number + 1] ^= 0x40;
+    }
+    ASSERT_EQ(pictures, kFrames);
+    const test::ScratchFile file(bytes);
+    ExpectAll(file.path(), kFrames, (kFrames - 1) * 40);
   }
 }
 

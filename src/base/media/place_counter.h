@@ -24,6 +24,9 @@ class PlaceCounter {
   // The place of the picture before, when the last Count has shown that it is not the one that was answered.
   std::optional<int64_t> Correction() const { return correction_; }
 
+  // Whether the last value leapt, so that its place says nothing of the time between the pictures.
+  bool HasLeapt() const { return last_ && last_->ticks == last_->if_not; }
+
   // In place of Count behind a jump. `place` is the index's; without it the recording is taken to have run on.
   int64_t CountFrom(std::optional<int64_t> place, std::optional<uint32_t> value);
 

@@ -23,15 +23,26 @@ class PortLock {
     Waits& operator=(const Waits&) = delete;
   };
 
-  // Recursive. False only inside a callback, when the port is lent: the call must be refused.
-  bool Lock() {
+  // Recursive. False only inside a callback, when the port is lent: the call must be refused. `to_end`: whoever holds
+  // the port should not begin anything long any more.
+  bool Lock(bool to_end = false) {
     while (!Enter()) {
       Waits lends;  // before our own mutex is taken: it reaches for those of the other ports
       std::unique_lock lock(mutex_);
+      enders_ += to_end;
       changed_.wait(lock, [&] { return depth_ == 0 || (lent_ > 0 && InCallback::Any()); });
+      enders_ -= to_end;
       if (depth_ > 0) return false;
     }
     return true;
+  }
+  // Whether a port that this thread holds is to be closed.
+  static bool EndIsAwaited() {
+    for (PortLock* port = held_; port; port = port->next_held_) {
+      std::lock_guard lock(port->mutex_);
+      if (port->enders_ > 0) return true;
+    }
+    return false;
   }
   void Unlock() {
     {
@@ -71,6 +82,7 @@ class PortLock {
   std::condition_variable changed_;
   int depth_ = 0;
   int lent_ = 0;
+  int enders_ = 0;  // that wait
   std::thread::id owner_;
   PortLock* next_held_ = nullptr;
 };

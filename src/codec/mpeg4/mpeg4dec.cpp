@@ -5,10 +5,10 @@
 #include <utility>
 
 #include "codec/common/arena.h"
+#include "codec/common/mpeg4_start_codes.h"
 #include "codec/mpeg4/mpeg4_headers.h"
 #include "codec/mpeg4/mpeg4_macroblocks.h"
 #include "codec/mpeg4/mpeg4_picture.h"
-#include "codec/mpeg4/mpeg4_start_codes.h"
 
 namespace tessel {
 namespace {

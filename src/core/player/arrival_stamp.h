@@ -18,6 +18,8 @@ class ArrivalStamps {
   // no whole video stamp.
   std::optional<uint32_t> Find(ByteSpan bytes);
 
+  bool HaveLeapt() const { return clock_.HasLeapt(); }  // the last one: the camera may have been started again
+
   SystemFormat Format() const { return format_; }
 
  private:

@@ -9,11 +9,7 @@ uint64_t GetFileFrameCount(const VideoTrackInfo& video) {
                                               : 1;
 }
 
-uint64_t GetFileDuration(const VideoTrackInfo& video) {
-  if (video.last_time_ms >= video.first_time_ms) return video.last_time_ms - video.first_time_ms;
-  const uint64_t by_dates = CalculateFiletimeByGolbeTime(video.first_time, video.last_time);
-  return by_dates > 0 && video.first_time.year != 0 ? by_dates : kUnknownDuration;
-}
+uint64_t GetFileDuration(const VideoTrackInfo& video) { return video.last_time_ms - video.first_time_ms; }
 
 uint64_t CalculateFiletimeByGolbeTime(const _TQ_SYSTEM_TIME_& start, const _TQ_SYSTEM_TIME_& end) {
   return static_cast<uint64_t>(std::max<int64_t>(0, Milliseconds(end) - Milliseconds(start)));

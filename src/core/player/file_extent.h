@@ -11,7 +11,6 @@ namespace tessel {
 uint64_t GetFileFrameCount(const VideoTrackInfo& video);
 
 // Milliseconds from the first picture to the last one.
-inline constexpr uint64_t kUnknownDuration = UINT64_MAX;
 uint64_t GetFileDuration(const VideoTrackInfo& video);
 
 // Milliseconds from start to end; 0 when the end is not behind the start.

@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "base/os/port_lock.h"
+
 namespace tessel {
 namespace {
 
@@ -10,15 +12,18 @@ constexpr uint32_t kMostFruitlessKeyFrames = 20;
 
 }  // namespace
 
-FrameReader::FrameReader(ModuleChain& chain) : chain_(chain), mp4_(chain.MediaInfo().system_format == kFormatMp4) {}
+FrameReader::FrameReader(ModuleChain& chain, uint64_t most_bytes)
+    : chain_(chain), mp4_(chain.MediaInfo().system_format == kFormatMp4), left_(most_bytes) {}
 
 FrameReader::~FrameReader() {
   SourceFetchRequest done{.skip = consumed_, .skip_only = true};
   if (consumed_ != 0) chain_.source.FetchData(&done);
 }
 
-// False when the file has no more to give.
+// False when the file has no more to give, or somebody waits to close it.
 bool FrameReader::FetchMore() {
+  if (PortLock::EndIsAwaited() || left_ < consumed_) return false;
+  left_ -= consumed_;
   const uint32_t had = window_.length;
   window_.skip = std::exchange(consumed_, 0);
   const bool fetched = chain_.source.FetchData(&window_) == TQ_OK;

@@ -8,7 +8,8 @@ namespace tessel {
 
 class FrameReader {
  public:
-  explicit FrameReader(ModuleChain& chain);  // right behind a move of the source
+  // Right behind a move of the source. The file seems to end when no frame was found in so many bytes.
+  explicit FrameReader(ModuleChain& chain, uint64_t most_bytes = UINT64_MAX);
   ~FrameReader();                            // tells the source how far it was read
   FrameReader(const FrameReader&) = delete;
   FrameReader& operator=(const FrameReader&) = delete;
@@ -33,6 +34,7 @@ class FrameReader {
 
   ModuleChain& chain_;
   const bool mp4_;
+  uint64_t left_;  // of those bytes
   SourceFetchRequest window_;
   uint32_t consumed_ = 0;  // of the window
   ParsedFrame kept_;

@@ -80,7 +80,7 @@ ResultCode CPlayer::SetPlaySpeed(int32_t speed) {
 
 // SetState follows it and sees to the sound.
 void CPlayer::ApplySpeed(int32_t speed) {
-  chain_.decoder.SetPlaySpeed(speed);
+  chain_.link.settings.Set(&PlayerSettings::play_speed, SpeedFactor(speed));
   if (status_.speed.exchange(speed) != speed || status_.IsIdle()) display_.OnSpeedChanged();
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <memory>
 #include <optional>
+#include <utility>
 
 #include "base/os/memory.h"
 #include "core/player/file_extent.h"
@@ -109,22 +110,44 @@ ResultCode Seeker::Move(_TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place) {
   return result;
 }
 
-// Without an index nobody knows where this is. Where frames carry no numbers, the stamp of the key frame that follows
-// gives a guess. Behind the last key frame the search goes back, ever farther.
+// Without an index nobody knows where this is. The key frame that follows tells; behind the last one the search goes
+// back, ever farther, and then narrows down where that one is: the file may have a long empty end.
 ResultCode Seeker::MoveByBytes(_TQ_POS_INFO_ place) {
   constexpr float kFirstStepBack = 1.0f / 4096;
-  std::optional<ParsedFrameInfo> key_frame;
-  for (float step = kFirstStepBack;; step *= 2) {
-    if (const ResultCode result = Move(kPosRatio, place); result != TQ_OK) return result;
-    FrameReader reader(chain_);
-    if (const ParsedFrameInfo* const frame = reader.SkipFrame()) key_frame = *frame;
-    if (key_frame) break;
-    if (place.ratio == 0) return TQ_OK;
-    place.ratio = std::max(place.ratio - step, 0.0f);
+  constexpr int kMostHalvings = 24;  // as many as the ratio has bits
+  std::optional<ParsedFrameInfo> key_frame = FindKeyFrame(place);
+  float behind = place.ratio;  // no key frame follows there
+  for (float step = kFirstStepBack; !key_frame; step *= 2) {
+    if (place.ratio == 0) return Move(kPosRatio, place);
+    behind = std::exchange(place.ratio, std::max(place.ratio - step, 0.0f));
+    key_frame = FindKeyFrame(place);
   }
+  for (int i = 0; i < kMostHalvings && place.ratio < behind; ++i) {
+    _TQ_POS_INFO_ middle = place;
+    middle.ratio += (behind - place.ratio) / 2;
+    if (const std::optional<ParsedFrameInfo> later = FindKeyFrame(middle)) {
+      place = middle;
+      key_frame = later;
+    } else {
+      behind = middle.ratio;
+    }
+  }
+
+  // Where the stamps have begun anew, only the share of the bytes is left to go by. A recording may still grow.
+  const uint64_t duration_ms = GetFileDuration(video_);
+  const bool began_anew = duration_ms > 0 && key_frame->stamp_ms / 2 > duration_ms;
+  if (began_anew) key_frame->stamp_ms = PartOf(duration_ms, place.ratio);
   const ResultCode result = Move(kPosRatio, place);
   chain_.splitter.SetNextFrameNumber(GuessFrameNumber(*key_frame), key_frame->stamp_ms);
   return result;
+}
+
+std::optional<ParsedFrameInfo> Seeker::FindKeyFrame(const _TQ_POS_INFO_& place) {
+  constexpr uint64_t kLongestGroup = 64u << 20;  // behind the recording there may be anything
+  if (Move(kPosRatio, place) != TQ_OK) return {};
+  FrameReader reader(chain_, kLongestGroup);
+  const ParsedFrameInfo* const frame = reader.SkipFrame();
+  return frame ? std::optional(*frame) : std::nullopt;
 }
 
 uint32_t Seeker::GuessFrameNumber(const ParsedFrameInfo& frame) const {

@@ -32,6 +32,7 @@ class Seeker {
  private:
   ResultCode Move(_TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place);
   ResultCode MoveByBytes(_TQ_POS_INFO_ place);
+  std::optional<ParsedFrameInfo> FindKeyFrame(const _TQ_POS_INFO_& place);  // the next one behind a ratio
   uint32_t GuessFrameNumber(const ParsedFrameInfo& frame) const;
   uint32_t IndexPlace(const SeekTarget& target) const;
   int64_t KeyFrameBeyond(const SeekTarget& target);

@@ -1,5 +1,5 @@
 // MPEG-4 Part 2 behind the front end.
-#include "codec/mpeg4/mpeg4_start_codes.h"
+#include "codec/common/mpeg4_start_codes.h"
 #include "codec/mpeg4/mpeg4dec.h"
 #include "decoder/libraries/video_library.h"
 

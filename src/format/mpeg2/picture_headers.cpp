@@ -14,46 +14,46 @@ constexpr double kTicksPerSecond = 45000;
 
 uint8_t ByteAt(ByteSpan unit, size_t at) { return at < unit.size() ? unit[at] : uint8_t{0}; }
 
-VideoUnit KindOfAvc(ByteSpan unit) {
+PictureUnit KindOfAvc(ByteSpan unit) {
   constexpr uint32_t kIdrSlice = 5, kSei = 6, kSequence = 7, kPictureSet = 8, kDelimiter = 9;
   switch (AvcNalType(unit[0])) {
     case 1:
     case kIdrSlice:  // first_mb_in_slice is 0 when its first bit is set
-      return ByteAt(unit, 1) & 0x80 ? VideoUnit::kPicture : VideoUnit::kOther;
+      return ByteAt(unit, 1) & 0x80 ? PictureUnit::kPicture : PictureUnit::kOther;
     case kSequence:
-      return VideoUnit::kParameters;
+      return PictureUnit::kParameters;
     case kSei:
     case kPictureSet:
     case kDelimiter:
-      return VideoUnit::kHeader;
+      return PictureUnit::kHeader;
     default:
-      return VideoUnit::kOther;
+      return PictureUnit::kOther;
   }
 }
 
-VideoUnit KindOfHevc(ByteSpan unit) {
+PictureUnit KindOfHevc(ByteSpan unit) {
   constexpr uint32_t kVideoSet = 32, kSequence = 33, kPictureSet = 34, kDelimiter = 35, kSei = 39;
   const uint32_t type = HevcNalType(unit[0]);
-  if ((unit[0] & 1) != 0 || ByteAt(unit, 1) >> 3 != 0) return VideoUnit::kOther;  // of another layer
-  if (IsHevcSlice(type)) return ByteAt(unit, 2) & 0x80 ? VideoUnit::kPicture : VideoUnit::kOther;
-  if (type == kSequence || type == kPictureSet) return VideoUnit::kParameters;
+  if ((unit[0] & 1) != 0 || ByteAt(unit, 1) >> 3 != 0) return PictureUnit::kOther;  // of another layer
+  if (IsHevcSlice(type)) return ByteAt(unit, 2) & 0x80 ? PictureUnit::kPicture : PictureUnit::kOther;
+  if (type == kSequence || type == kPictureSet) return PictureUnit::kParameters;
   const bool is_header = type == kVideoSet || type == kDelimiter || type == kSei;
-  return is_header ? VideoUnit::kHeader : VideoUnit::kOther;
+  return is_header ? PictureUnit::kHeader : PictureUnit::kOther;
 }
 
 constexpr uint8_t kMpeg2Group = 0xB8, kMpeg4Group = 0xB3;
 
-VideoUnit KindOfMpeg2(ByteSpan unit) {
+PictureUnit KindOfMpeg2(ByteSpan unit) {
   constexpr uint8_t kPicture = 0x00, kSequence = 0xB3;
-  if (unit[0] == kPicture) return VideoUnit::kPicture;
-  return unit[0] == kSequence || unit[0] == kMpeg2Group ? VideoUnit::kParameters : VideoUnit::kOther;
+  if (unit[0] == kPicture) return PictureUnit::kPicture;
+  return unit[0] == kSequence || unit[0] == kMpeg2Group ? PictureUnit::kParameters : PictureUnit::kOther;
 }
 
-VideoUnit KindOfMpeg4(ByteSpan unit) {
+PictureUnit KindOfMpeg4(ByteSpan unit) {
   constexpr uint8_t kLastObject = 0x1F, kLastLayer = 0x2F, kSequence = 0xB0, kVisual = 0xB5, kPlane = 0xB6;
-  if (unit[0] == kPlane) return VideoUnit::kPicture;
-  if (unit[0] <= kLastObject || unit[0] == kSequence || unit[0] == kVisual) return VideoUnit::kHeader;
-  return unit[0] <= kLastLayer || unit[0] == kMpeg4Group ? VideoUnit::kParameters : VideoUnit::kOther;
+  if (unit[0] == kPlane) return PictureUnit::kPicture;
+  if (unit[0] <= kLastObject || unit[0] == kSequence || unit[0] == kVisual) return PictureUnit::kHeader;
+  return unit[0] <= kLastLayer || unit[0] == kMpeg4Group ? PictureUnit::kParameters : PictureUnit::kOther;
 }
 
 // ISO/IEC 13818-2, table 6-4.
@@ -66,8 +66,8 @@ uint32_t Mpeg2Reference(ByteSpan picture) { return (ByteAt(picture, 1) << 8 | By
 
 }  // namespace
 
-VideoUnit PictureHeaders::KindOf(ByteSpan unit) const {
-  if (unit.empty()) return VideoUnit::kOther;
+PictureUnit PictureHeaders::KindOf(ByteSpan unit) const {
+  if (unit.empty()) return PictureUnit::kOther;
   switch (codec_) {
     case kCodecH264:
       return KindOfAvc(unit);
@@ -78,7 +78,7 @@ VideoUnit PictureHeaders::KindOf(ByteSpan unit) const {
     case kCodecMpeg4:
       return KindOfMpeg4(unit);
     default:
-      return VideoUnit::kOther;
+      return PictureUnit::kOther;
   }
 }
 

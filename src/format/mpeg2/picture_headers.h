@@ -12,7 +12,7 @@
 
 namespace tessel {
 
-enum class VideoUnit {
+enum class PictureUnit {
   kOther,
   kHeader,      // stands in front of a picture
   kParameters,  // a header that PictureHeaders wants to read
@@ -38,7 +38,7 @@ class PictureHeaders {
   explicit PictureHeaders(CodecId codec = kCodecNone) : codec_(codec) {}
 
   bool HaveZeroInFront() const { return codec_ == kCodecH264 || codec_ == kCodecH265; }  // of their start codes
-  VideoUnit KindOf(ByteSpan unit) const;
+  PictureUnit KindOf(ByteSpan unit) const;
   void Read(ByteSpan parameters);
   // Whether two pictures are the fields of one frame, which then are one unit for the decoder. Those of MPEG-2 are two
   // when the second has a stamp of its own.

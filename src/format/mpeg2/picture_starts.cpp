@@ -15,25 +15,25 @@ std::optional<size_t> PictureStarts::FindNext(ByteSpan bytes, bool begun, const 
       scanned_ = code;
       return std::nullopt;
     }
-    const VideoUnit kind = headers_.KindOf(bytes.subspan(unit));
-    if (kind == VideoUnit::kOther) continue;
+    const PictureUnit kind = headers_.KindOf(bytes.subspan(unit));
+    if (kind == PictureUnit::kOther) continue;
     // A zero byte in front may belong to the unit, but not one of the packet before.
     const bool has_zero = headers_.HaveZeroInFront() && code > 0 && code != packet.begin && bytes[code - 1] == 0;
     const size_t begin = has_zero ? code - 1 : code;
     if (!begun) return begin;
     if (picture_ == kNone) {
-      has_parameters_ |= kind == VideoUnit::kParameters;
-      if (kind != VideoUnit::kPicture) continue;
+      has_parameters_ |= kind == PictureUnit::kParameters;
+      if (kind != PictureUnit::kPicture) continue;
       picture_ = unit;
       if (has_parameters_ && !std::exchange(read_parameters_, true)) ReadParameters(bytes, code);
       continue;
     }
-    if (kind != VideoUnit::kPicture && headers_.MayStandBetweenFields()) {
+    if (kind != PictureUnit::kPicture && headers_.MayStandBetweenFields()) {
       header_ = std::min(header_, begin);
       continue;
     }
     const bool has_own_stamp = packet.new_stamp && begin == packet.begin;
-    const bool same_frame = kind == VideoUnit::kPicture &&
+    const bool same_frame = kind == PictureUnit::kPicture &&
                             headers_.AreOneFrame(bytes.subspan(picture_), bytes.subspan(unit), has_own_stamp);
     if (!same_frame) return std::min(header_, begin);
     header_ = kNone;
@@ -48,16 +48,16 @@ PictureStarts::Head PictureStarts::Judge(ByteSpan bytes, ByteSpan head, bool new
   // A stamp belongs to a picture that begins in its packet.
   if (unit == kNoStartCode) return new_stamp ? kUnknown : kGoesOn;
   const ByteSpan first = head.subspan(unit);
-  const VideoUnit kind = headers_.KindOf(first);
-  if (kind == VideoUnit::kOther || !HasPicture()) return kGoesOn;
-  const bool same_frame = kind == VideoUnit::kPicture && headers_.AreOneFrame(bytes.subspan(picture_), first, new_stamp);
+  const PictureUnit kind = headers_.KindOf(first);
+  if (kind == PictureUnit::kOther || !HasPicture()) return kGoesOn;
+  const bool same_frame = kind == PictureUnit::kPicture && headers_.AreOneFrame(bytes.subspan(picture_), first, new_stamp);
   return same_frame ? kGoesOn : kBegins;
 }
 
 void PictureStarts::ReadParameters(ByteSpan bytes, size_t end) {
   for (size_t unit = FindNal(bytes); unit < end;) {
     const size_t next = std::min(FindNal(bytes, unit), end + kCodeSize);
-    if (headers_.KindOf(bytes.subspan(unit)) == VideoUnit::kParameters) {
+    if (headers_.KindOf(bytes.subspan(unit)) == PictureUnit::kParameters) {
       headers_.Read(bytes.subspan(unit, next - kCodeSize - unit));
     }
     unit = next;

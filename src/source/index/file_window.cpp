@@ -4,6 +4,8 @@
 #include <cstring>
 #include <utility>
 
+#include "source/written_part.h"
+
 namespace tessel {
 
 bool FileWindow::Open(const char* path) {
@@ -27,6 +29,10 @@ bool FileWindow::ReadMore() {
   const auto wanted = static_cast<uint32_t>(std::min({kAtOnce, size_ + 1, length_left_}));
   MakeRoom(wanted);
   const uint32_t read = SYS_ReadFile(file_.get(), wanted, buffer_.get() + end_);
+  if (read > 0 && IsZero({buffer_.get() + end_, read}) && IsEmptyFrom(file_.get(), file_position_)) {
+    length_left_ = 0;
+    return false;
+  }
   end_ += read;
   file_position_ += read;
   length_left_ = read < wanted ? 0 : length_left_ - read;

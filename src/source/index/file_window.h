@@ -19,7 +19,7 @@ class FileWindow {
 
   ByteSpan Unread() const { return {buffer_.get() + begin_, end_ - begin_}; }
   void Skip(size_t count);  // of the unread bytes
-  // Reads on behind the unread bytes, whose place in memory may change. False at the end of the file, and with
+  // Reads on behind the unread bytes, whose place in memory may change. False at the end of what is written, and with
   // kLongestUnit bytes unread: nothing in a file is that long.
   bool ReadMore();
 

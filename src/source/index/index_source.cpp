@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "source/media_description.h"
+#include "source/written_part.h"
 
 namespace tessel {
 
@@ -19,23 +20,24 @@ ResultCode IIndexSource::Open(const char* path, const MediaHeaderBytes& header, 
   return GetFileInfo();
 }
 
-void IIndexSource::Scan(IndexProgressCallback on_progress) {
-  on_progress_ = std::move(on_progress);
+void IIndexSource::Scan(const IndexDoneCallback& on_done) {
+  scanning_ = true;
   IndexScan();
   file_ = {};  // what was listed stays, the buffer need not
   if (Stopped()) return;
   done_ = true;
-  on_progress_(kIndexDone);
+  on_done();
 }
 
 void IIndexSource::AddPicture(const IndexedPicture& picture, const PictureMarks& marks, RecordingIndex* index) {
-  if (on_progress_ && picture.access >= IndexedPicture::kSeekPoint) scanned_ = picture.offset;
+  if (scanning_ && picture.access >= IndexedPicture::kSeekPoint) scanned_ = picture.offset;
   index->Add(picture, marks);
 }
 
 void IIndexSource::SeekToTail(uint64_t not_before) {
   constexpr uint64_t kTail = 8u << 20;
-  file_.Seek(std::max(not_before, file_.FileSize() - std::min(file_.FileSize(), kTail)));
+  const uint64_t end = FindWrittenEnd(file_.File());
+  file_.Seek(std::max(not_before, end - std::min(end, kTail)));
 }
 
 float IIndexSource::GetScanProgress() const {

@@ -5,7 +5,6 @@
 #include <atomic>
 #include <functional>
 #include <string>
-#include <string_view>
 
 #include "base/os/result_code.h"
 #include "source/file_demux.h"
@@ -15,8 +14,7 @@
 
 namespace tessel {
 
-using IndexProgressCallback = std::function<void(std::string_view text)>;
-inline constexpr std::string_view kIndexDone = "Index createdone!!";
+using IndexDoneCallback = std::function<void()>;
 
 class IIndexSource {
  public:
@@ -26,7 +24,7 @@ class IIndexSource {
   // at all. After any other failure it may be played from what its header says, without an index.
   ResultCode Open(const char* path, const MediaHeaderBytes& header, int32_t video_track = 0);
   // Lists the key frames of the whole file and completes the description. A scan that was stopped is never done.
-  void Scan(IndexProgressCallback on_progress);
+  void Scan(const IndexDoneCallback& on_done);
   void Stop() { stop_ = true; }  // from any thread; Scan returns soon
 
   const FileDescription& Description() const { return description_; }
@@ -75,7 +73,7 @@ class IIndexSource {
   std::atomic<bool> stop_{false};
   std::atomic<bool> done_{false};
   std::atomic<uint64_t> scanned_{0};
-  IndexProgressCallback on_progress_;  // during the scan
+  bool scanning_ = false;
 
   IFileDemux* demux_ = nullptr;
   FileHandle chunk_file_;  // opened when it is first needed

@@ -4,7 +4,7 @@
 
 #include "base/bytes/annex_b.h"
 #include "base/bytes/bit_reader.h"
-#include "codec/mpeg4/mpeg4_start_codes.h"
+#include "codec/common/mpeg4_start_codes.h"
 #include "splitter/adts_header.h"
 
 namespace tessel {

@@ -4,6 +4,15 @@
 #include "format/stream_types.h"
 
 namespace tessel {
+namespace {
+
+// Some cameras fill their pictures up to whole blocks and tell so in the sample entry alone.
+uint32_t ShownSize(uint32_t of_entry, uint32_t of_picture) {
+  constexpr uint32_t kBlock = 16;
+  return of_entry < of_picture && of_picture - of_entry < kBlock ? of_entry : of_picture;
+}
+
+}  // namespace
 
 ResultCode CMPEG4Splitter::InputData(const uint8_t* data, uint32_t length, SourceChunk* chunk) {
   if (!data) return TQ_ERR_PARAM;
@@ -55,6 +64,8 @@ ResultCode CMPEG4Splitter::TakeVideo(const IsoFrameInfo& info) {
   probe.width = format.width;
   probe.height = format.height;
   if (const ResultCode result = GetFrameInfo(format.codec, frame_.bytes(), &probe); result != TQ_OK) return result;
+  probe.width = ShownSize(format.width, probe.width);
+  probe.height = ShownSize(format.height, probe.height);
   const auto type = static_cast<FrameType>(probe.frame_type);
   if (!AcceptVideo(type, info.stamp_ms, {})) return TQ_OK;
   video_.frame_number = video_.absolute_frame_number = info.number;

@@ -3,16 +3,6 @@
 #include "format/stream_types.h"
 
 namespace tessel {
-namespace {
-
-ResultCode SetTrack(int32_t track, std::atomic<int32_t>* choice) {
-  constexpr int32_t kLastTrack = 16;
-  if (track < 0 || track > kLastTrack) return TQ_ERR_PARAM;
-  *choice = track;
-  return TQ_OK;
-}
-
-}  // namespace
 
 ResultCode CMPEG2Splitter::ResetParser() {
   demuxer_->Reset();
@@ -21,17 +11,7 @@ ResultCode CMPEG2Splitter::ResetParser() {
 
 ResultCode CMPEG2Splitter::Close() {
   demuxer_ = PSTSDEMUX_Create({format_});
-  video_track_ = audio_track_ = 0;
   return CameraSplitter::Close();
-}
-
-ResultCode CMPEG2Splitter::SetVideoTrackCnt(int32_t track) { return SetTrack(track, &video_track_); }
-ResultCode CMPEG2Splitter::SetAudioTrackCnt(int32_t track) { return SetTrack(track, &audio_track_); }
-
-ResultCode CMPEG2Splitter::SetVehDecodeLevel(uint32_t level) {
-  if (level == 0) return TQ_ERR_PARAM;
-  private_data_.SetVehicleLevel(level);
-  return TQ_OK;
 }
 
 ResultCode CMPEG2Splitter::GetExtraInfo(uint8_t* twelve_bytes) {
@@ -48,10 +28,9 @@ ResultCode CMPEG2Splitter::Flush() {
 }
 
 ResultCode CMPEG2Splitter::Demultiplex(ByteSpan* bytes, bool flush) {
-  PsTsDemuxIo io{.data = *bytes,
-                 .flush = flush,
-                 .tracks = {video_track_, audio_track_},
-                 .keeps_damaged = !Skips(kSkipDamaged)};
+  const SharedSettings& settings = owner_.Settings();
+  const TrackChoice tracks{settings.Get(&PlayerSettings::video_track), settings.Get(&PlayerSettings::audio_track)};
+  PsTsDemuxIo io{.data = *bytes, .flush = flush, .tracks = tracks, .keeps_damaged = !Skips(kSkipDamaged)};
   demuxer_->program.use = watched() ? PsTsUse::kWatching : PsTsUse::kPlaying;
   ResultCode result = TQ_OK;
   while (result == TQ_OK && !HasReady()) {

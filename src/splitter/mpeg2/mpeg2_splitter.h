@@ -1,7 +1,6 @@
 // The splitter of MPEG-2 program and transport streams, the form of most recordings.
 #pragma once
 
-#include <atomic>
 #include <memory>
 
 #include "splitter/camera_splitter.h"
@@ -18,10 +17,6 @@ class CMPEG2Splitter final : public CameraSplitter {
   ResultCode ResetParser() override;
   ResultCode Close() override;
 
-  // 0 to 16. The choice takes effect with the next map of the stream.
-  ResultCode SetVideoTrackCnt(int32_t track) override;
-  ResultCode SetAudioTrackCnt(int32_t track) override;
-  ResultCode SetVehDecodeLevel(uint32_t level) override;
   ResultCode GetExtraInfo(uint8_t* twelve_bytes) override;
 
  private:
@@ -32,8 +27,6 @@ class CMPEG2Splitter final : public CameraSplitter {
   ResultCode TakePrivatePackets(const PsTsOutputRecord& frame);
 
   std::unique_ptr<PsTsDemuxContext> demuxer_;
-  std::atomic<int32_t> video_track_{0};
-  std::atomic<int32_t> audio_track_{0};
 };
 
 }  // namespace tessel

@@ -54,7 +54,7 @@ std::unique_ptr<IIndexSource> IndexSourceOf(const std::string& format) {
 void IndexAndRead(IIndexSource& index, const std::filesystem::path& file) {
   FileDescription opened;
   if (CFileManager().Open(file.c_str(), &opened) != TQ_OK || index.Open(file.c_str(), opened.header) != TQ_OK) return;
-  index.Scan([](std::string_view) {});
+  index.Scan([] {});
   const SharedKeyFrames key_frames = index.GetKeyFrameList();
 
   test::SplitterStandIn splitter(1000);  // smaller than some units

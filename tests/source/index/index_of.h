@@ -24,10 +24,8 @@ inline Index IndexOf(const std::filesystem::path& file) {
   FileDescription description;
   index.result = manager.Open(file.c_str(), &description);
   index.opened = description.info;
-  const auto on_progress = [&](std::string_view text) {
-    if (text == kIndexDone) done.set_value();
-  };
-  if (!manager.SetCallback(on_progress)) return index;
+  if (index.result != TQ_OK) return index;
+  manager.SetCallback([&done] { done.set_value(); });
   done.get_future().wait();
   index.video = manager.GetRange();
   index.key_frames = *manager.GetKeyFrameList();

@@ -287,7 +287,7 @@ TEST(IndexOfRecordings, IsNeverDoneWhenItWasStopped) {
   CFileManager manager;
   FileDescription description;
   ASSERT_EQ(manager.Open(file.path().c_str(), &description), TQ_OK);
-  ASSERT_TRUE(manager.SetCallback([](std::string_view text) { ADD_FAILURE() << text; }));
+  ASSERT_TRUE(manager.SetCallback([] { ADD_FAILURE(); }));
   manager.Release();
 }
 

@@ -1,0 +1,20 @@
+// Recorders reserve their files: what they have not written yet is zeros, up to many gigabytes of them.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+
+#include "base/bytes/byte_reader.h"
+#include "base/os/file.h"
+
+namespace tessel {
+
+inline bool IsZero(ByteSpan bytes) {
+  return std::ranges::all_of(bytes, [](uint8_t byte) { return byte == 0; });
+}
+
+// These look at a few places only, and leave the file somewhere else.
+bool IsEmptyFrom(SysFile* file, uint64_t offset);
+uint64_t FindWrittenEnd(SysFile* file);  // the file's size when it is full, else not far behind what is written
+
+}  // namespace tessel
