@@ -30,7 +30,8 @@ struct PicturePlace {
 
 class PictureHeaders {
  public:
-  static constexpr size_t kLookAhead = 16;  // bytes of a unit that tell what it is
+  static constexpr size_t kLookAhead = 16;  // so many bytes of a unit tell what it is, whatever the codec
+  size_t LookAhead() const { return codec_ == kCodecMpeg2 || h264_.fields ? kLookAhead : 4; }  // pictures may be short
 
   static constexpr bool Know(CodecId codec) {
     return codec == kCodecH264 || codec == kCodecH265 || codec == kCodecMpeg2 || codec == kCodecMpeg4;

@@ -11,7 +11,7 @@ static constexpr size_t kCodeSize = 3;
 std::optional<size_t> PictureStarts::FindNext(ByteSpan bytes, bool begun, const Packet& packet, bool at_end) {
   for (size_t unit; (unit = FindNal(bytes, scanned_)) != kNoStartCode; scanned_ = unit) {
     const size_t code = unit - kCodeSize;
-    if (bytes.size() - unit < PictureHeaders::kLookAhead && !at_end) {
+    if (bytes.size() - unit < headers_.LookAhead() && !at_end) {
       scanned_ = code;
       return std::nullopt;
     }
