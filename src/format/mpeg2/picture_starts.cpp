@@ -50,7 +50,8 @@ PictureStarts::Head PictureStarts::Judge(ByteSpan bytes, ByteSpan head, bool new
   const ByteSpan first = head.subspan(unit);
   const PictureUnit kind = headers_.KindOf(first);
   if (kind == PictureUnit::kOther || !HasPicture()) return kGoesOn;
-  const bool same_frame = kind == PictureUnit::kPicture && headers_.AreOneFrame(bytes.subspan(picture_), first, new_stamp);
+  const bool same_frame =
+      kind == PictureUnit::kPicture && headers_.AreOneFrame(bytes.subspan(picture_), first, new_stamp);
   return same_frame ? kGoesOn : kBegins;
 }
 

@@ -28,10 +28,10 @@ class PictureTimes {
   int64_t OrderOf(const PicturePlace& place) const;
   double StepTicks(const PicturePlace& place) const;
 
-  Place base_;                // that others are reckoned from
-  int64_t order_ = 0;         // of the last picture
-  int64_t latest_ = 0;        // time of the picture that is shown last
-  double measured_step_ = 0;  // between stamps, for streams that don't tell their rate
+  Place base_;                        // that others are reckoned from
+  int64_t order_ = 0;                 // of the last picture
+  int64_t latest_ = 0;                // time of the picture that is shown last
+  double measured_step_ = 0;          // between stamps, for streams that don't tell their rate
   std::optional<uint32_t> stamp_;     // of base_
   std::optional<uint32_t> distance_;  // from the stream's own clock to the stamps
 };

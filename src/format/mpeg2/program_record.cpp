@@ -81,7 +81,8 @@ PsTsStreamRecord* PsTsProgramRecord::FindUnlisted(uint8_t stream_id) {
   };
   if (IsVideoId(stream_id)) return has_map_ && !HasVideo() ? take(&streams_[kVideo], kCodecNone) : nullptr;
   if (stream_id != kPrivateStream1 && stream_id != kPrivateStream2) return nullptr;
-  const auto free = std::find_if(streams_.begin() + kFirstPrivate, streams_.end(), [](const auto& s) { return s.id == 0; });
+  const auto free =
+      std::find_if(streams_.begin() + kFirstPrivate, streams_.end(), [](const auto& s) { return s.id == 0; });
   return free == streams_.end() ? nullptr : take(&*free, kCodecPrivate);
 }
 
@@ -135,7 +136,8 @@ void PsTsProgramRecord::Begin(PsTsStreamRecord* stream, const PesHeader& header,
     private_at_ = at;
   }
   // Our devices begin a packet with every picture, and may encrypt what is in it.
-  const bool by_codes = is_video && !direct && !IsFromOurDevice() && header.scrambling == 0 && PictureHeaders::Know(stream->codec);
+  const bool by_codes =
+      is_video && !direct && !IsFromOurDevice() && header.scrambling == 0 && PictureHeaders::Know(stream->codec);
   news_ = true;
   if (!by_codes && stream->GoesOn(header)) {
     if (is_video) lead_.reset();
@@ -277,8 +279,8 @@ bool PsTsProgramRecord::MayGo(const Queued& queued) const {
   return (!queued.time || times_.IsSet()) && !IsBehindPicture(queued.frame);
 }
 
-// Gives the time of a picture that must wait for the first stamp. Most streams stamp them all: until one doesn't, only the
-// header of the last picture is kept.
+// Gives the time of a picture that must wait for the first stamp. Most streams stamp them all: until one doesn't, only
+// the header of the last picture is kept.
 std::optional<int64_t> PsTsProgramRecord::Stamp(PsTsStreamRecord* video) {
   std::optional<uint32_t>& stamp = video->frame().stamp;
   if (!video->GoesByCodes()) return std::nullopt;

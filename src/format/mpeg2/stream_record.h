@@ -1,4 +1,5 @@
-// One elementary stream of a program, cut into frames. Where a picture begins and ends is decided here and nowhere else.
+// One elementary stream of a program, cut into frames. Where a picture begins and ends is decided here and nowhere
+// else.
 #pragma once
 
 #include <cstdint>
@@ -91,7 +92,8 @@ class PsTsStreamRecord {
   const PsTsOutputRecord& frame() const { return frame_.record; }
   void Release();  // the complete frame. The next one may be complete too
   void ReleasePiece() { frame_.record.bytes.Clear(); }
-  // Of a complete picture that goes by its codes, to be asked once. It can be kept, to be asked when another one needs it.
+  // Of a complete picture that goes by its codes, to be asked once. It can be kept, to be asked when another one needs
+  // it.
   bool GoesByCodes() const { return by_codes_; }
   bool HasParameters() const { return starts_.HasParameters(); }
   PicturePlace Place() { return starts_.Place(frame_.record.bytes.bytes()); }
@@ -123,9 +125,9 @@ class PsTsStreamRecord {
   bool by_codes_ = false;
   PictureStarts starts_;
   // Most multiplexes begin a packet with every picture, and then only the first bytes of packets are looked at.
-  bool begins_anywhere_ = false;   // a picture has begun elsewhere
-  int unsure_ = kFirstPictures;    // so many pictures more are looked through
-  bool looks_through_ = false;     // the packet
+  bool begins_anywhere_ = false;  // a picture has begun elsewhere
+  int unsure_ = kFirstPictures;   // so many pictures more are looked through
+  bool looks_through_ = false;    // the packet
   Packet packet_, former_;
   Frame frame_, next_;
   bool complete_ = false;  // `frame_` is: what comes belongs to `next_`

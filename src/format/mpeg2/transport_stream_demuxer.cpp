@@ -43,8 +43,8 @@ bool TransportStreamDemuxer::IsIntact(const PsTsDemuxIo& io) const {
   return !skipped_ && !io.data.empty() && io.data[0] == kTsSyncByte;
 }
 
-// Goes to the next sync byte that has another one a packet behind it. If bytes are missing there, they may be missing in
-// the last packet that was read.
+// Goes to the next sync byte that has another one a packet behind it. If bytes are missing there, they may be missing
+// in the last packet that was read.
 bool TransportStreamDemuxer::FindPacket(PsTsDemuxIo* io) {
   const ByteSpan bytes = io->data;
   size_t at = 0;

@@ -140,7 +140,8 @@ bool Mpeg2Source::Take(const PsTsOutputRecord& record, Picture* picture) {
   if (*access >= IndexedPicture::kIntra) lost_ = false;
   if (lost_ && !counts_all_) return false;
   // Reading begins with a packet, and there with its first key frame.
-  const bool can_enter = *access >= IndexedPicture::kSeekPoint && std::exchange(entered_, record.place.packet) != record.place.packet;
+  const bool can_enter =
+      *access >= IndexedPicture::kSeekPoint && std::exchange(entered_, record.place.packet) != record.place.packet;
   if (!can_enter && *access >= IndexedPicture::kSeekPoint) access = IndexedPicture::kNoAccess;
   *picture = {.place = record.place, .access = *access, .stamp = *record.stamp, .number = {}, .date = {}};
   if (record.extra) picture->number = record.extra->frame_number;

@@ -26,7 +26,7 @@ class Mpeg2Source : public IIndexSource {
   struct Picture {
     PsTsPlace place;
     IndexedPicture::Access access = IndexedPicture::kNoAccess;
-    uint32_t stamp = 0;  // 45 kHz
+    uint32_t stamp = 0;              // 45 kHz
     std::optional<uint32_t> number;  // the recorder's
     _TQ_SYSTEM_TIME_ date{};
   };
