@@ -39,15 +39,6 @@ ResultCode ProbeOwnH264(ByteSpan frame, FrameProbeInfo* info) {
   }
 }
 
-// `picture` begins behind its start code. The picture coding extension follows the header at once.
-void ReadMpeg2Field(ByteSpan picture, FrameProbeInfo* info) {
-  constexpr uint8_t kExtension = 0xB5, kFrame = 3;
-  info->temporal_reference = LoadBe16(picture.data()) >> 6;
-  const size_t at = FindNal(picture);
-  if (at == kNoStartCode || picture.size() - at < 4 || picture[at] != kExtension) return;
-  info->field = (picture[at + 3] & 3) % kFrame;
-}
-
 ResultCode ProbeMpeg2(ByteSpan frame, FrameProbeInfo* info) {
   constexpr uint8_t kPicture = 0x00, kSequence = 0xB3;
   for (size_t at = FindNal(frame); at != kNoStartCode && at < frame.size(); at = FindNal(frame, at)) {
@@ -139,6 +130,16 @@ ResultCode ProbeSvac(ByteSpan frame, FrameProbeInfo* info) {
 }
 
 }  // namespace
+
+// The picture coding extension follows the header at once.
+void ReadMpeg2Field(ByteSpan picture, FrameProbeInfo* info) {
+  constexpr uint8_t kExtension = 0xB5, kFrame = 3;
+  if (picture.size() < 2) return;
+  info->temporal_reference = LoadBe16(picture.data()) >> 6;
+  const size_t at = FindNal(picture);
+  if (at == kNoStartCode || picture.size() - at < 4 || picture[at] != kExtension) return;
+  info->field = (picture[at + 3] & 3) % kFrame;
+}
 
 ResultCode GetFrameInfo(CodecId codec, ByteSpan frame, FrameProbeInfo* info) {
   if (!info || frame.empty()) return TQ_ERR_PARAM;

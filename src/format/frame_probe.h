@@ -34,6 +34,9 @@ inline constexpr size_t kLongestEmptyMpeg4Picture = 10;
 // or no picture found; what parameter sets told before is in `info` all the same.
 ResultCode GetFrameInfo(CodecId codec, ByteSpan frame, FrameProbeInfo* info);
 
+// Sets `field` and `temporal_reference` from a picture header, behind its start code.
+void ReadMpeg2Field(ByteSpan picture, FrameProbeInfo* info);
+
 // GetFrameInfo for the frames of one stream. An SVAC slice header can be read only by what the last sequence header
 // said of interlacing, which GetFrameInfo takes from `info`.
 class StreamProbe {

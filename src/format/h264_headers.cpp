@@ -38,10 +38,10 @@ void SkipScalingList(BitReader& bits, int entries) {
 }
 
 // And answers the format.
-uint32_t SkipChromaFormat(BitReader& bits) {
+uint32_t SkipChromaFormat(BitReader& bits, bool* colour_planes) {
   const uint32_t chroma_format = bits.Ue();
-  if (chroma_format == 3) bits.Bit();  // separate_colour_plane_flag
-  bits.Ue();                           // bit depths
+  *colour_planes = chroma_format == 3 && bits.Flag();
+  bits.Ue();  // bit depths
   bits.Ue();
   bits.Bit();                                                        // qpprime_y_zero_transform_bypass_flag
   const int lists = !bits.Flag() ? 0 : chroma_format == 3 ? 12 : 8;  // seq_scaling_matrix_present_flag
@@ -51,10 +51,10 @@ uint32_t SkipChromaFormat(BitReader& bits) {
   return chroma_format;
 }
 
-bool SkipPictureOrder(BitReader& bits) {
+bool ReadPictureOrder(BitReader& bits, H264Counting* counting) {
   switch (bits.Ue()) {
     case 0:
-      bits.Ue();
+      counting->order_bits = static_cast<uint8_t>(4 + bits.Ue() % 13);
       return true;
     case 1: {
       bits.Bit();
@@ -92,14 +92,15 @@ float ReadFrameRate(BitReader& bits) {
 
 }  // namespace
 
-bool ReadH264Sequence(ByteSpan unit, FrameProbeInfo* info) {
+bool ReadH264Sequence(ByteSpan unit, FrameProbeInfo* info, H264Counting* counting) {
   BitReader bits(unit, BitReader::kSkipEmulation);
   const uint32_t profile = bits.Bits(8);
   bits.Bits(16);  // constraints, level
   bits.Ue();
-  const uint32_t chroma_format = HasChromaFormat(profile) ? SkipChromaFormat(bits) : 1;
-  bits.Ue();  // log2_max_frame_num_minus4
-  if (!SkipPictureOrder(bits)) return false;
+  H264Counting counts;
+  const uint32_t chroma_format = HasChromaFormat(profile) ? SkipChromaFormat(bits, &counts.colour_planes) : 1;
+  counts.frame_bits = static_cast<uint8_t>(4 + bits.Ue() % 13);
+  if (!ReadPictureOrder(bits, &counts)) return false;
   const uint32_t reference_frames = bits.Ue();
   const bool number_gaps = bits.Flag();  // gaps_in_frame_num_value_allowed_flag
   const uint32_t width_in_mbs = bits.Ue();
@@ -121,6 +122,8 @@ bool ReadH264Sequence(ByteSpan unit, FrameProbeInfo* info) {
   if (cropped_width >= width || cropped_height >= height) return false;
   info->width = width - static_cast<uint32_t>(cropped_width);
   info->height = height - static_cast<uint32_t>(cropped_height);
+  counts.fields = interlaced;
+  if (counting) *counting = counts;
   info->interlaced = interlaced;
   info->reference_frames = reference_frames;
   info->number_gaps = number_gaps;
@@ -143,6 +146,18 @@ FrameType ReadH264SliceType(ByteSpan unit) {
     default:
       return FrameType{};
   }
+}
+
+H264SliceCounts ReadH264SliceCounts(ByteSpan unit, const H264Counting& counting, bool idr) {
+  H264SliceCounts counts;
+  BitReader bits(unit, BitReader::kSkipEmulation);
+  for (int i = 0; i < 3; ++i) bits.Ue();  // first_mb_in_slice, slice_type, pic_parameter_set_id
+  if (counting.colour_planes) bits.Bits(2);
+  counts.frame = bits.Bits(counting.frame_bits);
+  if (counting.fields && bits.Flag()) counts.field = bits.Flag() ? 2 : 1;
+  if (idr) bits.Ue();  // idr_pic_id
+  counts.order = bits.Bits(counting.order_bits);
+  return counts;
 }
 
 }  // namespace tessel

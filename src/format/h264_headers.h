@@ -6,8 +6,22 @@
 
 namespace tessel {
 
+// What the slices of a sequence count with.
+struct H264Counting {
+  bool fields = false;  // pictures may be fields
+  bool colour_planes = false;
+  uint8_t frame_bits = 0;
+  uint8_t order_bits = 0;  // 0: pictures are shown in the order that they are decoded in, or by a rule of their own
+};
+struct H264SliceCounts {
+  uint32_t frame = 0;
+  uint32_t order = 0;
+  uint8_t field = 0;  // 1 top, 2 bottom; 0: a frame
+};
+
 // Size, interlacing, frame rate and references. False for a damaged set, which changes nothing.
-bool ReadH264Sequence(ByteSpan unit, FrameProbeInfo* info);
+bool ReadH264Sequence(ByteSpan unit, FrameProbeInfo* info, H264Counting* counting = nullptr);
 FrameType ReadH264SliceType(ByteSpan unit);  // 0 for switching slices and damage
+H264SliceCounts ReadH264SliceCounts(ByteSpan unit, const H264Counting& counting, bool idr);
 
 }  // namespace tessel

@@ -20,7 +20,7 @@ void SkipProfileTierLevel(BitReader& bits, int sub_layers) {
 
 }  // namespace
 
-bool ReadH265Sequence(ByteSpan unit, FrameProbeInfo* info) {
+bool ReadH265Sequence(ByteSpan unit, FrameProbeInfo* info, H265Counting* counting) {
   BitReader bits(unit, BitReader::kSkipEmulation);
   bits.Skip(16 + 4);
   const int sub_layers = static_cast<int>(bits.Bits(3));  // sps_max_sub_layers_minus1
@@ -28,7 +28,7 @@ bool ReadH265Sequence(ByteSpan unit, FrameProbeInfo* info) {
   SkipProfileTierLevel(bits, sub_layers);
   bits.Ue();
   const uint32_t chroma_format = bits.Ue();
-  if (chroma_format == 3) bits.Bit();  // separate_colour_plane_flag
+  const bool colour_planes = chroma_format == 3 && bits.Flag();
   const uint32_t width = bits.Ue();
   const uint32_t height = bits.Ue();
   uint64_t cropped_width = 0, cropped_height = 0;
@@ -42,7 +42,37 @@ bool ReadH265Sequence(ByteSpan unit, FrameProbeInfo* info) {
   if (cropped_width >= width || cropped_height >= height) return false;
   info->width = width - static_cast<uint32_t>(cropped_width);
   info->height = height - static_cast<uint32_t>(cropped_height);
+  if (!counting) return true;
+  bits.Ue();  // bit depths
+  bits.Ue();
+  counting->colour_planes = colour_planes;
+  counting->order_bits = static_cast<uint8_t>(4 + bits.Ue() % 13);
   return true;
+}
+
+void ReadH265PictureSet(ByteSpan unit, H265Counting* counting) {
+  BitReader bits(unit, BitReader::kSkipEmulation);
+  bits.Skip(16);
+  bits.Ue();
+  bits.Ue();
+  bits.Bit();  // dependent_slice_segments_enabled_flag
+  counting->output_flag = bits.Flag();
+  counting->extra_bits = static_cast<uint8_t>(bits.Bits(3));
+}
+
+uint32_t ReadH265Order(ByteSpan unit, const H265Counting& counting) {
+  constexpr uint32_t kIdrWithLeading = 19, kIdr = 20;
+  BitReader bits(unit, BitReader::kSkipEmulation);
+  const uint32_t type = bits.Bits(16) >> 9;
+  if (type == kIdrWithLeading || type == kIdr) return 0;
+  bits.Bit();                                // first_slice_segment_in_pic_flag
+  if (type >= 16 && type <= 23) bits.Bit();  // no_output_of_prior_pics_flag
+  bits.Ue();                                 // slice_pic_parameter_set_id
+  bits.Skip(counting.extra_bits);
+  bits.Ue();  // slice_type
+  if (counting.output_flag) bits.Bit();
+  if (counting.colour_planes) bits.Bits(2);
+  return bits.Bits(counting.order_bits);
 }
 
 FrameType ReadH265SliceType(ByteSpan unit) {

@@ -21,6 +21,7 @@ ResultCode ReadTsPacket(ByteSpan bytes, TsPacket* packet) {
   *packet = {};
   packet->pid = LoadBe16(&bytes[1]) & 0x1FFF;
   packet->unit_start = (bytes[1] & 0x40) != 0;
+  packet->counter = bytes[3] & 0x0F;
   const bool has_adaptation = (bytes[3] & 0x20) != 0;
   const bool has_payload = (bytes[3] & 0x10) != 0;
   size_t payload = 4;
@@ -28,8 +29,9 @@ ResultCode ReadTsPacket(ByteSpan bytes, TsPacket* packet) {
     const uint8_t length = bytes[4];
     payload += 1 + length;
     if (payload > kTsPacketSize) return TQ_ERR_DECODE;
-    constexpr uint8_t kHasClock = 0x10, kHasOtherFields = 0x0F, kFlagsAndClock = 7;
+    constexpr uint8_t kDiscontinuity = 0x80, kHasClock = 0x10, kHasOtherFields = 0x0F, kFlagsAndClock = 7;
     const uint8_t flags = length > 0 ? bytes[5] : 0;
+    packet->discontinuity = (flags & kDiscontinuity) != 0;
     if (length >= kFlagsAndClock && (flags & kHasClock) != 0) packet->clock = LoadBe32(&bytes[6]);
     packet->stuffed = flags == 0 || ((flags & kHasOtherFields) == 0 && length > (packet->clock ? kFlagsAndClock : 1));
   }

@@ -19,6 +19,8 @@ inline constexpr uint8_t kTsSyncByte = 0x47;
 
 struct TsPacket {
   uint16_t pid = 0;
+  uint8_t counter = 0;            // of the packets of its PID that carry payload, 4 bits
+  bool discontinuity = false;     // announced: the counter jumps here
   bool unit_start = false;        // a PES packet or a table section begins in it
   bool stuffed = false;           // filled up to its size, as the last one of a PES packet mostly is
   std::optional<uint32_t> clock;  // program clock reference
@@ -64,6 +66,10 @@ ResultCode ReadPesHeader(ByteSpan bytes, PesHeader* header);
 // For any stream id, at the start of a transport packet's payload. Nothing depends on the length there, and multiplexes
 // cut that of a long picture to 16 bits: one that cannot be true counts as not told.
 ResultCode ReadTsPesHeader(ByteSpan payload, PesHeader* header);
+
+// A private packet in them begins with its sub-type and the number of words that follow, 16 bits each.
+inline constexpr size_t kPrivateLengthEnd = 4;
+inline size_t PrivatePacketSize(ByteSpan start) { return kPrivateLengthEnd + size_t{4} * LoadBe16(&start[2]); }
 
 // Offset of the next 00 00 01 followed by a stream id of at least `lowest_id`; bytes.size() when there is none.
 size_t FindPsStartCode(ByteSpan bytes, uint8_t lowest_id = 0xB9);

@@ -73,7 +73,7 @@ ResultCode ByteFeed::Start(Stretch stretch, std::optional<Stretch> then, const S
 
 ResultCode ByteFeed::ReadData() {
   Announce();
-  const PumpStep step = HandOn(owner_, *buffer_);
+  const PumpStep step = HandOn(owner_, *buffer_, false);
   NoteProgress(step.left);
   return step.result == TQ_ERR_NEED_DATA ? ReadMore(step.taken) : step.result;
 }

@@ -5,7 +5,7 @@
 #include <cstdint>
 
 #include "format/aac_rates.h"
-#include "splitter/frame_buffer.h"
+#include "format/frame_buffer.h"
 
 namespace tessel {
 

@@ -20,9 +20,11 @@ class ByteSplitter : public SplitterBase {
   // The same at the end of the data, for frames that no further byte completes.
   virtual ResultCode Flush() { return TQ_ERR_NEED_DATA; }
 
-  bool pulling() const { return pulling_; }  // sound is not wanted then
+  bool pulling() const { return pulling_; }    // sound is not wanted then
+  bool watched() const { return watched_; }  // the stream is live
 
  private:
+  bool watched_ = false;
   bool pulling_ = false;
 };
 

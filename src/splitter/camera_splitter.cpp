@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "splitter/refresh_level.h"
+#include "format/refresh_level.h"
 
 namespace tessel {
 

@@ -9,7 +9,7 @@
 #include "format/frame_probe.h"
 #include "format/ts_tables.h"
 #include "splitter/byte_splitter.h"
-#include "splitter/frame_buffer.h"
+#include "format/frame_buffer.h"
 #include "splitter/leading_packets.h"
 #include "splitter/picture_merger.h"
 #include "splitter/private_data.h"

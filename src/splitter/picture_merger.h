@@ -3,7 +3,7 @@
 
 #include <utility>
 
-#include "splitter/frame_buffer.h"
+#include "format/frame_buffer.h"
 
 namespace tessel {
 

@@ -5,8 +5,8 @@
 
 #include "base/os/port_lock.h"
 #include "base/os/thread.h"
-#include "splitter/frame_buffer.h"
-#include "splitter/refresh_level.h"
+#include "format/frame_buffer.h"
+#include "format/refresh_level.h"
 
 namespace tessel {
 namespace {

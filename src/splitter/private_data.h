@@ -11,17 +11,14 @@
 #include "base/media/frame_info.h"
 #include "base/media/private_types.h"
 #include "base/media/stage_owner.h"
-#include "splitter/frame_buffer.h"
+#include "format/frame_buffer.h"
+#include "format/ts_packets.h"
 #include "splitter/watermark.h"
 
 namespace tessel {
 
 // What a packet begins with. Program streams put sub-type and length, 4 bytes, in front of the 8 that RTP has.
 enum class PrivateHeader : uint32_t { kRtp = 8, kProgramStream = 12 };
-
-// A packet of a program stream begins with its sub-type and the number of words that follow, 16 bits each.
-inline constexpr size_t kPrivateLengthEnd = 4;
-inline size_t PrivatePacketSize(ByteSpan start) { return kPrivateLengthEnd + size_t{4} * LoadBe16(&start[2]); }
 
 // Makes such a packet of a unit again. Empty for the kinds that are not recorded.
 std::vector<uint8_t> WritePrivatePacket(const PrivateFrameInfo& info, ByteSpan data);

@@ -13,6 +13,7 @@ namespace tessel {
 // From the source: everything unread at once. The splitter takes one payload and says how much it left.
 struct SourceChunk {
   uint32_t left = 0;  // written: bytes at the end that were not taken
+  bool live = false;  // somebody watches: what seems complete is wanted at once
   // Not 0 after a jump: the key frame that follows has this number, counted from 1, and this stamp. MP4, whose data is
   // the file's path, reads on from there.
   uint32_t frame_number = 0;

@@ -61,13 +61,4 @@ bool IsEntryPoint(CodecId codec, ByteSpan picture, uint32_t reference_frames) {
   return true;
 }
 
-// They tell it by the reference priority (H.264) or the temporal layer (H.265) of the slice.
-bool NeedsOnlyKeyFrame(ByteSpan slice) {
-  constexpr uint8_t kAvc[] = {0, 0, 0, 1, 0x41}, kHevc[] = {0, 0, 0, 1, 0x02, 0x02};
-  const auto begins_with = [slice](ByteSpan with) {
-    return slice.size() >= with.size() && std::equal(with.begin(), with.end(), slice.begin());
-  };
-  return begins_with(kAvc) || begins_with(kHevc);
-}
-
 }  // namespace tessel

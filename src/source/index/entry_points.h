@@ -10,8 +10,4 @@ namespace tessel {
 // `reference_frames` is what the last parameter set has told.
 bool IsEntryPoint(CodecId codec, ByteSpan picture, uint32_t reference_frames);
 
-// Of a slice of another picture: whether the last key frame is all that it refers to. Some recorders mark their streams
-// so.
-bool NeedsOnlyKeyFrame(ByteSpan slice);
-
 }  // namespace tessel

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "format/mp4_boxes.h"
-#include "splitter/frame_buffer.h"
+#include "format/frame_buffer.h"
 
 namespace tessel {
 

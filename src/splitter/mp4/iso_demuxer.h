@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "splitter/frame_buffer.h"
+#include "format/frame_buffer.h"
 #include "splitter/mp4/iso_track.h"
 
 namespace tessel {

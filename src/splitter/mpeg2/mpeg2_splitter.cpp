@@ -30,17 +30,17 @@ ResultCode CMPEG2Splitter::Flush() {
 ResultCode CMPEG2Splitter::Demultiplex(ByteSpan* bytes, bool flush) {
   const SharedSettings& settings = owner_.Settings();
   const TrackChoice tracks{settings.Get(&PlayerSettings::video_track), settings.Get(&PlayerSettings::audio_track)};
-  PsTsDemuxIo io{.data = *bytes, .flush = flush, .tracks = tracks};
+  PsTsDemuxIo io{.data = *bytes, .flush = flush, .tracks = tracks, .keeps_damaged = !Skips(kSkipDamaged)};
+  demuxer_->program.use = watched() ? PsTsUse::kWatching : PsTsUse::kPlaying;
   ResultCode result = TQ_OK;
   while (result == TQ_OK && !HasReady()) {
     PSTSDEMUX_Parse(&io, demuxer_.get());
     if (io.record) {
       result = Take(io.record);
-    } else if (!io.damaged) {
-      result = TQ_ERR_NEED_DATA;
-    } else if (Skips(kSkipDamaged)) {
+    } else if (io.damaged) {
       LoseTrack();
-      demuxer_->program.DropFrames();
+    } else {
+      result = TQ_ERR_NEED_DATA;
     }
   }
   *bytes = io.data;

@@ -4,7 +4,7 @@
 #include <memory>
 
 #include "splitter/camera_splitter.h"
-#include "splitter/mpeg2/demuxer.h"
+#include "format/mpeg2/demuxer.h"
 
 namespace tessel {
 

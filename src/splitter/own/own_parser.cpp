@@ -4,7 +4,7 @@
 #include <cstring>
 #include <utility>
 
-#include "splitter/frame_buffer.h"
+#include "format/frame_buffer.h"
 
 namespace tessel {
 namespace {

@@ -6,7 +6,7 @@
 #include <cstdint>
 
 #include "format/ts_tables.h"
-#include "splitter/frame_buffer.h"
+#include "format/frame_buffer.h"
 #include "splitter/rtp/rtp_packet.h"
 
 namespace tessel {

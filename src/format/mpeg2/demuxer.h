@@ -1,10 +1,12 @@
-// What program and transport streams (ISO/IEC 13818-1) are read with.
+// Reads program and transport streams (ISO/IEC 13818-1). Whoever wants to know what is in one asks here: the splitter
+// takes its frames, the index the beginnings of its pictures, the probe the streams that are played.
 #pragma once
 
 #include <functional>
 #include <memory>
+#include <vector>
 
-#include "splitter/mpeg2/program_record.h"
+#include "format/mpeg2/program_record.h"
 
 namespace tessel {
 
@@ -12,12 +14,11 @@ struct PsTsDemuxIo {
   ByteSpan data;       // what was not consumed is left here: offer it again with what follows it
   bool flush = false;  // no data follows: the frames under assembly are complete
   TrackChoice tracks;
+  bool keeps_damaged = false;  // frames go on over what is missing
 
   // Written. With neither, more bytes are needed.
   PsTsOutputRecord* record = nullptr;  // stays until the next call
   bool damaged = false;                // something was lost here
-
-  void Consume(size_t count) { data = data.subspan(count); }
 };
 
 struct PsTsDemuxParam {
@@ -31,13 +32,29 @@ class PsTsDemuxContext {
  public:
   virtual ~PsTsDemuxContext() = default;
 
-  // Reads a packet, or as much of it as there is. False when the call is over.
+  // Reads a packet, or as much of it as there is. False when more bytes are needed.
   virtual bool ReadPacket(PsTsDemuxIo* io) = 0;
+  virtual void Finish(PsTsDemuxIo* /*io*/) {}  // no more come
+  // Whether what follows shows that the last packet was all there.
+  virtual bool IsIntact(const PsTsDemuxIo& /*io*/) const { return true; }
   // Other bytes follow than those expected. What is known of the streams stays.
-  virtual void Reset() { program.DropFrames(); }
+  virtual void Reset() { program.Restart(); }
 
   PsTsDemuxParam param;
   PsTsProgramRecord program;
+  uint64_t position = 0;  // of the next byte in the input
+  bool has_map = false;   // of any program
+  // The packets that have told what is played, for whoever begins to read behind them.
+  std::vector<uint8_t> tables;
+
+ protected:
+  void Consume(size_t count, PsTsDemuxIo* io) {
+    io->data = io->data.subspan(count);
+    position += count;
+  }
+  void Lose(PsTsDemuxIo* io) {
+    if (!io->keeps_damaged) program.LoseAll();
+  }
 };
 
 constexpr uint32_t PSTSDEMUX_GetVersion() { return 0x5E651102; }

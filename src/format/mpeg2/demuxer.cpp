@@ -1,17 +1,24 @@
-#include "splitter/mpeg2/demuxer.h"
+#include "format/mpeg2/demuxer.h"
 
-#include "splitter/mpeg2/program_stream_demuxer.h"
-#include "splitter/mpeg2/transport_stream_demuxer.h"
+#include "format/mpeg2/program_stream_demuxer.h"
+#include "format/mpeg2/transport_stream_demuxer.h"
 
 namespace tessel {
 namespace {
 
 void ReadRecord(PsTsDemuxIo* io, PsTsDemuxContext* context) {
-  context->program.Release();
+  PsTsProgramRecord& program = context->program;
+  program.Release();
+  if (io->flush) context->Finish(io);
   io->damaged = false;
-  io->record = io->flush ? context->program.TakeOldest() : nullptr;
-  while (!io->flush && context->ReadPacket(io)) {
-  }
+  io->record = nullptr;
+  do {
+    if (!program.HasNews()) continue;
+    // Whoever watches doesn't wait for the next packet.
+    if (!io->flush && program.use != PsTsUse::kWatching && !context->IsIntact(*io)) continue;
+    io->record = program.Take();
+    if (io->record || (io->damaged = program.TakeLoss())) return;
+  } while (io->flush ? program.EndAll() : context->ReadPacket(io));
 }
 
 }  // namespace
@@ -24,6 +31,8 @@ std::unique_ptr<PsTsDemuxContext> PSTSDEMUX_Create(const PsTsDemuxParam& param) 
     context = std::make_unique<TransportStreamDemuxer>();
   }
   context->param = param;
+  context->program.direct = param.direct;
+  context->program.whole_packets = param.format == kFormatProgramStream;
   return context;
 }
 

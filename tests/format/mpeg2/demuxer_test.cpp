@@ -1,5 +1,5 @@
 // The modes of the demultiplexer that the splitter doesn't use.
-#include "splitter/mpeg2/demuxer.h"
+#include "format/mpeg2/demuxer.h"
 
 #include <gtest/gtest.h>
 

@@ -27,6 +27,7 @@ class FrameBuffer {
     return true;
   }
   void Clear() { size_ = 0; }
+  void Truncate(uint32_t size) { size_ = std::min(size, size_); }
   void DropFront(uint32_t count) {
     count = std::min(count, size_);
     size_ -= count;

@@ -1,7 +1,7 @@
 // Reads an MPEG-2 program stream: packs of packets, whose contents a stream map tells.
 #pragma once
 
-#include "splitter/mpeg2/demuxer.h"
+#include "format/mpeg2/demuxer.h"
 
 namespace tessel {
 
@@ -17,11 +17,14 @@ class ProgramStreamDemuxer final : public PsTsDemuxContext {
   bool BeginPes(PsTsDemuxIo* io);
   bool SkipPacket(ByteSpan bytes);
   bool ReadPayload(PsTsDemuxIo* io);
+  bool Resynchronise(PsTsDemuxIo* io);
+  bool WaitOrPass(ResultCode result, PsTsDemuxIo* io);
 
   // The packet being read. Its payload is taken as it comes: no buffer has to hold a whole packet.
   uint32_t payload_left_ = 0;
   PsTsStreamRecord* stream_ = nullptr;  // null: the payload is skipped
   bool ends_frame_ = false;
+  bool in_pack_ = false;  // one has begun
 
   std::optional<uint32_t> last_stamp_;  // of any packet
 };

@@ -1,0 +1,68 @@
+// What the units of an elementary stream are to whoever puts its pictures together: H.264, H.265, MPEG-2 and MPEG-4,
+// whose start codes tell. Units come from the byte behind the start code on, and may be longer than they are.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "base/bytes/byte_reader.h"
+#include "base/media/ids.h"
+#include "format/h264_headers.h"
+#include "format/h265_headers.h"
+
+namespace tessel {
+
+enum class PictureUnit {
+  kOther,
+  kHeader,      // stands in front of a picture
+  kParameters,  // a header that PictureHeaders wants to read
+  kPicture,     // its first slice, or its own header
+};
+
+// Where a picture stands among those that are shown. Most streams number it.
+struct PicturePlace {
+  std::optional<int64_t> order;  // none: pictures are shown as they are decoded
+  uint32_t cycle = 0;            // `order` is told modulo this; 0: it is not
+  uint32_t step = 1;             // from one frame to the next
+  double frame_ticks = 0;        // 45 kHz; 0: not told
+  bool restarts = false;         // `order` counts from 0 again
+};
+
+class PictureHeaders {
+ public:
+  static constexpr size_t kLookAhead = 16;  // so many bytes of a unit tell what it is, whatever the codec
+  size_t LookAhead() const { return codec_ == kCodecMpeg2 || h264_.fields ? kLookAhead : 4; }  // pictures may be short
+
+  static constexpr bool Know(CodecId codec) {
+    return codec == kCodecH264 || codec == kCodecH265 || codec == kCodecMpeg2 || codec == kCodecMpeg4;
+  }
+  explicit PictureHeaders(CodecId codec = kCodecNone) : codec_(codec) {}
+
+  bool HaveZeroInFront() const { return codec_ == kCodecH264 || codec_ == kCodecH265; }  // of their start codes
+  PictureUnit KindOf(ByteSpan unit) const;
+  void Read(ByteSpan parameters);
+  // Whether two pictures are the fields of one frame, which then are one unit for the decoder. Those of MPEG-2 are two
+  // when the second has a stamp of its own.
+  bool AreOneFrame(ByteSpan first, ByteSpan second, bool has_own_stamp) const;
+  bool MayStandBetweenFields() const { return h264_.fields; }  // headers
+  // To be asked of every picture, in decoding order.
+  PicturePlace PlaceOf(ByteSpan picture);
+
+ private:
+  void ReadMpeg4(uint8_t code, ByteSpan body);
+  int64_t Mpeg4OrderOf(ByteSpan picture);
+
+  CodecId codec_;
+  H264Counting h264_;
+  H265Counting h265_;
+  double frame_ticks_ = 0;
+  bool new_group_ = false;  // MPEG-2: has begun in front of the next picture
+  struct {
+    int time_bits = 1;
+    uint32_t ticks_per_second = 0;
+    int64_t seconds = 0;       // of the last picture that others refer to,
+    int64_t past_seconds = 0;  // and of the one before
+  } mpeg4_;
+};
+
+}  // namespace tessel

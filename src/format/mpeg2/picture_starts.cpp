@@ -1,0 +1,79 @@
+#include "format/mpeg2/picture_starts.h"
+
+#include <utility>
+
+#include "base/bytes/annex_b.h"
+
+namespace tessel {
+
+static constexpr size_t kCodeSize = 3;
+
+std::optional<size_t> PictureStarts::FindNext(ByteSpan bytes, bool begun, const Packet& packet, bool at_end) {
+  for (size_t unit; (unit = FindNal(bytes, scanned_)) != kNoStartCode; scanned_ = unit) {
+    const size_t code = unit - kCodeSize;
+    if (bytes.size() - unit < headers_.LookAhead() && !at_end) {
+      scanned_ = code;
+      return std::nullopt;
+    }
+    const PictureUnit kind = headers_.KindOf(bytes.subspan(unit));
+    if (kind == PictureUnit::kOther) continue;
+    // A zero byte in front may belong to the unit, but not one of the packet before.
+    const bool has_zero = headers_.HaveZeroInFront() && code > 0 && code != packet.begin && bytes[code - 1] == 0;
+    const size_t begin = has_zero ? code - 1 : code;
+    if (!begun) return begin;
+    if (picture_ == kNone) {
+      has_parameters_ |= kind == PictureUnit::kParameters;
+      if (kind != PictureUnit::kPicture) continue;
+      picture_ = unit;
+      if (has_parameters_ && !std::exchange(read_parameters_, true)) ReadParameters(bytes, code);
+      continue;
+    }
+    if (kind != PictureUnit::kPicture && headers_.MayStandBetweenFields()) {
+      header_ = std::min(header_, begin);
+      continue;
+    }
+    const bool has_own_stamp = packet.new_stamp && begin == packet.begin;
+    const bool same_frame = kind == PictureUnit::kPicture &&
+                            headers_.AreOneFrame(bytes.subspan(picture_), bytes.subspan(unit), has_own_stamp);
+    if (!same_frame) return std::min(header_, begin);
+    header_ = kNone;
+  }
+  scanned_ = std::max(scanned_, bytes.size() - std::min(bytes.size(), kCodeSize - 1));
+  return std::nullopt;
+}
+
+PictureStarts::Head PictureStarts::Judge(ByteSpan bytes, ByteSpan head, bool new_stamp) const {
+  if (headers_.MayStandBetweenFields()) return kUnknown;
+  const size_t unit = FindNal(head.first(std::min(head.size(), kCodeSize + 1)));
+  // A stamp belongs to a picture that begins in its packet.
+  if (unit == kNoStartCode) return new_stamp ? kUnknown : kGoesOn;
+  const ByteSpan first = head.subspan(unit);
+  const PictureUnit kind = headers_.KindOf(first);
+  if (kind == PictureUnit::kOther || !HasPicture()) return kGoesOn;
+  const bool same_frame =
+      kind == PictureUnit::kPicture && headers_.AreOneFrame(bytes.subspan(picture_), first, new_stamp);
+  return same_frame ? kGoesOn : kBegins;
+}
+
+void PictureStarts::ReadParameters(ByteSpan bytes, size_t end) {
+  for (size_t unit = FindNal(bytes); unit < end;) {
+    const size_t next = std::min(FindNal(bytes, unit), end + kCodeSize);
+    if (headers_.KindOf(bytes.subspan(unit)) == PictureUnit::kParameters) {
+      headers_.Read(bytes.subspan(unit, next - kCodeSize - unit));
+    }
+    unit = next;
+  }
+}
+
+ByteSpan PictureStarts::HeaderIn(ByteSpan bytes) const {
+  if (picture_ >= bytes.size()) return {};
+  return bytes.subspan(picture_, std::min(kLongestHeader, bytes.size() - picture_));
+}
+
+void PictureStarts::KeepPlace(ByteSpan bytes) {
+  const ByteSpan header = HeaderIn(bytes);
+  std::ranges::copy(header, kept_.begin());
+  kept_size_ = header.size();
+}
+
+}  // namespace tessel

@@ -1,0 +1,62 @@
+// Finds where pictures begin in an elementary stream. A PES packet may begin anywhere in one (ISO/IEC 13818-1,
+// 2.4.3.7), so the stream's own start codes decide.
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <cstddef>
+#include <optional>
+
+#include "format/mpeg2/picture_headers.h"
+
+namespace tessel {
+
+class PictureStarts {
+ public:
+  // The last packet that began in the bytes.
+  struct Packet {
+    size_t begin = 0;
+    bool new_stamp = false;
+  };
+
+  explicit PictureStarts(CodecId codec = kCodecNone) : headers_(codec) {}
+
+  // `bytes` are those since the last picture began, more of them each time. Gives where the next one begins, once the
+  // bytes behind its start code tell what it is or `at_end`, when no more come. `begun`: they begin with a picture; the
+  // first one is looked for otherwise.
+  std::optional<size_t> FindNext(ByteSpan bytes, bool begun, const Packet& packet, bool at_end);
+  void SkipTo(size_t place) { scanned_ = place; }  // none begins before it
+  void Restart() { scanned_ = 0, picture_ = header_ = kNone, has_parameters_ = read_parameters_ = false; }
+  bool HasPicture() const { return picture_ != kNone; }  // and not only what stands in front of it
+
+  bool HasParameters() const { return read_parameters_; }
+
+  // What the first bytes of a packet say, kLookAhead of them or all.
+  enum Head { kBegins, kGoesOn, kUnknown };
+  Head Judge(ByteSpan bytes, ByteSpan head, bool new_stamp) const;
+
+  // Of the picture that the bytes begin with.
+  PicturePlace Place(ByteSpan bytes) { return PlaceOf(HeaderIn(bytes)); }
+  void KeepPlace(ByteSpan bytes);
+  PicturePlace KeptPlace() { return PlaceOf({kept_.data(), kept_size_}); }
+
+ private:
+  static constexpr size_t kNone = SIZE_MAX;
+  static constexpr size_t kLongestHeader = 64;
+
+  ByteSpan HeaderIn(ByteSpan bytes) const;
+  PicturePlace PlaceOf(ByteSpan header) { return header.empty() ? PicturePlace() : headers_.PlaceOf(header); }
+
+  void ReadParameters(ByteSpan bytes, size_t end);
+
+  PictureHeaders headers_;
+  size_t scanned_ = 0;
+  size_t picture_ = kNone;  // the first slice or the picture's header, behind its start code
+  size_t header_ = kNone;   // where one begins behind a field: the next slice tells whose it is
+  bool has_parameters_ = false;
+  bool read_parameters_ = false;
+  std::array<uint8_t, kLongestHeader> kept_{};
+  size_t kept_size_ = 0;
+};
+
+}  // namespace tessel

@@ -1,0 +1,317 @@
+#include "format/mpeg2/program_record.h"
+
+#include <algorithm>
+
+#include "format/stream_types.h"
+
+namespace tessel {
+namespace {
+
+constexpr size_t kLongestOtherFrame = 2u << 20;  // sound and private data are small
+
+bool IsOlder(const PsTsFrameInfo& a, const PsTsFrameInfo& b) { return a.place.packet < b.place.packet; }
+
+bool IsVideoId(uint16_t stream_id) { return (stream_id & 0xFFF0) == 0xE0; }
+
+}  // namespace
+
+// --- streams
+
+void PsTsProgramRecord::Update(const StreamMap& map, TrackChoice choice) {
+  ReadDeviceDescriptors(map.descriptors, &program_, nullptr);
+
+  const bool has_pids = map.program != 0;  // in a program stream the id says all
+  int privates = kFirstPrivate;
+  for (const StreamEntry& entry : map.streams) {
+    const bool is_private = StreamTypeToCodecId(entry.type) == kCodecPrivate || (entry.type == 0 && has_pids);
+    if (is_private && entry.id != 0 && privates < kSlots) Assign(static_cast<Slot>(privates++), entry, kCodecPrivate);
+  }
+  if (const StreamEntry* video = ChooseStream(map, tessel::IsVideo, choice.video)) {
+    Assign(kVideo, *video, StreamTypeToCodecId(video->type));
+  }
+  if (const StreamEntry* audio = ChooseStream(map, IsAudio, choice.audio)) {
+    Assign(kAudio, *audio, StreamTypeToCodecId(audio->type));
+  }
+  has_map_ = true;
+}
+
+void PsTsProgramRecord::Assign(Slot slot, const StreamEntry& entry, CodecId codec) {
+  PsTsStreamRecord& stream = streams_[slot];
+  if (stream.id != entry.id || stream.codec != codec) {
+    if (PsTsStreamRecord* former = Find(entry.id)) *former = {};
+    stream = {};
+    stream.id = entry.id;
+    stream.codec = codec;
+  }
+  stream.type = entry.type;
+  ReadDeviceDescriptors(entry.descriptors, &program_, &stream.track);
+}
+
+void PsTsProgramRecord::ForgetStreamsNotIn(const StreamMap& map) {
+  for (PsTsStreamRecord& stream : streams_) {
+    const auto is_its_entry = [&stream](const StreamEntry& entry) { return entry.id == stream.id; };
+    if (stream.id != 0 && std::ranges::none_of(map.streams, is_its_entry)) stream = {};
+  }
+}
+
+bool PsTsProgramRecord::EndLeaving(const StreamMap& map) {
+  bool any = false;
+  news_ = true;
+  for (PsTsStreamRecord& stream : streams_) {
+    const auto is_its_entry = [&stream](const StreamEntry& entry) {
+      return entry.id == stream.id && StreamTypeToCodecId(entry.type) == stream.codec;
+    };
+    if (stream.codec != kCodecPrivate && std::ranges::none_of(map.streams, is_its_entry)) any |= stream.End();
+  }
+  return any;
+}
+
+PsTsStreamRecord* PsTsProgramRecord::Find(uint16_t id) {
+  for (PsTsStreamRecord& stream : streams_) {
+    if (stream.id == id && id != 0) return &stream;
+  }
+  return nullptr;
+}
+
+PsTsStreamRecord* PsTsProgramRecord::FindUnlisted(uint8_t stream_id) {
+  const auto take = [stream_id](PsTsStreamRecord* stream, CodecId codec) {
+    stream->id = stream_id;
+    stream->codec = codec;
+    return stream;
+  };
+  if (IsVideoId(stream_id)) return has_map_ && !HasVideo() ? take(&streams_[kVideo], kCodecNone) : nullptr;
+  if (stream_id != kPrivateStream1 && stream_id != kPrivateStream2) return nullptr;
+  const auto free =
+      std::find_if(streams_.begin() + kFirstPrivate, streams_.end(), [](const auto& s) { return s.id == 0; });
+  return free == streams_.end() ? nullptr : take(&*free, kCodecPrivate);
+}
+
+// --- what stands in front of a picture
+
+bool PsTsProgramRecord::EndsWith(const PackHeader& header) const {
+  return IsFromOurDevice() && (!header.frame_number || header.frame_number != pack_number_);
+}
+
+void PsTsProgramRecord::BeginPack(const PackHeader& header, uint64_t at) {
+  clock_ = header.clock;
+  lead_ = at;
+  behind_map_ = false;
+  constexpr uint32_t kNoNumber = 0xFFFFFFFF;  // plain stuffing
+  if (header.frame_number && header.frame_number != kNoNumber) pack_number_ = next_number_ = header.frame_number;
+}
+
+void PsTsProgramRecord::NoteMap(uint64_t at) {
+  lead_ = lead_.value_or(at);
+  behind_map_ = true;
+}
+
+PsTsPlace PsTsProgramRecord::PlaceInFront(const PesHeader& header, uint64_t at) {
+  PsTsPlace place{.packet = at, .lead = at, .behind_map = std::exchange(behind_map_, false)};
+  const uint64_t lead = lead_.value_or(at);
+  if (whole_packets && IsFromOurDevice()) place.packet = lead;
+  if (place.behind_map || (whole_packets && IsFromOurDevice())) place.lead = lead;
+  // Analysis data may stand in front of its picture, and whoever jumps there wants it too.
+  const bool has_data = header.stamp && std::exchange(private_stamp_, std::nullopt) == header.stamp;
+  if (has_data) place.lead = std::min(place.lead, private_at_);
+  return place;
+}
+
+// B pictures, which have no priority, may come under the number of their P picture.
+std::optional<uint32_t> PsTsProgramRecord::NumberPicture(bool priority, uint32_t b_frames) {
+  if (!next_number_) return std::nullopt;
+  const bool shares = !priority && b_frames > 0 && next_number_ == reference_number_;
+  number_ = shares ? *number_ + 1 : *next_number_;
+  if (priority) reference_number_ = number_;
+  next_number_ = *number_ + 1;
+  return number_;
+}
+
+// --- packets
+
+void PsTsProgramRecord::Begin(PsTsStreamRecord* stream, const PesHeader& header, ByteSpan head, uint64_t at) {
+  PauseOthers(*stream);
+  const bool is_video = IsVideo(*stream);
+  if (header.stream_id == kPrivateStream1 && !is_video && header.stamp && header.stamp != private_stamp_) {
+    private_stamp_ = header.stamp;
+    private_at_ = at;
+  }
+  // Our devices begin a packet with every picture, and may encrypt what is in it.
+  const bool by_codes =
+      is_video && !direct && !IsFromOurDevice() && header.scrambling == 0 && PictureHeaders::Know(stream->codec);
+  news_ = true;
+  if (!by_codes && stream->GoesOn(header)) {
+    if (is_video) lead_.reset();
+    return stream->Continue(header);
+  }
+  PsTsFrameInfo info{.codec = stream->codec,
+                     .stream_id = header.stream_id,
+                     .priority = header.priority,
+                     .scrambling = header.scrambling,
+                     .stamp = header.stamp,
+                     .odd_stamp = header.odd_stamp,
+                     .decode_stamp = header.decode_stamp,
+                     .clock = clock_,
+                     .place = is_video ? PlaceInFront(header, at) : PsTsPlace{at, at, false}};
+  info.wanted = by_codes && use == PsTsUse::kIndexing ? 0 : WantedOf(*stream, info.place);
+  if (is_video) lead_.reset();
+  if (by_codes) return stream->BeginByCodes(info, head);
+  std::optional<PsTsExtraInfo>& extra = stream->BeginByStamp(info);
+  extra.reset();
+  if (!IsFromOurDevice()) return;
+  extra = {.scrambling = header.scrambling,
+           .marks = header.marks,
+           .frame_number = is_video ? NumberPicture(header.priority, stream->track.b_frames) : std::nullopt,
+           .program = program_,
+           .track = stream->track};
+}
+
+// A frame that has paused when another stream begins is mostly complete.
+void PsTsProgramRecord::PauseOthers(const PsTsStreamRecord& stream) {
+  for (PsTsStreamRecord& other : streams_) {
+    if (&other == &stream || !other.HasFrame() || (!other.ended && !whole_packets)) continue;
+    IsVideo(other) ? other.Pause(use == PsTsUse::kWatching) : void(other.End());
+  }
+}
+
+// An index wants to know what a picture is. A recorder's place in the stream tells that mostly.
+size_t PsTsProgramRecord::WantedOf(const PsTsStreamRecord& stream, const PsTsPlace& place) const {
+  constexpr size_t kHeaders = 64u << 10;  // parameter sets and whatever else stands in front of a picture
+  if (use != PsTsUse::kIndexing) return SIZE_MAX;
+  const bool is_told = whole_packets && program_.has_time && !place.behind_map && !stream.track.p_seek_points;
+  return IsVideo(stream) && !is_told ? kHeaders : 0;
+}
+
+void PsTsProgramRecord::Append(PsTsStreamRecord* stream, ByteSpan payload) {
+  if (!IsVideo(*stream) && stream->frame().size + payload.size() > kLongestOtherFrame) return stream->Drop();
+  stream->Append(payload);
+  news_ |= stream->IsComplete();
+}
+
+void PsTsProgramRecord::End(PsTsStreamRecord* stream) {
+  stream->End();
+  news_ = true;
+}
+
+void PsTsProgramRecord::Lose(PsTsStreamRecord* stream) {
+  const bool is_whole = stream->IsPaused() || (stream->ended && !whole_packets);
+  if (!is_whole || !stream->End()) stream->Drop();
+  stream->Miss();
+  lost_ = news_ = true;
+}
+
+void PsTsProgramRecord::LoseAll() {
+  for (PsTsStreamRecord& stream : streams_) Lose(&stream);
+}
+
+bool PsTsProgramRecord::EndAll() {
+  bool any = false;
+  news_ = true;
+  for (PsTsStreamRecord& stream : streams_) any |= stream.End();
+  if (any || queue_.empty()) return any;
+  // No stamp has come at all: the clock of the multiplex has to do.
+  times_.Set(queue_.front().time.value_or(0), queue_.front().frame.clock);
+  return true;
+}
+
+void PsTsProgramRecord::Restart() {
+  for (PsTsStreamRecord& stream : streams_) {
+    stream.Drop();
+    stream.counter.Restart();
+  }
+  queue_.clear();
+  ForgetTimes();
+  lead_.reset();
+  private_stamp_.reset();
+  pack_number_ = next_number_ = number_ = reference_number_ = std::nullopt;
+  behind_map_ = lost_ = news_ = queue_taken_ = false;
+  taken_ = piece_ = nullptr;
+}
+
+// --- frames
+
+PsTsOutputRecord* PsTsProgramRecord::Take() {
+  for (;;) {
+    PsTsStreamRecord* const stream = OldestComplete();
+    const bool is_next = stream && (queue_.empty() || IsOlder(stream->frame(), queue_.front().frame));
+    if (!is_next && !queue_.empty() && MayGo(queue_.front())) {
+      Queued& first = queue_.front();
+      if (first.time) first.frame.stamp = times_.StampOf(*first.time);
+      queue_taken_ = true;
+      return &first.frame;
+    }
+    if (!stream) {
+      taken_ = piece_;
+      news_ = taken_ || lost_;
+      return taken_ ? &taken_->frame() : nullptr;
+    }
+    if (direct && stream->frame().bytes.empty()) {  // its last piece was taken
+      stream->Release();
+      continue;
+    }
+    const std::optional<int64_t> time = IsVideo(*stream) ? Stamp(stream) : std::nullopt;
+    if (is_next && !time && !IsBehindPicture(stream->frame())) return taken_ = stream, &stream->frame();
+    stream->End();
+    const auto is_newer = [stream](const Queued& queued) { return IsOlder(stream->frame(), queued.frame); };
+    queue_.insert(std::ranges::find_if(queue_, is_newer), {std::move(stream->frame()), time});
+    stream->Release();
+  }
+}
+
+PsTsStreamRecord* PsTsProgramRecord::OldestComplete() {
+  PsTsStreamRecord* oldest = nullptr;
+  for (PsTsStreamRecord& stream : streams_) {
+    if (!stream.IsComplete()) continue;
+    if (!oldest || IsOlder(stream.frame(), oldest->frame())) oldest = &stream;
+  }
+  return oldest;
+}
+
+// Whether a picture that began before is still under way. What belongs to it comes behind it, if nobody is waiting.
+bool PsTsProgramRecord::IsBehindPicture(const PsTsOutputRecord& frame) const {
+  const PsTsStreamRecord& video = Video();
+  const bool waits = use == PsTsUse::kPlaying && !direct;
+  return waits && video.HasFrame() && !video.IsComplete() && IsOlder(video.frame(), frame);
+}
+
+bool PsTsProgramRecord::MayGo(const Queued& queued) const {
+  constexpr size_t kMost = 1000;
+  if (queue_.size() > kMost) return true;
+  return (!queued.time || times_.IsSet()) && !IsBehindPicture(queued.frame);
+}
+
+// Gives the time of a picture that must wait for the first stamp. Most streams stamp them all: until one doesn't, only
+// the header of the last picture is kept.
+std::optional<int64_t> PsTsProgramRecord::Stamp(PsTsStreamRecord* video) {
+  std::optional<uint32_t>& stamp = video->frame().stamp;
+  if (!video->GoesByCodes()) return std::nullopt;
+  // Behind a jump, what is left of the sequence before tells nothing of the next one's time.
+  is_anchored_ |= video->HasParameters() || !stamp;
+  if (!is_anchored_) return std::nullopt;
+  if (stamp && !reckons_) {
+    video->KeepPlace();
+    kept_stamp_ = stamp;
+    return std::nullopt;
+  }
+  if (!std::exchange(reckons_, true) && kept_stamp_) times_.Count(video->KeptPlace(), kept_stamp_);
+  const int64_t time = times_.Count(video->Place(), stamp);
+  if (!times_.IsSet()) return time;
+  stamp = times_.StampOf(time);
+  return std::nullopt;
+}
+
+void PsTsProgramRecord::Release() {
+  if (std::exchange(queue_taken_, false)) queue_.pop_front();
+  PsTsStreamRecord* const stream = std::exchange(taken_, nullptr);
+  if (!stream) return;
+  if (stream == std::exchange(piece_, nullptr) && !stream->IsComplete()) return stream->ReleasePiece();
+  stream->Release();
+}
+
+bool PsTsProgramRecord::TakeLoss() {
+  if (!std::exchange(lost_, false)) return false;
+  queue_.clear();
+  ForgetTimes();
+  return true;
+}
+
+}  // namespace tessel

@@ -1,0 +1,125 @@
+// The program that is played: which of its streams, and the frames in them. A multiplex may send other streams in the
+// middle of a frame, so each is put together by itself.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <deque>
+#include <optional>
+#include <utility>
+
+#include "format/mpeg2/picture_times.h"
+#include "format/mpeg2/stream_record.h"
+
+namespace tessel {
+
+// Which of several streams of a kind are played, counted from 0. A program that has no such stream plays its first.
+struct TrackChoice {
+  int32_t video = 0;
+  int32_t audio = 0;
+};
+
+// What the frames are wanted for.
+enum class PsTsUse {
+  kPlaying,
+  kWatching,  // the same, of a live view: a frame is handed on as soon as it seems complete
+  kIndexing,  // pictures alone, and of those that need no reading only what tells their type
+};
+
+class PsTsProgramRecord {
+ public:
+  // Takes over what a map says. One video stream, one of sound and the private data are kept. Streams of earlier maps
+  // stay: some cameras send one map for the pictures and another for the sound.
+  void Update(const StreamMap& map, TrackChoice choice);
+  void ForgetStreamsNotIn(const StreamMap& map);
+  // Before that: ends the frames of streams that the map drops or gives another codec. False when there are none.
+  bool EndLeaving(const StreamMap& map);
+
+  const PsTsStreamRecord& Video() const { return streams_[kVideo]; }
+  const PsTsStreamRecord& Audio() const { return streams_[kAudio]; }
+  bool HasVideo() const { return Video().id != 0; }
+  const DescriptorGlobalInfo& Descriptors() const { return program_; }
+  bool IsFromOurDevice() const { return program_.our_device; }
+
+  // Null when nobody wants the stream.
+  PsTsStreamRecord* Find(uint16_t id);
+  // Private data of a program stream needs no entry in its map, and pictures no known type: their first bytes tell.
+  PsTsStreamRecord* FindUnlisted(uint8_t stream_id);
+
+  // --- in the order of the input. `at` is the place of a packet in it.
+
+  void SetClock(uint32_t clock) { clock_ = clock; }
+  // Our devices begin a pack with every picture, and tell its number there.
+  bool EndsWith(const PackHeader& header) const;
+  void BeginPack(const PackHeader& header, uint64_t at);
+  void NoteMap(uint64_t at);
+  // `head`: the payload's first bytes, PictureHeaders::kLookAhead or all.
+  void Begin(PsTsStreamRecord* stream, const PesHeader& header, ByteSpan head, uint64_t at);
+  void Append(PsTsStreamRecord* stream, ByteSpan payload);
+  void End(PsTsStreamRecord* stream);  // its frame is complete
+  // Something of the stream is missing. A frame that is complete by then is handed on, any other dropped.
+  void Lose(PsTsStreamRecord* stream);
+  void LoseAll();
+  bool EndAll();  // what has come is complete; false when nothing is left
+  void Restart();
+
+  // --- frames
+
+  bool HasNews() const { return news_; }  // a frame may be complete, or something lost
+  // The oldest complete one; null: none. It stays until Release, which comes before more is read.
+  PsTsOutputRecord* Take();
+  void OfferPiece(PsTsStreamRecord* stream) { piece_ = stream, news_ = true; }  // what has come of a frame that goes on
+  void Release();
+  bool TakeLoss();  // once, behind the frames that were complete
+
+  PsTsUse use = PsTsUse::kPlaying;
+  bool direct = false;         // pieces are taken
+  bool whole_packets = false;  // no packet is interrupted by another, as in program streams
+
+ private:
+  enum Slot { kVideo, kAudio, kFirstPrivate, kSlots = 6 };
+  // A complete frame that can't go yet.
+  struct Queued {
+    PsTsOutputRecord frame;
+    std::optional<int64_t> time;  // of a picture that waits for the first stamp
+  };
+
+  void Assign(Slot slot, const StreamEntry& entry, CodecId codec);
+  bool IsVideo(const PsTsStreamRecord& stream) const { return &stream == &streams_[kVideo]; }
+  void PauseOthers(const PsTsStreamRecord& stream);
+  PsTsPlace PlaceInFront(const PesHeader& header, uint64_t at);
+  std::optional<uint32_t> NumberPicture(bool priority, uint32_t b_frames);
+  size_t WantedOf(const PsTsStreamRecord& stream, const PsTsPlace& place) const;
+  PsTsStreamRecord* OldestComplete();
+  bool IsBehindPicture(const PsTsOutputRecord& frame) const;
+  bool MayGo(const Queued& queued) const;
+  void ForgetTimes() { times_.Forget(), kept_stamp_.reset(), is_anchored_ = false; }
+  std::optional<int64_t> Stamp(PsTsStreamRecord* video);
+
+  std::array<PsTsStreamRecord, kSlots> streams_;
+  bool has_map_ = false;
+  DescriptorGlobalInfo program_;
+  uint32_t clock_ = 0;
+  PsTsStreamRecord* taken_ = nullptr;
+  PsTsStreamRecord* piece_ = nullptr;
+  bool lost_ = false;
+  bool news_ = false;
+
+  PictureTimes times_;
+  std::deque<Queued> queue_;
+  bool queue_taken_ = false;  // the first of them
+  bool reckons_ = false;      // some picture had no stamp
+  bool is_anchored_ = false;  // a sequence has begun since the last jump or loss
+  std::optional<uint32_t> kept_stamp_;
+
+  // The recorder's numbers: of the last pack, the next picture, the last one, and the last one that others refer to.
+  std::optional<uint32_t> pack_number_, next_number_, number_, reference_number_;
+
+  // In front of the next picture.
+  std::optional<uint64_t> lead_;
+  bool behind_map_ = false;
+  std::optional<uint32_t> private_stamp_;
+  uint64_t private_at_ = 0;
+};
+
+}  // namespace tessel

@@ -1,0 +1,145 @@
+#include "format/mpeg2/program_stream_demuxer.h"
+
+#include <algorithm>
+
+#include "format/own_groups.h"
+#include "format/stream_types.h"
+
+namespace tessel {
+namespace {
+
+// Of a stream that its map gives no known type, by the first bytes of a picture.
+CodecId NameCodec(ByteSpan picture) {
+  constexpr uint8_t kMpeg2Sequence = 0xB3, kFirstMpeg4Code = 0xB0, kLastMpeg4Layer = 0x2F, kHevcParameters = 0x40;
+  if (picture.size() < 6) return kCodecNone;
+  const uint32_t start = LoadBe32(picture.data());
+  if (start >> 8 != 1 && start != 1) return IsVideoBlock(LoadLe16(picture.data())) ? kCodecOwnH264 : kCodecNone;
+  const size_t unit = start == 1 ? 4 : 3;
+  const uint8_t code = picture[unit];
+  if (start != 1 && code == kMpeg2Sequence) return kCodecMpeg2;
+  if (start != 1 && (code <= kLastMpeg4Layer || code >= kFirstMpeg4Code)) return kCodecMpeg4;
+  // Parameter sets or a delimiter; in H.264 these would be of no type or of a wrong priority.
+  const bool is_hevc = (code & 0xF0) == kHevcParameters && (code & 1) == 0 && picture[unit + 1] == 1;
+  return is_hevc ? kCodecH265 : kCodecH264;
+}
+
+}  // namespace
+
+void ProgramStreamDemuxer::Reset() {
+  PsTsDemuxContext::Reset();
+  payload_left_ = 0;
+}
+
+// Goes to the next start code. False when there is none yet.
+bool ProgramStreamDemuxer::Resynchronise(PsTsDemuxIo* io) {
+  const size_t next = 1 + FindPsStartCode(io->data.subspan(1));
+  const bool found = next < io->data.size();
+  Consume(found ? next : io->data.size() - (kPsStartCodeSize - 1), io);  // the last bytes may begin one
+  return found;
+}
+
+// For a header that could not be read.
+bool ProgramStreamDemuxer::WaitOrPass(ResultCode result, PsTsDemuxIo* io) {
+  if (result == TQ_ERR_NEED_DATA) return false;
+  Lose(io);
+  Resynchronise(io);
+  return true;
+}
+
+bool ProgramStreamDemuxer::ReadPacket(PsTsDemuxIo* io) {
+  if (payload_left_ > 0) return ReadPayload(io);
+  const ByteSpan bytes = io->data;
+  if (bytes.size() < kPsStartCodeSize) return false;
+  // Bytes between packets are no damage: recorders put filling, headers and indexes of their own there.
+  if (LoadBe32(bytes.data()) >> 8 != 1 || bytes[3] < kProgramEnd) return Resynchronise(io);
+  switch (bytes[3]) {
+    case kProgramEnd:
+      Consume(kPsStartCodeSize, io);
+      return true;
+    case kPackStart:
+      return ReadPack(io);
+    case kStreamMap:
+      return ReadMap(io);
+    default:
+      return BeginPes(io);
+  }
+}
+
+bool ProgramStreamDemuxer::ReadPack(PsTsDemuxIo* io) {
+  PackHeader header;
+  if (const ResultCode result = ReadPackHeader(io->data, &header); result != TQ_OK) return WaitOrPass(result, io);
+  if (program.EndsWith(header) && program.EndAll()) return true;
+  program.BeginPack(header, position);
+  in_pack_ = true;
+  Consume(header.size, io);
+  return true;
+}
+
+bool ProgramStreamDemuxer::ReadMap(PsTsDemuxIo* io) {
+  StreamMap map;
+  if (const ResultCode result = ReadProgramStreamMap(io->data, &map); result != TQ_OK) return WaitOrPass(result, io);
+  if (program.EndLeaving(map)) return true;
+  has_map |= in_pack_;  // elsewhere such bytes may mean anything
+  program.Update(map, io->tracks);
+  program.NoteMap(position);
+  const ByteSpan packet = io->data.first(kPesLengthEnd + LoadBe16(&io->data[kPsStartCodeSize]));
+  if (tables.empty()) tables.assign(packet.begin(), packet.end());
+  Consume(packet.size(), io);
+  return true;
+}
+
+bool ProgramStreamDemuxer::BeginPes(PsTsDemuxIo* io) {
+  const uint8_t id = io->data[3];
+  PsTsStreamRecord* stream = program.Find(id);
+  if (!stream) stream = program.FindUnlisted(id);
+  if (!stream) return SkipPacket(io->data);
+
+  PesHeader header;
+  ResultCode result = ReadPesHeader(io->data, &header);
+  if (result == TQ_OK && header.packet_size < header.header_size) result = TQ_ERR_DECODE;
+  // Only our devices put the long header into private stream 2.
+  if (result == TQ_ERR_DECODE && id == kPrivateStream2 && !program.IsFromOurDevice()) return SkipPacket(io->data);
+  if (result != TQ_OK) return WaitOrPass(result, io);
+  if (id == kPrivateStream2) {
+    header.stamp = last_stamp_;
+    header.odd_stamp = false;
+  } else if (header.stamp) {
+    last_stamp_ = header.stamp;
+  }
+  const size_t size = header.packet_size - header.header_size;
+  const size_t looked_at = std::min(size, PictureHeaders::kLookAhead);
+  if (io->data.size() - header.header_size < looked_at) return false;
+  const ByteSpan head = io->data.subspan(header.header_size, looked_at);
+  if (stream->codec == kCodecNone) stream->codec = NameCodec(head);
+  if (stream->codec == kCodecNone) return SkipPacket(io->data);
+
+  program.Begin(stream, header, head, position);
+  Consume(header.header_size, io);
+  payload_left_ = header.packet_size - header.header_size;
+  stream_ = stream;
+  ends_frame_ = program.IsFromOurDevice() && (header.marks & kMarkFrameEnd) && !MarksSlices(stream->codec);
+  return true;
+}
+
+bool ProgramStreamDemuxer::SkipPacket(ByteSpan bytes) {
+  if (bytes.size() < kPesLengthEnd) return false;
+  payload_left_ = kPesLengthEnd + LoadBe16(&bytes[kPsStartCodeSize]);
+  stream_ = nullptr;
+  return true;
+}
+
+bool ProgramStreamDemuxer::ReadPayload(PsTsDemuxIo* io) {
+  constexpr size_t kPiece = 8192;  // several pictures may begin in it, and what follows each is copied
+  const size_t most = stream_ ? kPiece : io->data.size();
+  const auto size = static_cast<uint32_t>(std::min({size_t{payload_left_}, io->data.size(), most}));
+  if (size == 0) return false;
+  if (stream_) program.Append(stream_, io->data.first(size));
+  Consume(size, io);
+  payload_left_ -= size;
+  if (payload_left_ > 0 || !stream_) return true;
+  if (ends_frame_) program.End(stream_);
+  if (param.direct) program.OfferPiece(stream_);
+  return true;
+}
+
+}  // namespace tessel

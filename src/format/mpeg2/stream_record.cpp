@@ -1,0 +1,171 @@
+#include "format/mpeg2/stream_record.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace tessel {
+
+// A frame may come in several packets; those behind the first have its stamp or none. So have all private packets of
+// one picture, but they tell their length.
+bool PsTsStreamRecord::GoesOn(const PesHeader& header) const {
+  const PsTsOutputRecord& frame = frame_.record;
+  const bool same_stamp = header.stamp == frame.stamp && header.odd_stamp == frame.odd_stamp;
+  if (!frame_.open || (header.stamp && !same_stamp)) return false;
+  const ByteSpan bytes = frame.bytes.bytes();
+  return codec != kCodecPrivate || bytes.size() < kPrivateLengthEnd || bytes.size() != PrivatePacketSize(bytes);
+}
+
+void PsTsStreamRecord::Begin(const PsTsFrameInfo& info, bool by_codes) {
+  if (by_codes && !by_codes_) starts_ = PictureStarts(codec);
+  by_codes_ = by_codes;
+  in_packet_ = true;
+  former_ = std::exchange(packet_, {info, frame_.record.bytes.size()});
+}
+
+std::optional<PsTsExtraInfo>& PsTsStreamRecord::BeginByStamp(const PsTsFrameInfo& info) {
+  Begin(info, false);
+  frame_.open ? Cut(packet_.begin) : Open(&packet_, &frame_);
+  return (complete_ ? next_ : frame_).record.extra;
+}
+
+void PsTsStreamRecord::Continue(const PesHeader& header) {
+  in_packet_ = true;
+  if (!frame_.record.extra) return;
+  frame_.record.extra->scrambling = header.scrambling;
+  frame_.record.extra->marks = header.marks;
+}
+
+void PsTsStreamRecord::BeginByCodes(const PsTsFrameInfo& info, ByteSpan head) {
+  Begin(info, true);
+  looks_through_ = begins_anywhere_ || unsure_ > 0 || !frame_.open;
+  if (looks_through_) return;
+  const bool is_enough = head.size() >= PictureHeaders::kLookAhead;
+  const PictureStarts::Head verdict =
+      is_enough ? starts_.Judge(frame_.record.bytes.bytes(), head, HasNewStamp()) : PictureStarts::kUnknown;
+  if (verdict == PictureStarts::kBegins) Cut(packet_.begin);
+  if (verdict != PictureStarts::kUnknown) return;
+  looks_through_ = true;
+  starts_.SkipTo(packet_.begin);
+}
+
+bool PsTsStreamRecord::HasNewStamp() const {
+  const PsTsFrameInfo &told = packet_.info, &frame = frame_.record;
+  return told.stamp && (told.stamp != frame.stamp || told.odd_stamp != frame.odd_stamp);
+}
+
+// A stamp is that of the first frame that begins in its packet.
+void PsTsStreamRecord::Open(Packet* packet, Frame* frame) {
+  PsTsFrameInfo& info = packet->info;
+  reordered_ |= info.decode_stamp && info.decode_stamp != info.stamp;
+  if (info.stamp || by_codes_ || codec == kCodecPrivate) last_stamp_ = info.stamp;  // sound keeps the last one
+  static_cast<PsTsFrameInfo&>(frame->record) = info;
+  frame->record.stamp = last_stamp_;
+  frame->record.reordered = reordered_;
+  frame->open = true;
+  info.stamp.reset();
+  info.decode_stamp.reset();
+}
+
+void PsTsStreamRecord::Append(ByteSpan payload) {
+  if (!in_packet_) return;
+  if (by_codes_ && !complete_) payload = payload.subspan(Look(payload));
+  Frame& frame = complete_ ? next_ : frame_;
+  PsTsOutputRecord& record = frame.record;
+  if (payload.empty() || !frame.open) return;
+  record.size += payload.size();
+  const bool will_be_looked_at = by_codes_ && complete_;
+  const size_t room = record.wanted - std::min<size_t>(record.wanted, record.bytes.size());
+  if (!will_be_looked_at) payload = payload.first(std::min(payload.size(), room));
+  if (!payload.empty() && !record.bytes.Append(payload)) Drop();
+}
+
+// Takes the part of a payload that tells where frames begin.
+size_t PsTsStreamRecord::Look(ByteSpan payload) {
+  constexpr size_t kPiece = 512;
+  size_t taken = 0;
+  while (taken < payload.size() && !complete_ && in_packet_ && (looks_through_ || !starts_.HasPicture())) {
+    const size_t size = std::min(payload.size() - taken, looks_through_ ? payload.size() : kPiece);
+    if (!frame_.record.bytes.Append(payload.subspan(taken, size))) Drop();
+    frame_.record.size += size;
+    taken += size;
+    FindFrames(false);
+  }
+  return taken;
+}
+
+void PsTsStreamRecord::FindFrames(bool at_end) {
+  PsTsOutputRecord& record = frame_.record;
+  const ByteSpan bytes = record.bytes.bytes();
+  const auto found = starts_.FindNext(bytes, frame_.open, {packet_.begin, HasNewStamp()}, at_end);
+  begins_anywhere_ |= found && *found != packet_.begin;
+  if (found && frame_.open) return Cut(*found);
+  if (frame_.open) return;
+
+  // Until the first picture begins, only the last bytes can be of use.
+  constexpr size_t kKept = PictureHeaders::kLookAhead + 4;
+  const size_t dropped = found.value_or(bytes.size() - std::min(bytes.size(), kKept));
+  if (found) Open(*found < packet_.begin ? &former_ : &packet_, &frame_);
+  record.bytes.DropFront(static_cast<uint32_t>(dropped));
+  record.size = record.bytes.size();
+  packet_.begin -= std::min(packet_.begin, dropped);
+  starts_.Restart();
+  if (found) FindFrames(at_end);
+}
+
+// The next frame begins there.
+void PsTsStreamRecord::Cut(size_t at) {
+  PsTsOutputRecord &record = frame_.record, &next = next_.record;
+  const ByteSpan rest = record.bytes.bytes().subspan(at);
+  record.size -= rest.size();
+  if (paused_at_ < record.size) pauses_mislead_ = true, handed_on_ = false;
+  Open(at < packet_.begin ? &former_ : &packet_, &next_);
+  next.size = rest.size();
+  next.bytes.Append(rest);
+  record.bytes.Truncate(static_cast<uint32_t>(at));
+  packet_.begin -= std::min(packet_.begin, at);
+  unsure_ = std::max(unsure_ - 1, starts_.HasParameters() ? kPicturesBehindKey : 0);
+  complete_ = true;
+  if (handed_on_) Release();
+}
+
+void PsTsStreamRecord::Release() {
+  complete_ = false;
+  if (std::exchange(early_, false)) {
+    handed_on_ = true;  // and kept: if more of it follows, the whole is handed on again
+    return;
+  }
+  std::swap(frame_, next_);
+  next_.Clear();
+  ForgetPause();
+  starts_.Restart();
+  if (by_codes_ && frame_.record.size > 0) FindFrames(false);
+}
+
+void PsTsStreamRecord::Pause(bool hand_on) {
+  const size_t size = frame_.record.size;
+  if (!HasFrame() || complete_) return;
+  if (paused_at_ < size) pauses_mislead_ = true, handed_on_ = false;
+  paused_at_ = size;
+  if (hand_on && !pauses_mislead_ && !handed_on_) complete_ = early_ = true;
+}
+
+bool PsTsStreamRecord::End() {
+  if (by_codes_ && !complete_ && frame_.record.size > 0) FindFrames(true);
+  if (complete_) {
+    early_ = false;
+    return true;
+  }
+  complete_ = HasFrame() && !(handed_on_ && paused_at_ == frame_.record.size);
+  if (!complete_) Drop();
+  return complete_;
+}
+
+void PsTsStreamRecord::Drop() {
+  frame_.Clear();
+  next_.Clear();
+  complete_ = early_ = in_packet_ = false;
+  ForgetPause();
+  starts_.Restart();
+}
+
+}  // namespace tessel

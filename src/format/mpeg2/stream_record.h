@@ -1,0 +1,143 @@
+// One elementary stream of a program, cut into frames. Where a picture begins and ends is decided here and nowhere
+// else.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "base/media/ids.h"
+#include "format/frame_buffer.h"
+#include "format/mpeg2/packet_counter.h"
+#include "format/mpeg2/picture_starts.h"
+#include "format/ts_tables.h"
+
+namespace tessel {
+
+// What only our devices' programs tell of a frame.
+struct PsTsExtraInfo {
+  uint8_t scrambling = 0;
+  uint8_t marks = 0;                     // FrameMark bits of its last packet
+  std::optional<uint32_t> frame_number;  // of the recorder
+  // What the maps said when the frame began.
+  DescriptorGlobalInfo program;
+  DescriptorTrackInfo track;
+};
+
+// Where a frame lies in the input, for whoever wants to begin there.
+struct PsTsPlace {
+  uint64_t packet = 0;      // that it begins in; a recorder's pack, which holds one picture
+  uint64_t lead = 0;        // a map or private data in front that belong to it
+  bool behind_map = false;  // no other picture lies between
+};
+
+struct PsTsFrameInfo {
+  CodecId codec = kCodecNone;
+  uint8_t stream_id = 0;
+  bool priority = false;
+  uint8_t scrambling = 0;
+  std::optional<uint32_t> stamp;  // 45 kHz
+  bool odd_stamp = false;         // as PesHeader has it
+  std::optional<uint32_t> decode_stamp;
+  uint32_t clock = 0;  // the last clock reference of the program when the frame began
+  PsTsPlace place;
+  size_t wanted = SIZE_MAX;  // so many of its bytes, unless they have to tell where it ends
+};
+
+// A frame, or in direct mode a piece of one.
+struct PsTsOutputRecord : PsTsFrameInfo {
+  std::optional<PsTsExtraInfo> extra;
+  bool reordered = false;  // its stream has had a decoding stamp other than that of the presentation
+  size_t size = 0;         // `bytes` may hold less, only the beginning
+  FrameBuffer bytes;
+};
+
+class PsTsStreamRecord {
+ public:
+  uint16_t id = 0;   // PID or stream id; 0: free
+  uint8_t type = 0;  // stream_type, as its map tells
+  CodecId codec = kCodecNone;
+  DescriptorTrackInfo track;
+
+  // For the readers of packets.
+  PacketCounter counter;
+  int64_t left = 0;    // transport streams: bytes that the PES packet still has; below 0: not told, or not true
+  bool ended = false;  // the last packet is whole, as far as can be told
+
+  // Whether a packet belongs to the frame under way, going by its stamp.
+  bool GoesOn(const PesHeader& header) const;
+  // A packet begins, and with it a frame; the rest of what is known of it is for the caller to fill in.
+  std::optional<PsTsExtraInfo>& BeginByStamp(const PsTsFrameInfo& info);
+  void Continue(const PesHeader& header);  // it belongs to the frame under way
+  // Its start codes tell whether a frame begins in it. `head` are its first bytes, PictureHeaders::kLookAhead or all.
+  void BeginByCodes(const PsTsFrameInfo& info, ByteSpan head);
+  void Append(ByteSpan payload);
+  // The rest of the packet tells nothing, and nobody wants it.
+  bool NeedsNoMore() const {
+    const PsTsOutputRecord& frame = frame_.record;
+    const bool is_read = by_codes_ ? !looks_through_ && starts_.HasPicture() : frame_.open;
+    return is_read && in_packet_ && !complete_ && frame.bytes.size() >= frame.wanted;
+  }
+  void Skip(size_t size) { frame_.record.size += size; }
+  void Miss() { in_packet_ = false; }  // the rest of the packet
+
+  // Nothing came for a while: the frame may be complete. `hand_on`: whoever watches wants it now.
+  void Pause(bool hand_on);
+  bool IsPaused() const { return paused_at_ == frame_.record.size && !pauses_mislead_; }
+  bool End();  // it is complete; false when there is none
+  void Drop();
+
+  bool HasFrame() const { return frame_.open && frame_.record.size > 0; }
+  bool IsComplete() const { return complete_; }
+  PsTsOutputRecord& frame() { return frame_.record; }
+  const PsTsOutputRecord& frame() const { return frame_.record; }
+  void Release();  // the complete frame. The next one may be complete too
+  void ReleasePiece() { frame_.record.bytes.Clear(); }
+  // Of a complete picture that goes by its codes, to be asked once. It can be kept, to be asked when another one needs
+  // it.
+  bool GoesByCodes() const { return by_codes_; }
+  bool HasParameters() const { return starts_.HasParameters(); }
+  PicturePlace Place() { return starts_.Place(frame_.record.bytes.bytes()); }
+  void KeepPlace() { starts_.KeepPlace(frame_.record.bytes.bytes()); }
+  PicturePlace KeptPlace() { return starts_.KeptPlace(); }
+
+ private:
+  static constexpr size_t kNever = SIZE_MAX;
+  static constexpr int kFirstPictures = 16, kPicturesBehindKey = 2;
+  struct Packet {
+    PsTsFrameInfo info;  // its stamp is that of the first frame that begins in it
+    size_t begin = 0;    // in the frame
+  };
+  struct Frame {
+    PsTsOutputRecord record;
+    bool open = false;  // it has begun; otherwise its bytes are the rest of one that was missed
+    void Clear() { open = false, record.size = 0, record.bytes.Clear(); }
+  };
+
+  void Begin(const PsTsFrameInfo& info, bool by_codes);
+  void Open(Packet* packet, Frame* frame);
+  bool HasNewStamp() const;
+  size_t Look(ByteSpan payload);
+  void FindFrames(bool at_end);
+  void Cut(size_t at);
+  void ForgetPause() { paused_at_ = kNever, handed_on_ = false; }
+
+  bool in_packet_ = false;  // one has begun, and nothing of it was missed
+  bool by_codes_ = false;
+  PictureStarts starts_;
+  // Most multiplexes begin a packet with every picture, and then only the first bytes of packets are looked at.
+  bool begins_anywhere_ = false;  // a picture has begun elsewhere
+  int unsure_ = kFirstPictures;   // so many pictures more are looked through
+  bool looks_through_ = false;    // the packet
+  Packet packet_, former_;
+  Frame frame_, next_;
+  bool complete_ = false;  // `frame_` is: what comes belongs to `next_`
+  std::optional<uint32_t> last_stamp_;
+  bool reordered_ = false;
+
+  size_t paused_at_ = kNever;    // the frame's size then
+  bool pauses_mislead_ = false;  // more of a frame has followed one
+  bool early_ = false;           // complete by a pause alone,
+  bool handed_on_ = false;       // and taken
+};
+
+}  // namespace tessel

@@ -1,0 +1,152 @@
+#include "format/mpeg2/transport_stream_demuxer.h"
+
+#include <algorithm>
+
+#include "format/stream_types.h"
+
+namespace tessel {
+
+bool TransportStreamDemuxer::ReadPacket(PsTsDemuxIo* io) {
+  if (skipped_ && !FindPacket(io)) return false;
+  if (last_stream_ && last_stream_->NeedsNoMore()) SkipPackets(io);
+  TsPacket packet;
+  const ResultCode result = ReadTsPacket(io->data, &packet);
+  if (result == TQ_ERR_NEED_DATA) return false;
+  if (result != TQ_OK) {
+    Consume(1, io);
+    skipped_ = 1;
+    return true;
+  }
+
+  bool taken = true;
+  PsTsStreamRecord* const stream = last_stream_ =
+      last_stream_ && last_stream_->id == packet.pid ? last_stream_ : program.Find(packet.pid);
+  if (stream) {
+    if (packet.clock) program.SetClock(*packet.clock);
+    taken = packet.payload.empty() || ReadPayload(packet, stream, io);
+  } else if (packet.pid == kProgramTablePid) {
+    ReadPrograms(packet, io->data);
+  } else {
+    taken = ReadMap(packet, io);
+  }
+  if (taken) Consume(kTsPacketSize, io);  // otherwise it is read again behind the frames that end here
+  return true;
+}
+
+void TransportStreamDemuxer::Reset() {
+  PsTsDemuxContext::Reset();
+  skipped_.reset();
+  last_stream_ = nullptr;
+}
+
+bool TransportStreamDemuxer::IsIntact(const PsTsDemuxIo& io) const {
+  return !skipped_ && !io.data.empty() && io.data[0] == kTsSyncByte;
+}
+
+// Goes to the next sync byte that has another one a packet behind it. If bytes are missing there, they may be missing
+// in the last packet that was read.
+bool TransportStreamDemuxer::FindPacket(PsTsDemuxIo* io) {
+  const ByteSpan bytes = io->data;
+  size_t at = 0;
+  while (at + kTsPacketSize < bytes.size() && (bytes[at] != kTsSyncByte || bytes[at + kTsPacketSize] != kTsSyncByte)) {
+    ++at;
+  }
+  const bool found = at + kTsPacketSize < bytes.size();
+  Consume(at, io);
+  *skipped_ += at;
+  if (found) Finish(io);
+  return found;
+}
+
+void TransportStreamDemuxer::Finish(PsTsDemuxIo* io) {
+  if (!skipped_) return;
+  const bool in_step = *std::exchange(skipped_, std::nullopt) % kTsPacketSize == 0;
+  if (io->keeps_damaged) return;
+  if (last_stream_ && !in_step) last_stream_->Drop();
+  program.LoseAll();
+}
+
+// Most packets of a picture tell an index nothing.
+void TransportStreamDemuxer::SkipPackets(PsTsDemuxIo* io) {
+  constexpr int64_t kPayload = kTsPacketSize - 4;
+  PsTsStreamRecord& stream = *last_stream_;
+  int64_t size = 0;
+  ByteSpan bytes = io->data;
+  while (bytes.size() >= kTsPacketSize && LoadBe32(bytes.data()) == stream.counter.NextHeader(stream.id)) {
+    stream.counter.Skip(bytes);
+    bytes = bytes.subspan(kTsPacketSize);
+    size += kPayload;
+  }
+  if (size == 0) return;
+  stream.Skip(static_cast<size_t>(size));
+  stream.left -= size;
+  stream.ended = stream.left == 0 || (stream.left < 0 && program.IsFromOurDevice());
+  Consume(io->data.size() - bytes.size(), io);
+}
+
+bool TransportStreamDemuxer::ReadPayload(const TsPacket& packet, PsTsStreamRecord* stream, PsTsDemuxIo* io) {
+  const PacketCounter::Verdict verdict = stream->counter.Take(packet, &counters_stand_still_);
+  if (verdict == PacketCounter::kAgain) return true;
+  if (verdict == PacketCounter::kGap && IsVideo(stream->codec) && !io->keeps_damaged) {
+    program.Lose(stream);
+    return false;
+  }
+
+  ByteSpan payload = packet.payload;
+  if (packet.unit_start) {
+    PesHeader header;
+    const ResultCode result = ReadTsPesHeader(payload, &header);
+    const bool is_untyped = stream->type == 0;  // of private data, if the stream id says so
+    const bool is_private = header.stream_id == kPrivateStream1 || header.stream_id == kPrivateStream2;
+    if (result != TQ_OK || header.stream_id == kPaddingStream || (is_untyped && !is_private)) {
+      // A header that doesn't fit its packet costs this frame, one that is none may be a loss.
+      if (result == TQ_ERR_DECODE && !is_untyped) Lose(io);
+      stream->Miss();
+      return true;
+    }
+    payload = payload.subspan(header.header_size);
+    program.Begin(stream, header, payload, position);
+    stream->left = header.packet_size == kPesLengthEnd ? -1 : int64_t{header.packet_size} - header.header_size;
+  }
+  program.Append(stream, payload);
+  stream->left -= std::ssize(payload);
+  // Our devices send frames whole, one behind the other.
+  const bool stuffed = stream->left < 0 && packet.stuffed;
+  stream->ended = stream->left == 0 || stuffed || (stream->left < 0 && program.IsFromOurDevice());
+  if (stuffed) stream->Pause(false);
+  if (param.direct) program.OfferPiece(stream);
+  return true;
+}
+
+void TransportStreamDemuxer::ReadPrograms(const TsPacket& packet, ByteSpan bytes) {
+  ProgramTable programs;
+  if (ReadProgramTable(SectionOf(packet), &programs) != TQ_OK) return;
+  programs_ = programs;
+  const auto is_played = [this](const ProgramEntry& entry) { return entry.program == played_; };
+  if (std::ranges::none_of(programs_.programs, is_played)) played_ = 0;
+  if (tables.empty()) program_packet_.assign(bytes.begin(), bytes.begin() + kTsPacketSize);
+}
+
+// False when frames end with the map.
+bool TransportStreamDemuxer::ReadMap(const TsPacket& packet, PsTsDemuxIo* io) {
+  const auto is_map = [&packet](const ProgramEntry& entry) { return entry.map_pid == packet.pid; };
+  if (std::ranges::none_of(programs_.programs, is_map)) return true;
+
+  StreamMap map;
+  if (ReadTransportStreamMap(SectionOf(packet), &map) != TQ_OK) return true;
+  has_map = true;
+  const auto is_playable = [](const StreamEntry& entry) { return StreamTypeToCodecId(entry.type) != kCodecNone; };
+  if (played_ == 0 && std::ranges::any_of(map.streams, is_playable)) played_ = map.program;
+  if (played_ != map.program) return true;
+  if (program.EndLeaving(map)) return false;
+  program.ForgetStreamsNotIn(map);
+  program.Update(map, io->tracks);
+  program.NoteMap(position);
+  if (tables.empty()) {
+    tables = program_packet_;
+    tables.insert(tables.end(), io->data.begin(), io->data.begin() + kTsPacketSize);
+  }
+  return true;
+}
+
+}  // namespace tessel

@@ -1,0 +1,30 @@
+// Reads an MPEG-2 transport stream. Of several programs the first with pictures or sound is played.
+#pragma once
+
+#include "format/mpeg2/demuxer.h"
+
+namespace tessel {
+
+class TransportStreamDemuxer final : public PsTsDemuxContext {
+ public:
+  bool ReadPacket(PsTsDemuxIo* io) override;
+  void Finish(PsTsDemuxIo* io) override;
+  bool IsIntact(const PsTsDemuxIo& io) const override;
+  void Reset() override;
+
+ private:
+  bool FindPacket(PsTsDemuxIo* io);
+  void SkipPackets(PsTsDemuxIo* io);
+  bool ReadPayload(const TsPacket& packet, PsTsStreamRecord* stream, PsTsDemuxIo* io);
+  void ReadPrograms(const TsPacket& packet, ByteSpan bytes);
+  bool ReadMap(const TsPacket& packet, PsTsDemuxIo* io);
+
+  std::optional<size_t> skipped_;            // while no packet begins the bytes: so many are damaged
+  PsTsStreamRecord* last_stream_ = nullptr;  // whose packet was read last
+  bool counters_stand_still_ = false;
+  ProgramTable programs_;
+  std::vector<uint8_t> program_packet_;  // that has told them
+  uint16_t played_ = 0;                  // program number; 0: none yet
+};
+
+}  // namespace tessel
