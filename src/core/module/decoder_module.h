@@ -35,12 +35,14 @@ class CDecoder final : public StageModule<CDecoder, IDecoder, CDecoderInput> {
   ResultCode SetVideoPostProcess(uint32_t which, uint32_t value);  // 0 de-flicker, 1 quality
   ResultCode GetVideoPostProcess(uint32_t which, uint32_t* value);
   void SetPlaySpeed(int32_t speed);
+  void KeepPictures(bool on);  // for steps back and short ways, until play goes on
   void SetVideoWindow(uintptr_t window);
   void SetDecodeEngine(uint32_t engine);  // only for the decoders to come
 
   // True when the stream changes its codec and the old decoder still has pictures: the unit then waits here for them.
   bool KeepBehindChange(MediaType codec, ByteSpan unit, const UnitInfo& info);
   void Reset(Pin channel);
+  void ResetForSeek(const SeekPlace& place);  // of the pictures
   // An empty call: the decoder hands on what is finished, and answers whether it is still held up.
   ResultCode Flush(Pin channel);
   WaitingUnits GetWaitingUnits(Pin channel);
@@ -70,6 +72,7 @@ class CDecoder final : public StageModule<CDecoder, IDecoder, CDecoderInput> {
     std::array<uint32_t, kMaxChannels> flags;
     std::array<std::optional<uint32_t>, kPostProcesses> post_process;
     std::optional<int32_t> speed;
+    bool keeps_pictures = false;
     uintptr_t window = 0;
     uint32_t engine = kEngineSoftware;
   };

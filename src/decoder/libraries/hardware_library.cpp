@@ -105,7 +105,7 @@ class HardwareLibrary final : public AvcLibrary {
   HardwareLibrary(Sibling::Reference entries, const std::atomic<uintptr_t>& window)
       : AvcLibrary({.keeps_instance = true, .lends_surfaces = true}), entries_(std::move(entries)), window_(window) {}
 
-  std::unique_ptr<VideoCodec> CreateVideoCodec(const VideoStream& stream, float, Bell& bell) override {
+  std::unique_ptr<VideoCodec> CreateVideoCodec(const VideoStream& stream, const CodecLoad&, Bell& bell) override {
     auto device = std::make_shared<Device>(entries_);
     const TnlCreateParam param{.width = stream.coded_width, .height = stream.coded_height};
     TnlHandle* handle = nullptr;

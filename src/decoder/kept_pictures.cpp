@@ -1,0 +1,62 @@
+#include "decoder/kept_pictures.h"
+
+#include <algorithm>
+#include <atomic>
+
+namespace tessel {
+namespace {
+
+std::atomic<size_t> bytes_of_all{0};
+std::atomic<size_t> keepers{0};  // players with pictures
+
+size_t BytesOf(const Picture& picture) { return PictureBytes(picture.record.width, picture.record.height); }
+
+}  // namespace
+
+size_t KeptPictures::Room(size_t picture_bytes) {
+  return kMostBytes / std::max<size_t>(keepers, 1) / std::max<size_t>(picture_bytes, 1);
+}
+
+size_t KeptPictures::BytesOfAll() { return bytes_of_all; }
+
+void KeptPictures::Add(const Picture& picture, size_t most) {
+  const bool follows = !pictures_.empty() && picture.record.frame_number == pictures_.back().record.frame_number + 1;
+  if (!follows) Clear();
+  if (!picture.record.storage || most == 0) return Clear();
+  pictures_.push_back(picture);
+  keepers += pictures_.size() == 1;
+  bytes_ += BytesOf(picture);
+  bytes_of_all += BytesOf(picture);
+  while (!pictures_.empty() &&
+         (pictures_.size() > most || bytes_ > kMostBytes / keepers || bytes_of_all > kMostBytes)) {
+    DropFirst();
+  }
+}
+
+void KeptPictures::DropFirst() {
+  const size_t bytes = BytesOf(pictures_.front());
+  pictures_.pop_front();
+  bytes_ -= bytes;
+  bytes_of_all -= bytes;
+  keepers -= pictures_.empty();
+}
+
+void KeptPictures::Clear() {
+  while (!pictures_.empty()) DropFirst();
+}
+
+bool KeptPictures::Hold(const SeekPlace& place) const {
+  return !pictures_.empty() && place.Beyond(pictures_.front().record) < 0 && place.Beyond(pictures_.back().record) >= 0;
+}
+
+bool KeptPictures::EndBefore(const SeekPlace& place) const {
+  return !pictures_.empty() && place.Beyond(pictures_.back().record) < 0;
+}
+
+const Picture* KeptPictures::Find(uint32_t frame_number) const {
+  if (pictures_.empty()) return nullptr;
+  const uint32_t index = frame_number - pictures_.front().record.frame_number;
+  return index < pictures_.size() ? &pictures_[index] : nullptr;
+}
+
+}  // namespace tessel
