@@ -46,7 +46,7 @@ void KeptPictures::Clear() {
 }
 
 bool KeptPictures::Hold(const SeekPlace& place) const {
-  return !pictures_.empty() && place.Beyond(pictures_.front().record) < 0 && place.Beyond(pictures_.back().record) >= 0;
+  return pictures_.size() > 2 && place.Beyond(pictures_[1].record) < 0 && place.Beyond(pictures_.back().record) >= 0;
 }
 
 bool KeptPictures::EndBefore(const SeekPlace& place) const {

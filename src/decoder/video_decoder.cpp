@@ -298,9 +298,14 @@ bool CZOVDecoder::OutputPictures(bool at_end, ResultCode* result) {
     if (answer == TQ_ERR_NO_ROOM) return false;
     if (answer != TQ_OK) *result = answer;
     // In play only a seek further on may follow soon, for which two are enough.
-    trail_.OnPicture(cache_.Pop(), keeps_pictures_ ? SIZE_MAX : queue_->IsForSeek() ? 2 : 0);
+    Keep(cache_.Pop(), keeps_pictures_ ? SIZE_MAX : queue_->IsForSeek() ? 2 : 0);
   }
   return true;
+}
+
+// For the seeks that follow. Only a library that knows unseen pictures gets any use of them.
+void CZOVDecoder::Keep(const Picture& picture, size_t most) {
+  trail_.OnPicture(picture, library_->traits.knows_unseen ? most : 0);
 }
 
 ResultCode CZOVDecoder::HasPendingFrames() try {
@@ -353,7 +358,7 @@ ResultCode CZOVDecoder::GetOutput(DecodedUnit* out, bool at_end) try {
   ResultCode result = !able ? TQ_ERR_VIDEO_OUT_FULL : waits ? TQ_ERR_DECODE : TQ_ERR_NEED_DATA;
   while (able && !IsPicture(result) && cache_.Get(at_end || IsCutOff())) {
     Picture picture = cache_.Pop();
-    trail_.OnPicture(picture, SIZE_MAX);
+    Keep(picture, SIZE_MAX);
     if (!picture.record.storage) continue;
     *out = output_.HandOut(std::move(picture));
     result = cache_.IsEmpty() ? TQ_OK : TQ_ERR_PICTURE_PENDING;

@@ -1,5 +1,8 @@
 #include "base/os/memory.h"
 
+#include <malloc.h>
+#include <sys/mman.h>
+
 #include <algorithm>
 #include <bit>
 #include <cstdint>
@@ -15,6 +18,16 @@ void* SYS_AlignedAlloc(size_t size, size_t alignment) {
   return posix_memalign(&block, alignment, size) == 0 ? block : nullptr;
 }
 
-void SYS_AlignedFree(void* block) { free(block); }
+// The C library keeps the pages of large blocks for later ones, which may never come: here they go back at once.
+void SYS_AlignedFree(void* block) {
+  constexpr uintptr_t kPage = 4096;
+  constexpr size_t kLarge = 256u << 10;
+  if (const size_t size = malloc_usable_size(block); size >= kLarge) {
+    const uintptr_t begin = (reinterpret_cast<uintptr_t>(block) + kPage - 1) / kPage * kPage;
+    const uintptr_t end = (reinterpret_cast<uintptr_t>(block) + size) / kPage * kPage;
+    madvise(reinterpret_cast<void*>(begin), end - begin, MADV_DONTNEED);
+  }
+  free(block);
+}
 
 }  // namespace tessel

@@ -89,6 +89,22 @@ const Stream kStreams[] = {
 INSTANTIATE_TEST_SUITE_P(Streams, LongGroup, testing::ValuesIn(kStreams),
                          [](const auto& row) { return row.param.name; });
 
+// A time belongs to the picture that is on the screen then, however long ago it came.
+TEST(LongGroupOfASlowCamera, IsSoughtByTime) {
+  TestVideo video = SmallVideo(60);
+  video.rate = 1;
+  video.key_distance = 60;
+  video.more = "-bf 0 -sc_threshold 0";
+  TestPlayer player(ClipOf(Container::kTransportStream, {video}));
+  player.OpenFile();
+  player.PauseAt(0);
+  for (const int frame : {57, 20, 31, 30, 59, 3}) {
+    ASSERT_EQ(player.Seek(kPosTime, frame * 1000 + (frame < 59 ? 990 : 0)), TQ_OK);
+    EXPECT_EQ(player.Frame(), frame);
+  }
+  EXPECT_EQ(player.Places(), (Numbers{57, 20, 31, 30, 59, 3}));
+}
+
 // All behind the damage is lost up to the next key frame. The last good picture lies far before the one asked for.
 TEST(LongGroupWithDamage, IsLeftBackwards) {
   constexpr int kDamaged = 40, kNextKey = 120;
