@@ -2,35 +2,38 @@
 
 #include <algorithm>
 #include <atomic>
+#include <utility>
 
 namespace tessel {
 namespace {
 
 std::atomic<size_t> bytes_of_all{0};
-std::atomic<size_t> keepers{0};  // players with pictures
+std::atomic<size_t> sharers{0};
 
 size_t BytesOf(const Picture& picture) { return PictureBytes(picture.record.width, picture.record.height); }
 
 }  // namespace
 
 size_t KeptPictures::Room(size_t picture_bytes) {
-  return kMostBytes / std::max<size_t>(keepers, 1) / std::max<size_t>(picture_bytes, 1);
+  return kMostBytes / std::max<size_t>(sharers, 1) / std::max<size_t>(picture_bytes, 1);
 }
 
 size_t KeptPictures::BytesOfAll() { return bytes_of_all; }
 
 void KeptPictures::Add(const Picture& picture, size_t most) {
-  const bool follows = !pictures_.empty() && picture.record.frame_number == pictures_.back().record.frame_number + 1;
-  if (!follows) Clear();
   if (!picture.record.storage || most == 0) return Clear();
+  const bool follows = !pictures_.empty() && picture.record.frame_number == pictures_.back().record.frame_number + 1;
+  if (!follows) DropDownTo(0, 0);
+  if (!std::exchange(shares_, true)) ++sharers;
   pictures_.push_back(picture);
-  keepers += pictures_.size() == 1;
   bytes_ += BytesOf(picture);
   bytes_of_all += BytesOf(picture);
-  while (!pictures_.empty() &&
-         (pictures_.size() > most || bytes_ > kMostBytes / keepers || bytes_of_all > kMostBytes)) {
-    DropFirst();
-  }
+  DropDownTo(most, kMostBytes / sharers);
+  while (!pictures_.empty() && bytes_of_all > kMostBytes) DropFirst();
+}
+
+void KeptPictures::DropDownTo(size_t count, size_t bytes) {
+  while (pictures_.size() > count || bytes_ > bytes) DropFirst();
 }
 
 void KeptPictures::DropFirst() {
@@ -38,11 +41,11 @@ void KeptPictures::DropFirst() {
   pictures_.pop_front();
   bytes_ -= bytes;
   bytes_of_all -= bytes;
-  keepers -= pictures_.empty();
 }
 
 void KeptPictures::Clear() {
-  while (!pictures_.empty()) DropFirst();
+  DropDownTo(0, 0);
+  if (std::exchange(shares_, false)) --sharers;
 }
 
 bool KeptPictures::Hold(const SeekPlace& place) const {

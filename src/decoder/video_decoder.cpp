@@ -423,9 +423,9 @@ void CZOVDecoder::EndSeek() {
 }
 
 // How many pictures before the place of a seek shall come out. The search and the deinterlacer need two; the others are
-// kept for the steps that follow.
+// kept for the steps that follow. Writing one into fresh memory can cost as much as decoding two.
 size_t CZOVDecoder::WantedBefore(const SeekPlace& place) const {
-  constexpr size_t kNeeded = 2, kForDrags = 8, kForSteps = 100;
+  constexpr size_t kNeeded = 2, kForDrags = 8, kForSteps = 40;
   const size_t room = KeptPictures::Room(PictureBytes(stream_.width, stream_.height));
   const auto& [told, most] = stream_.reorder;  // a unit's number says where it is decoded, not where it is shown
   return told.value_or(most) + std::max(kNeeded, std::min(room, place.steps_back ? kForSteps : kForDrags));
