@@ -23,8 +23,7 @@ constexpr uint32_t kWidth = 1920, kHeight = 1080;
 
 struct Player {
   Player(int window_width, int window_height) : width(window_width), height(window_height) {
-    display.SetRegionWindow(server.OpenWindow(width, height), 0);
-    display.SetRegionActive(0, true);
+    stand.SetWindow(0, server.OpenWindow(width, height));
     std::ranges::copy(test::Noise(kWidth, kHeight, 1).bytes, picture.get());
     Show();
     std::this_thread::sleep_for(std::chrono::milliseconds(300));  // a new window is painted at every refresh
@@ -81,14 +80,14 @@ BENCHMARK(Show)->Args({960, 540})->Args({951, 533})->Args({1280, 720})->Args({32
 
 void ShowTurned(benchmark::State& state) {
   Player player(540, 960);
-  player.display.SetRotateAngle(0, kRotateLeft);
+  player.stand.SetRegion(0, &RegionSettings::SetRotation, kRotateLeft);
   BesideSwscale(state, player, [&] { player.Show(); });
 }
 BENCHMARK(ShowTurned);
 
 void ShowBrightened(benchmark::State& state) {
   Player player(960, 540);
-  player.display.SetVideoEffect(kVideoEffectBrightness, 80, 0);
+  player.stand.SetRegion(0, &RegionSettings::SetEffect, kVideoEffectBrightness, 80);
   BesideSwscale(state, player, [&] { player.Show(); });
 }
 BENCHMARK(ShowBrightened);

@@ -30,6 +30,10 @@
  * that call has returned, the old function is no longer running on any other thread. CLOSING A FILE OR STREAM ENDS ALL
  * CALLBACKS of the port, and opening closes what is open. So close first, then set callbacks, then open.
  *
+ * SETTINGS of a port can be made at any time, unless their function says otherwise, and stay until its file or stream is
+ * closed. CLOSING FORGETS ALL THAT WAS SET FOR THE PORT, the volume, the quality of snapshots and the stream mode too.
+ * Kavra_Stop and a new media header forget nothing.
+ *
  * MEMORY. Keys, paths, headers and stream data are copied before a function returns. The one exception is the buffer of
  * Kavra_SetDecCallBackExMend. What a player takes follows the picture size that its stream announces: about 30 MB for
  * 1080p, more than 1.5 GB for 8K.
@@ -306,7 +310,7 @@ KAVRA_API KAVRA_BOOL Kavra_CloseFile(int32_t port);
 /*
  * How a live stream is paced: 0 (at first) keeps up with the camera and drops pictures that come late; 1 shows every
  * picture at its time and lets the source buffer fill up, as for a recording that is sent over a network. Set it before
- * the stream is opened; closing sets it back to 0. In mode 1 a seek empties the player for input from the new place,
+ * the stream is opened; In mode 1 a seek empties the player for input from the new place,
  * and reverse play expects the groups of pictures last to first.
  */
 KAVRA_API KAVRA_BOOL Kavra_SetStreamOpenMode(int32_t port, uint32_t mode);
@@ -339,9 +343,9 @@ KAVRA_API KAVRA_BOOL Kavra_CloseStream(int32_t port);
  * Kavra_InputData(port, NULL, KAVRA_END_OF_STREAM) says that no more will come. What is there is played to the end,
  * then the file-end callback is called and Kavra_GetSourceBufferRemain returns 0xFFFFFFFF.
  *
- * A block of exactly 40 bytes with a new media header opens the stream again with that header and plays it. Mode,
- * window, speed, sound, key, and the functions of Kavra_RegisterDrawFun and Kavra_SetAdditionDataCallBack (first group)
- * stay. ALL OTHER CALLBACKS MUST BE SET AGAIN. A header that says nothing new is dropped.
+ * A block of exactly 40 bytes with a new media header opens the stream again with that header and plays it. All that
+ * was set stays, and so do the functions of Kavra_RegisterDrawFun and Kavra_SetAdditionDataCallBack (first group). ALL
+ * OTHER CALLBACKS MUST BE SET AGAIN. A header that says nothing new is dropped.
  */
 KAVRA_API KAVRA_BOOL Kavra_InputData(int32_t port, const uint8_t* data, uint32_t length);
 #define KAVRA_END_OF_STREAM 0xFFFFFFFFu
@@ -374,7 +378,7 @@ KAVRA_API KAVRA_BOOL Kavra_ResetSourceBufFlag(int32_t port);
 
 /*
  * The key for encrypted payloads of program streams, transport streams and RTP, before or after opening: type 1 with
- * 128 bits is AES. Type 0 or a close clears it.
+ * 128 bits is AES, type 0 clears it. One that is refused leaves the key that was set.
  */
 KAVRA_API KAVRA_BOOL Kavra_SetSecretKey(int32_t port, uint32_t type, const void* key, uint32_t bits);
 /*
@@ -424,7 +428,7 @@ KAVRA_API KAVRA_BOOL Kavra_RefreshPlayEx(int32_t port, uint32_t region);
 KAVRA_API KAVRA_BOOL Kavra_SetFileEndCallback(int32_t port, KAVRA_PORT_CB function, void* user);
 
 /*
- * Joins one of the groups 0 to 3, once something is open; 0xFFFFFFFF leaves, as do a close and a new media header. The
+ * Joins one of the groups 0 to 3, once something is open; 0xFFFFFFFF leaves, as does a close. The
  * members show their pictures by the dates in them, and a late one holds the others back. Give play commands and seeks
  * to each member: the group goes on from the earliest picture of those that play. A member that is ahead shows its
  * first picture and waits; more than 30 s ahead, or at its end, it is black. Live views (stream mode 0), display mode 0
@@ -577,7 +581,7 @@ KAVRA_API KAVRA_BOOL Kavra_SetImageSharpen(int32_t port, int32_t level);
  * every other number counts as 6, as at first. Between opening and Kavra_Play.
  */
 KAVRA_API KAVRA_BOOL Kavra_SetDisplayBuf(int32_t port, uint32_t pictures);
-/* The number last set, 6 when it was not from 1 to 50; 0xFFFFFFFF on failure. */
+/* The number that counts: 1, 6 or 15; 0xFFFFFFFF on failure. */
 KAVRA_API uint32_t Kavra_GetDisplayBuf(int32_t port);
 /* Accepted without effect. */
 KAVRA_API KAVRA_BOOL Kavra_SetOverlayMode(int32_t port, uint32_t mode, uint32_t color);
@@ -641,7 +645,7 @@ KAVRA_API KAVRA_BOOL Kavra_CheckDiscontinuousFrameNum(int32_t port, uint32_t on)
 KAVRA_API KAVRA_BOOL Kavra_SkipErrorData(int32_t port, uint32_t on);
 /*
  * 0 decodes on the processor, 1 hands H.264 to a libtarnel.so beside libtessel.so, MBAFF and PAFF included; the project
- * ships none. Between opening and Kavra_Play, and until the close or a new media header. 1 fails with KAVRA_ERR_ORDER
+ * ships none. Between opening and Kavra_Play. 1 fails with KAVRA_ERR_ORDER
  * without that library or a known codec, and with KAVRA_ERR_NOT_SUPPORTED without the hardware, for other codecs than
  * H.264 (its older dialect is accepted, but stays on the processor) and with a live display buffer of 15.
  *
@@ -696,7 +700,7 @@ KAVRA_API KAVRA_BOOL Kavra_GetJPEG(int32_t port, uint8_t* buffer, uint32_t buffe
 /* A part of the current picture, of at least 16 x 16, in the same two forms. */
 KAVRA_API KAVRA_BOOL Kavra_GetCropBMP(int32_t port, TQ_CROP_PIC_INFO* info);
 KAVRA_API KAVRA_BOOL Kavra_GetCropJPEG(int32_t port, TQ_CROP_PIC_INFO* info);
-/* For the snapshots of all ports: 0 to 100, anything else is 80. A port that is closed goes back to 80. */
+/* For the snapshots of all ports: 0 to 100, anything else is 80. */
 KAVRA_API KAVRA_BOOL Kavra_SetJpegQuality(int32_t quality);
 
 /*
@@ -852,7 +856,7 @@ typedef void (*KAVRA_FEC_CB)(void* user, uint32_t sub_port, uint32_t flag, void*
 
 /*
  * Four ports of a process can have views at a time. Enable them AFTER Kavra_Play: they belong to the port's display,
- * which ends with every close, open and new media header, and whose engine is fixed once it exists.
+ * which ends with every close and open, and whose engine is fixed once it exists.
  */
 KAVRA_API KAVRA_BOOL Kavra_FEC_Enable(int32_t port);
 KAVRA_API KAVRA_BOOL Kavra_FEC_Disable(int32_t port); /* gives up all views, and forgets the circle */
@@ -907,7 +911,7 @@ KAVRA_API KAVRA_BOOL Kavra_FEC_Scan(int32_t port, uint32_t sub_port, float step,
  * Clears up dark, hazy or noisy pictures, through libtq_vie.so, which must lie beside libtessel.so. Windows, fisheye
  * views, display callbacks and snapshots get the enhanced picture, decode callbacks the plain one; surfaces of a
  * hardware decoder stay as they are. A setting holds from the next picture on, not for one that stands, and ends with
- * every close, open and new media header. A CHANGE OF PICTURE SIZE RESETS all values and the region.
+ * every close and open. A CHANGE OF PICTURE SIZE RESETS all values and the region.
  */
 
 /* The modules, in the order in which they run. */

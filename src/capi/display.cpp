@@ -97,16 +97,11 @@ KAVRA_BOOL Kavra_SetImageSharpen(int32_t port, int32_t level) {
 }
 
 KAVRA_BOOL Kavra_SetDisplayBuf(int32_t port, uint32_t pictures) {
-  return Do(port, kActs, [pictures](CPortRecord& record) {
-    record.SetDisplayBufCount(pictures);
-    return TQ_SetBufferValue(record.player, kBufferVideo, pictures);
-  });
+  return Forward(port, kActs, TQ_SetBufferValue, kBufferVideo, pictures);
 }
 uint32_t Kavra_GetDisplayBuf(int32_t port) {
   return Ask(port, kNoValue, [](CPortRecord& record, uint32_t* pictures) {
-    const ResultCode result = TQ_GetBufferValue(record.player, kBufferVideo, pictures);
-    *pictures = record.display_buffers;
-    return result;
+    return TQ_GetBufferValue(record.player, kBufferVideo, pictures);
   });
 }
 

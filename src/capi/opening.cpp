@@ -1,7 +1,7 @@
 // Opening, the bytes of live streams, and closing.
-#include <algorithm>
 #include <string_view>
 
+#include "base/os/in_callback.h"
 #include "capi/port_call.h"
 #include "capi/port_operations.h"
 #include "format/media_header.h"
@@ -10,7 +10,6 @@ namespace tessel {
 namespace {
 
 constexpr uint32_t kOnePump = 1;
-constexpr uint32_t kUsualBuffer = 2 << 20;  // bytes
 
 // The mode stays what Kavra_SetStreamOpenMode chose.
 ResultCode PrepareStream(CPortRecord& record, uint32_t buffer_size) {
@@ -61,60 +60,28 @@ bool IsMediaHeader(const uint8_t* data, uint32_t length) {
   return magic == "IMOZ" || magic == "4HOZ" || magic == "4MQZ";
 }
 
-// What a stream keeps when it goes on with another header. Its sound stays on too.
-class KeptSettings {
- public:
-  ResultCode Read(const CPortRecord& record) {
-    window_ = record.window;
-    draw_ = record.callbacks->draw[kMainRegion].Get();
-    addition_ = record.callbacks->addition.Get();
-    ResultCode result = TQ_GetStreamMode(record.player, &stream_parameters_);
-    if (result == TQ_OK) result = TQ_GetPreBufSize(record.player, &buffer_size_);
-    if (result == TQ_OK) result = TQ_GetDecryptKey(record.player, &key_);
-    if (key_.key) {  // the player's copy goes when it is closed
-      std::copy_n(key_.key, key_.bits / 8, key_bytes_);
-      key_.key = key_bytes_;
-    }
-    if (result == TQ_OK) result = TQ_GetPlaySpeed(record.player, &speed_);
-    return result;
-  }
-
-  ResultCode OpenAndPlay(CPortRecord& record, const uint8_t* header) const {
-    if (draw_.function) SetDraw(record, kMainRegion, draw_);
-    if (addition_.function) SetAddition(record, record.callbacks->addition_kind, addition_);
-    if (key_.key) TQ_SetDecryptKey(record.player, &key_);
-    TQ_SetStreamMode(record.player, &stream_parameters_);
-    ResultCode result = OpenStream(record, header, kMediaHeaderSize, buffer_size_ != 0 ? buffer_size_ : kUsualBuffer);
-    if (result == TQ_OK) result = PlayIn(record, window_);
-    if (result != TQ_OK) return result;
-    ApplySoundSwitch(record);  // refused when the stream has no sound any more
-    TQ_SetPlaySpeed(record.player, speed_);
-    return TQ_OK;
-  }
-
- private:
-  WindowHandle window_ = 0;
-  AppCallback<KAVRA_DRAW_CB>::Value draw_;
-  AppCallback<KAVRA_ADDITION_DATA_CB>::Value addition_;
-  _TQ_STREAM_PARA_ stream_parameters_;
-  uint32_t buffer_size_ = 0;
-  _TQ_DECRYPT_KEY_ key_;  // points to key_bytes_
-  uint8_t key_bytes_[kLongestKeyBits / 8] = {};
-  int32_t speed_ = 0;
-};
-
-// A header that says something new is as if the stream had been closed and opened again by hand.
+// A header that says something new ends what is playing and the callbacks, but for two. All that was set for the port
+// stays.
 ResultCode InputHeader(CPortRecord& record, const uint8_t* header) {
   if (record.open_mode != OpenMode::kStream) return TQ_ERR_ORDER;
   bool same = false;
   if (TQ_CompareMediaHeader(record.player, header, kMediaHeaderSize, &same) == TQ_OK && same) return TQ_OK;
   const ForeignWait wait(record.player);  // once for all steps: none may be refused after the first
-  if (!wait.Allowed()) return TQ_ERR_ORDER;
-
-  KeptSettings kept;
-  ResultCode result = kept.Read(record);
-  if (result == TQ_OK) result = Close(record, OpenMode::kStream);
-  return result == TQ_OK ? kept.OpenAndPlay(record, header) : result;
+  if (!wait.Allowed() || InCallback::Of(record.player)) return TQ_ERR_ORDER;
+  const AppCallback<KAVRA_DRAW_CB>::Value draw = record.callbacks->draw[kMainRegion].Get();
+  const AppCallback<KAVRA_ADDITION_DATA_CB>::Value addition = record.callbacks->addition.Get();
+  ClearCallbacks(record.player);
+  record.EndCallbacks();
+  if (draw.function) SetDraw(record, kMainRegion, draw);
+  if (addition.function) SetAddition(record, record.callbacks->addition_kind, addition);
+  TQ_SetVideoWindow(record.player, record.window, kMainRegion);  // a decode callback may have had its place
+  RouteSound(record);
+  if (const ResultCode result = ReopenStream(record.player, {kMediaHeaderSize, header}); result != TQ_OK) {
+    Close(record, OpenMode::kStream);
+    return result;
+  }
+  ApplySoundSwitch(record);  // refused when the stream has no sound any more
+  return TQ_OK;
 }
 
 }  // namespace

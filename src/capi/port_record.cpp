@@ -3,8 +3,6 @@
 namespace tessel {
 namespace {
 
-constexpr uint32_t kMostDisplayBuffers = 50;
-
 // Consecutive results and their consecutive public numbers.
 struct ErrorRow {
   ResultCode first;
@@ -39,10 +37,6 @@ void CPortRecord::SetJpegQuality(int32_t quality) {
   jpeg_quality = quality >= 0 && quality <= 100 ? quality : kDefaultJpegQuality;
 }
 
-void CPortRecord::SetDisplayBufCount(uint32_t count) {
-  display_buffers = count >= 1 && count <= kMostDisplayBuffers ? count : kDefaultDisplayBuffers;
-}
-
 ResultCode CPortRecord::SetDecCBStream(uint32_t streams) {
   if (streams == 0 || streams > kBothStreams) return TQ_ERR_PARAM;
   decode_streams = streams;
@@ -61,19 +55,22 @@ PublicError CPortRecord::MapLastError() const {
   return KAVRA_ERR_NOT_SUPPORTED;
 }
 
-void CPortRecord::ResetCallbacks() {
+void CPortRecord::EndCallbacks() {
   callbacks->Clear();
   picture_size = PictureSize{};
+  decode_only = false;
+}
+
+void CPortRecord::ResetCallbacks() {
+  EndCallbacks();
   jpeg_quality = kDefaultJpegQuality;
   window = 0;
-  decode_only = false;
   decode_streams = kBothStreams;
 }
 
 void CPortRecord::Reset() {
   ResetCallbacks();
   callbacks.reset();
-  display_buffers = kDefaultDisplayBuffers;
   open_mode = OpenMode::kNothing;
   sound_on = false;
 }

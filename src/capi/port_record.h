@@ -19,7 +19,6 @@ using PublicError = uint32_t;  // KAVRA_ERR_...
 
 struct CPortRecord {
   static constexpr int32_t kDefaultJpegQuality = 80;
-  static constexpr uint32_t kDefaultDisplayBuffers = 6;
   static constexpr uint32_t kBothStreams = KAVRA_STREAM_PICTURES | KAVRA_STREAM_SOUND;
 
   struct alignas(8) PictureSize {
@@ -38,7 +37,6 @@ struct CPortRecord {
   std::atomic<ResultCode> last_result{TQ_OK};  // of the last failure
   std::atomic<PictureSize> picture_size{};     // as last reported by the player
   std::atomic<int32_t> jpeg_quality{kDefaultJpegQuality};
-  std::atomic<uint32_t> display_buffers{kDefaultDisplayBuffers};
 
   // With the port lock.
   OpenMode open_mode = OpenMode::kNothing;
@@ -49,15 +47,14 @@ struct CPortRecord {
 
   std::unique_ptr<AppCallbacks> callbacks;  // as long as there is a player
 
-  // The first two take their default in place of a value out of range.
-  void SetJpegQuality(int32_t quality);
-  void SetDisplayBufCount(uint32_t count);
+  void SetJpegQuality(int32_t quality);  // one out of range is the default
   ResultCode SetDecCBStream(uint32_t streams);
   bool DecodeCallbackWants(uint32_t channel) const;
 
   PublicError MapLastError() const;
 
-  void ResetCallbacks();  // when a file or stream was closed
+  void EndCallbacks();
+  void ResetCallbacks();  // and what was set, when a file or stream was closed
   void Reset();           // when the port is given back
 };
 

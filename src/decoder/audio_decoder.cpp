@@ -41,11 +41,6 @@ size_t AdtsFrameLength(ByteSpan unit) {
 CZOADecoder::CZOADecoder(IStageOwner& owner, uint32_t channel, CodecId codec)
     : owner_(owner), channel_(channel), codec_(codec) {}
 
-ResultCode CZOADecoder::SetDecodeType(uint32_t flags) {
-  flags_ = flags;
-  return TQ_OK;
-}
-
 ResultCode CZOADecoder::GetFrameInterval(uint32_t* interval_ms) {
   if (!interval_ms) return TQ_ERR_PARAM;
   *interval_ms = interval_ms_;
@@ -72,7 +67,6 @@ ResultCode CZOADecoder::Release() {
   library_memory_.reset();
   handle_ = nullptr;
   connected_ = false;
-  flags_ = kDefaultFlags;
   interval_ms_ = 0;
   return TQ_OK;
 }
@@ -99,7 +93,7 @@ ResultCode CZOADecoder::DecodeUnit(ByteSpan unit, AudioFrameInfo info) {
   if (FollowsBitRate(codec_) && info.bit_rate != created_bit_rate_) created_ = false;
   ResultCode result = created_ ? TQ_OK : CreateAudioCodec(info.bit_rate);
   created_ = result == TQ_OK;
-  const uint32_t flags = flags_;
+  const uint32_t flags = owner_.Settings().Get(&PlayerSettings::decode_flags)[channel_];
   if (!created_ || !(flags & kDecodeAudio)) {
     DropUnfinished();
     return result;

@@ -21,14 +21,12 @@ class CZOADecoder final : public IDecoder {
   WaitingUnits GetWaitingUnits() override;
   ResultCode Reset() override;
   ResultCode Release() override;
-  ResultCode SetDecodeType(uint32_t flags) override;
   ResultCode GetFrameInterval(uint32_t* interval_ms) override;
 
  private:
   static constexpr uint32_t kLongestUnit = 4096;  // bytes; of any codec but AAC and MPEG audio
   static constexpr uint32_t kLargestBlock = 7168;
   static constexpr uint32_t kLargestCall = 2 * kLongestUnit;  // what a library may add: G.711 doubles a whole unit
-  static constexpr uint32_t kDefaultFlags = kDecodeVideo | kDecodeAudio;
 
   struct Waiting {
     std::vector<uint8_t> unit;
@@ -47,7 +45,6 @@ class CZOADecoder final : public IDecoder {
   IStageOwner& owner_;
   const uint32_t channel_;
   const CodecId codec_;
-  std::atomic<uint32_t> flags_{kDefaultFlags};
   std::atomic<uint32_t> interval_ms_{0};  // of the last block
 
   // The rest belongs to the pump's step.

@@ -10,7 +10,7 @@ size_t SeekTrail::ContentOf(ByteSpan unit) {
   return std::hash<std::string_view>()({reinterpret_cast<const char*>(unit.data()), unit.size()});
 }
 
-void SeekTrail::OnUnit(const ParsedFrameInfo& info, size_t key_content, uint32_t settings) {
+void SeekTrail::OnUnit(const ParsedFrameInfo& info, size_t key_content, const CodecSettings& settings) {
   const bool follows = Knows() && info.frame_number == last_.frame_number + 1 && settings == settings_;
   if (!follows) Forget();
   if (info.frame_type == kFrameI) {
@@ -27,8 +27,8 @@ void SeekTrail::Forget() {
   pictures_.Clear();
 }
 
-bool SeekTrail::LeadsTo(const SeekPlace& place, const ParsedFrameInfo& first, size_t content, uint32_t settings,
-                        bool quick) {
+bool SeekTrail::LeadsTo(const SeekPlace& place, const ParsedFrameInfo& first, size_t content,
+                        const CodecSettings& settings, bool quick) {
   constexpr int64_t kQuicker = 4;
   const bool known = settings == settings_ && std::ranges::any_of(keys_, [&](const Key& key) {
                        return key.number == first.frame_number && key.content == content;

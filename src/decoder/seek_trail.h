@@ -17,14 +17,15 @@ namespace tessel {
 class SeekTrail {
  public:
   // Every unit that goes into the codec, and with which settings, and every picture that leaves, in display order.
-  void OnUnit(const ParsedFrameInfo& info, size_t key_content, uint32_t settings);
+  void OnUnit(const ParsedFrameInfo& info, size_t key_content, const CodecSettings& settings);
   void OnPicture(const Picture& picture, size_t kept) { pictures_.Add(picture, kept); }
   void Forget();                                 // what follows has nothing to do with what was
   bool Knows() const { return !keys_.empty(); }  // what the codec has had, without a gap since a key frame
 
   // Of the unit with which a seek begins. True: the decoder stays as it is, and units repeat themselves. `quick`: it
   // was made for seeks; one that was not is better replaced for a long way.
-  bool LeadsTo(const SeekPlace& place, const ParsedFrameInfo& first, size_t content, uint32_t settings, bool quick);
+  bool LeadsTo(const SeekPlace& place, const ParsedFrameInfo& first, size_t content, const CodecSettings& settings,
+               bool quick);
   // Whether this unit does. The first one that does not is the next for the codec.
   bool Repeats(const ParsedFrameInfo& info);
   bool IsRepeating() const { return repeating_; }
@@ -42,7 +43,7 @@ class SeekTrail {
 
   std::deque<Key> keys_;  // those of the pictures below, and the last one
   ParsedFrameInfo last_;
-  uint32_t settings_ = 0;
+  CodecSettings settings_;
   bool repeating_ = false;
   KeptPictures pictures_;
 };

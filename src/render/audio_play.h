@@ -22,7 +22,6 @@ class CAudioPlay final : public IRenderer {
 
   ResultCode InputData(const uint8_t* data, uint32_t size, const UnitInfo& info) override;
   ResultCode PumpOutput() override;
-  ResultCode SetBufferValue(_TQ_BUFFER_ kind, uint32_t value) override;
   ResultCode GetBufferValue(_TQ_BUFFER_ kind, uint32_t* value) override;
   ResultCode ResetBuffer(_TQ_BUFFER_ kind) override;
   ResultCode Reset() override;
@@ -32,16 +31,7 @@ class CAudioPlay final : public IRenderer {
   ResultCode GetQueueCounts(uint32_t* used, uint32_t* free) override;
   ResultCode GetNextFrameStamp(uint32_t* stamp_ms) override;
 
-  ResultCode SetStreamTimeMode(uint32_t mode) override;  // 0: a full queue loses what the output refuses
-  // Blocks are handed on as they come, instead of when DisplayFrame asks: display mode 1 or sync group 0.
-  ResultCode SetDisplayMode(uint32_t mode) override;
-  ResultCode SetSyncGroup(uint32_t group) override;
-  ResultCode SetAudioEngine(uint32_t engine) override;  // 1 to 4, while the output is closed
-
-  // Volume and level are kept for an output that opens later.
-  ResultCode SetVolume(uint16_t volume) override;
-  ResultCode GetVolume(uint16_t* volume) override;
-  ResultCode AdjustWaveAudio(int32_t level) override;
+  void ApplyVolume() override;
 
   // While sound is off, in either way, blocks are dropped as they come: nobody would take them, and a full queue holds
   // up the pictures.
@@ -57,6 +47,7 @@ class CAudioPlay final : public IRenderer {
   // These expect the lock.
   bool IsOpenFor(const AudioBlockFormat& format) const;
   ResultCode OpenAudioDevice(const AudioBlockFormat& format);
+  void SetOutputVolume();
   const FrameNode* NextBlock() { return blocks_ ? blocks_->GetReadNode() : nullptr; }
   ResultCode HandOn();
   void Pop();
@@ -69,12 +60,6 @@ class CAudioPlay final : public IRenderer {
   bool reopen_ = false;          // before the next block
   bool format_refused_ = false;  // for good
   bool sound_off_ = false;
-  bool live_ = false;
-  bool feed_on_input_ = false;
-  bool synced_ = true;
-  uint16_t volume_ = kUnchangedVolume;
-  int32_t level_ = 0;
-  uint32_t engine_ = 1;
   std::optional<std::chrono::steady_clock::time_point> full_since_;  // whenever a block was due
   bool retried_ = false;                                             // the next block was refused before
 };

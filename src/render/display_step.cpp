@@ -18,7 +18,6 @@ ResultCode CVideoDisplay::DisplayFrame(uint32_t region) {
   if (region >= kMaxRegions || !pictures_.Exists()) return TQ_ERR_NO_OBJECT;
   FrameNode* const frame = BeginPicture();
   if (!frame) return TQ_OK;
-  regions_.CreateRegionDisplay(region);
   if (frame->type == NodeType::kRefresh) {
     Pop();
     RefreshPlay(region);
@@ -36,7 +35,7 @@ ResultCode CVideoDisplay::DisplayFrame(uint32_t region) {
   if (frame->record.key_frame) group_stamp_ms_ = frame->record.stamp_ms;
   Report(*frame, region);
   ShowViews(*frame);
-  for (uint32_t each = 0; each < kMaxRegions; ++each) Show(*frame, each, regions_.Get(each));
+  for (uint32_t each = 0; each < kMaxRegions; ++each) Show(*frame, each, Region(each));
 
   const PictureInfo shown = frame->record;
   pacing_.OnShown({shown.frame_number, shown.stamp_ms, frame->record.computed});
@@ -145,7 +144,7 @@ void CVideoDisplay::ReportSize(uint32_t width, uint32_t height) {
 
 // A window that cannot be used is no reason to stop.
 void CVideoDisplay::Show(FrameNode& frame, uint32_t region, const RegionSettings& settings) {
-  if (settings.has_display && settings.active && settings.window != 0) {
+  if (settings.window != 0) {
     displays_[region].Display(frame, analysis_, {picture_count_, settings, overlays_.Picture(), overlays_.Switches()});
   } else {
     displays_[region].Release();
@@ -172,16 +171,16 @@ ResultCode CVideoDisplay::RefreshPlay(uint32_t region) {
 
 ResultCode CVideoDisplay::Repaint(uint32_t region) {
   if (region >= kMaxRegions) return TQ_ERR_PARAM;
-  const RegionSettings settings = regions_.Get(region);
-  return settings.has_display ? ShowAgain(region, settings) : TQ_ERR_PARAM;
+  const RegionSettings settings = Region(region);
+  return settings.in_use ? ShowAgain(region, settings) : TQ_ERR_PARAM;
 }
 
 // The picture itself turns black: snapshots of a stream that has stalled do not show the past.
 ResultCode CVideoDisplay::ShowBlackFrame(uint32_t region) {
   if (region >= kMaxRegions) return TQ_ERR_PARAM;
-  RegionSettings settings = regions_.Get(region);
-  if (!settings.has_display) return TQ_ERR_ORDER;
-  if (settings.active && !blackened_ && pictures_.BlackenShown()) {
+  RegionSettings settings = Region(region);
+  if (!settings.in_use) return TQ_ERR_ORDER;
+  if (!blackened_ && pictures_.BlackenShown()) {
     ++picture_count_;
     blackened_ = true;
   }
@@ -196,9 +195,9 @@ bool CVideoDisplay::HasFrame() {
 bool CVideoDisplay::NeedsFrames() {
   PlayerCallbacks& callbacks = owner_.Callbacks();
   for (uint32_t region = 0; region < kMaxRegions; ++region) {
-    if (regions_.Get(region).active || callbacks.display[region].IsSet() || callbacks.display_inner[region].IsSet()) {
-      return true;
-    }
+    const RegionSettings settings = Region(region);
+    if (settings.window != 0 || (region == 0 && settings.in_use)) return true;  // the first also without a window
+    if (callbacks.display[region].IsSet() || callbacks.display_inner[region].IsSet()) return true;
   }
   return fisheye_.IsOn();
 }

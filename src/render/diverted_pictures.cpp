@@ -6,15 +6,13 @@
 
 namespace tessel {
 
-void PictureQueue::SetMotionFlow(bool on) {
+bool PictureQueue::ReleaseDiverted() {
   std::lock_guard lock(mutex_);
-  motion_flow_ = on;
-  ReleaseDiverted();
+  return ReleaseUnderLock();
 }
 
-// Once motion flow is off, what still waits for it goes first. False while some of that finds no room.
-bool PictureQueue::ReleaseDiverted() {
-  while (!motion_flow_ && motion_flow_queue_.GetUsedCount() != 0) {
+bool PictureQueue::ReleaseUnderLock() {
+  while (!HasMotionFlow() && motion_flow_queue_.GetUsedCount() != 0) {
     if (!motion_flow_queue_.MoveOldestTo(*display_queue_)) return false;
   }
   return true;
@@ -23,7 +21,7 @@ bool PictureQueue::ReleaseDiverted() {
 // The room stays, since nobody else fills the display queue meanwhile.
 bool PictureQueue::PeekDiverted(DivertedPicture* picture) {
   std::lock_guard lock(mutex_);
-  const FrameNode* const oldest = motion_flow_ ? motion_flow_queue_.GetReadNode() : nullptr;
+  const FrameNode* const oldest = HasMotionFlow() ? motion_flow_queue_.GetReadNode() : nullptr;
   if (!oldest || !display_queue_->GetWriteNode()) return false;
   *picture = {oldest->data(), oldest->record, first_diverted_};
   picture->record.watermark = {};

@@ -13,7 +13,7 @@ constexpr uint32_t kAdditionalInfoKind = 1;  // the only one
 }  // namespace
 
 uint32_t CVideoDisplay::StampOf(const PictureInfo& picture) const {
-  return stream_time_mode_ && picture.stream_flags == kFlagRunningTime ? picture.running_time_ms : picture.stamp_ms;
+  return !IsLive() && picture.stream_flags == kFlagRunningTime ? picture.running_time_ms : picture.stamp_ms;
 }
 
 // Without a next picture the last one answers, so that a clock can go on from it.

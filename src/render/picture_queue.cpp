@@ -10,8 +10,6 @@
 namespace tessel {
 namespace {
 
-constexpr uint32_t kFewestNodes = 1;  // for the least delay
-constexpr uint32_t kMostNodes = 15;   // for the smoothest picture
 constexpr uint32_t kLargestSide = 16384;
 constexpr uint32_t kDeinterlace = 1;  // in post_flags
 constexpr uint8_t kNoColour = 128;
@@ -56,11 +54,6 @@ class NearestPicture {
 };
 
 }  // namespace
-
-void PictureQueue::SetNodeCount(uint32_t nodes) {
-  std::lock_guard lock(mutex_);
-  node_count_ = nodes == kFewestNodes || nodes == kMostNodes ? nodes : kUsualNodes;
-}
 
 std::optional<PictureQueue::Counts> PictureQueue::GetCounts() {
   std::lock_guard lock(mutex_);
@@ -155,7 +148,7 @@ ResultCode PictureQueue::PutFrame(const uint8_t* data, uint32_t size, const Deco
 }
 
 void PictureQueue::EnsureQueues() {
-  if (!display_queue_) display_queue_ = std::make_unique<CDataQueue>(node_count_);
+  if (!display_queue_) display_queue_ = std::make_unique<CDataQueue>(settings_.Get(&PlayerSettings::picture_nodes));
 }
 
 // The node for a picture. TQ_OK without a node: it is left out.
@@ -164,7 +157,7 @@ ResultCode PictureQueue::SelectInputQueue(DecodedFrameRecord* record, FrameNode*
   if (reverse_cache_ && !reverse_cache_->Accept(record)) return TQ_OK;
   EnsureQueues();
   if (reverse_cache_) return reverse_cache_->GetWriteNode(*record, *display_queue_, node);
-  return ReleaseDiverted() ? GetWriteNode(InputQueue(), node) : TQ_ERR_NO_ROOM;
+  return ReleaseUnderLock() ? GetWriteNode(InputQueue(), node) : TQ_ERR_NO_ROOM;
 }
 
 // False when memory runs out.
@@ -275,7 +268,7 @@ void PictureQueue::Pop() {
   borrowed_ = nullptr;
   if (!Choose(&CDataQueue::GetReadNode)) return;
   display_queue_->PopReadNode();
-  ReleaseDiverted();
+  ReleaseUnderLock();
   if (reverse_cache_) reverse_cache_->MoveTo(*display_queue_);  // the next picture may be long in coming
 }
 

@@ -8,6 +8,7 @@
 
 #include "base/media/frame_queue.h"
 #include "base/media/renderer.h"
+#include "base/media/settings.h"
 #include "picture/deinterlace.h"
 #include "render/reverse_cache.h"
 #include "render/waiting_data.h"
@@ -18,6 +19,8 @@ namespace tessel {
 // thread. Switching reverse play or motion flow and Reset expect that nobody brings, passes on or takes.
 class PictureQueue {
  public:
+  explicit PictureQueue(const SharedSettings& settings) : settings_(settings) {}
+
   struct Counts {
     uint32_t used = 0;  // nodes of the display queue
     uint32_t free = 0;
@@ -27,8 +30,7 @@ class PictureQueue {
   };
   static constexpr uint32_t kMotionFlowNodes = 3;
 
-  void SetNodeCount(uint32_t nodes);  // of the display queue, which the first picture makes
-  std::optional<Counts> GetCounts();  // none before that
+  std::optional<Counts> GetCounts();  // none before the first picture, which makes the display queue
   bool Exists() { return GetCounts().has_value(); }
   void Reset();  // drops all but the picture shown last
   void ClearShown();
@@ -45,7 +47,8 @@ class PictureQueue {
   ResultCode TurnGroup();  // in reverse play, when the group that gathers is complete
 
   // Passing on, by the motion-flow thread (diverted_pictures.cpp); see IRenderer.
-  void SetMotionFlow(bool on);
+  // Once motion flow is off, what still waits for it goes first. False while some of that finds no room.
+  bool ReleaseDiverted();
   bool PeekDiverted(DivertedPicture* picture);
   void PutComputed(const DecodedFrameRecord& record);
   void PassDiverted(float frame_rate);
@@ -71,7 +74,6 @@ class PictureQueue {
 
  private:
   using Choice = FrameNode* (CDataQueue::*)();
-  static constexpr uint32_t kUsualNodes = 6;
 
   template <class Read>
   bool ReadNode(Choice choice, Read read) {
@@ -87,8 +89,9 @@ class PictureQueue {
   // These expect the lock.
   FrameNode* Choose(Choice choice) { return display_queue_ ? (*display_queue_.*choice)() : nullptr; }
   void EnsureQueues();
-  CDataQueue& InputQueue() { return motion_flow_ ? motion_flow_queue_ : *display_queue_; }  // in forward play
-  bool ReleaseDiverted();
+  bool HasMotionFlow() const { return settings_.Get(&PlayerSettings::motion_flow); }
+  CDataQueue& InputQueue() { return HasMotionFlow() ? motion_flow_queue_ : *display_queue_; }  // in forward play
+  bool ReleaseUnderLock();
   void InheritAnalysis(FrameNode& computed);
   void ResetQueues();
   void ClearHeldNode();
@@ -96,15 +99,15 @@ class PictureQueue {
   void StampAdditionalInfo(FrameNode& node);
   FrameNode* FindPicture(uint32_t stamp_ms);
 
+  const SharedSettings& settings_;
+
   // The renderer's lock. Guards the queues, what is in them and the fields below. A borrowed node is used without it,
   // and so is the node that is being filled.
   std::mutex mutex_;
-  uint32_t node_count_ = kUsualNodes;
   std::unique_ptr<CDataQueue> display_queue_;
   WaitingData waiting_;
   std::optional<ReverseCache> reverse_cache_;  // during reverse play
   CDataQueue motion_flow_queue_{kMotionFlowNodes};
-  bool motion_flow_ = false;
   bool first_diverted_ = true;  // none was passed on since the queues were emptied
   const FrameNode* borrowed_ = nullptr;
   PrivateInfoRecord::Additional additional_info_ = {};  // the last that has found a picture

@@ -7,6 +7,7 @@
 
 #include "render/frame_information.h"
 #include "render/overlays/screen_overlays.h"
+#include "render/shown_part.h"
 #include "render/surface_reader.h"
 
 namespace tessel {

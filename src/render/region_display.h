@@ -12,7 +12,6 @@
 #include "platform/window.h"
 #include "render/overlays/analysis_state.h"
 #include "render/region_picture.h"
-#include "render/region_settings.h"
 #include "render/stream_overlays.h"
 
 namespace tessel {

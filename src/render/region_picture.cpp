@@ -4,6 +4,7 @@
 
 #include "picture/picture_tools.h"
 #include "picture/rotate.h"
+#include "render/shown_part.h"
 
 namespace tessel {
 

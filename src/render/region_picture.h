@@ -4,7 +4,7 @@
 #include <cstdint>
 
 #include "base/media/frame_queue.h"
-#include "render/region_settings.h"
+#include "render/video_effects.h"
 
 namespace tessel {
 

@@ -14,16 +14,16 @@ CVideoDisplay::CVideoDisplay(IStageOwner& owner, uint32_t)
 ResultCode CVideoDisplay::InputData(const uint8_t* data, uint32_t size, const UnitInfo& info) {
   const auto* const record = InfoAs<DecodedFrameRecord>(info);
   if (!record) return TQ_ERR_PARAM;
-  if (!data && size == 0) return !hardware_surface_mode_ || pictures_.DropSurfaces() ? TQ_OK : TQ_ERR_NO_ROOM;
+  if (!data && size == 0) return !ShowsSurfaces() || pictures_.DropSurfaces() ? TQ_OK : TQ_ERR_NO_ROOM;
   if (drop_layered_.exchange(false) && (record->stream_flags & kFlagLayered) != 0 && !pictures_.IsReverse()) {
     return TQ_OK;
   }
   const bool surface = record->kind == kKindSurface;
-  if (surface ? !hardware_engine_ : record->kind != kKindPicture) return TQ_ERR_NOT_SUPPORTED;
-  hardware_surface_mode_ = surface;  // a stream may change its codec
+  if (surface ? !HasHardwareEngine() : record->kind != kKindPicture) return TQ_ERR_NOT_SUPPORTED;
+  decodes_to_memory_ = !surface;  // a stream may change its codec
 
   const ResultCode result = pictures_.Put(data, size, *record);
-  if (result != TQ_ERR_NO_ROOM || stream_time_mode_ || hardware_surface_mode_) return result;
+  if (result != TQ_ERR_NO_ROOM || !IsLive() || surface) return result;
   // The shortest queue is for a live view that must never fall behind.
   const PictureQueue::Counts counts = *pictures_.GetCounts();
   return counts.used + counts.free == 1 ? TQ_OK : result;
@@ -55,12 +55,6 @@ ResultCode CVideoDisplay::PutFrame(const uint8_t* data, uint32_t size, const Dec
 
 ResultCode CVideoDisplay::PumpOutput() { return pictures_.TurnGroup(); }
 
-ResultCode CVideoDisplay::SetBufferValue(_TQ_BUFFER_ kind, uint32_t value) {
-  if (kind != kBufferVideo) return TQ_ERR_PARAM;
-  pictures_.SetNodeCount(value);
-  return TQ_OK;
-}
-
 ResultCode CVideoDisplay::GetBufferValue(_TQ_BUFFER_ kind, uint32_t* value) {
   const std::optional<PictureQueue::Counts> counts = pictures_.GetCounts();
   if (!counts) return TQ_ERR_ORDER;
@@ -85,17 +79,16 @@ ResultCode CVideoDisplay::ResetBuffer(_TQ_BUFFER_ kind) {
   if (!pictures_.Exists()) return TQ_ERR_ORDER;
   if (kind != kBufferVideo) return TQ_ERR_PARAM;
   analysis_.OnJump();
-  if (hardware_surface_mode_) pictures_.ClearShown();  // the decoder is reset as well, and gets all surfaces back
+  if (ShowsSurfaces()) pictures_.ClearShown();  // the decoder is reset as well, and gets all surfaces back
   reported_interval_ms_ = 0;
   return TQ_OK;
 }
 
-// Parts, rotations, effects and switches stay.
+// Switches stay.
 ResultCode CVideoDisplay::Reset() {
   pictures_.Reset();
   pictures_.ClearShown();
   pictures_.SetReverse(false);
-  regions_.ForgetWindows();
   for (CD3DDisplay& display : displays_) display.Release();
   overlays_.Clear();
   analysis_ = {};
@@ -118,6 +111,7 @@ ResultCode CVideoDisplay::ClearShownFrame() {
 
 ResultCode CVideoDisplay::SetStopped(bool stopped) {
   drop_layered_ = stopped;
+  decodes_to_memory_ = false;
   return TQ_OK;
 }
 
@@ -125,35 +119,6 @@ bool CVideoDisplay::EnableReverseCache(bool on) {
   pictures_.SetReverse(on);
   return true;
 }
-
-ResultCode CVideoDisplay::SetMotionFlowMode(bool on) {
-  pictures_.SetMotionFlow(on);
-  return TQ_OK;
-}
-
-ResultCode CVideoDisplay::SetStreamTimeMode(uint32_t mode) {
-  if (static_cast<int32_t>(mode) > 1) return TQ_ERR_PARAM;
-  stream_time_mode_ = mode != 0;
-  return TQ_OK;
-}
-
-ResultCode CVideoDisplay::SetDecodeEngine(uint32_t engine) {
-  hardware_surface_mode_ = hardware_engine_ = engine != 0;
-  return TQ_OK;
-}
-
-ResultCode CVideoDisplay::SetRegionWindow(WindowHandle window, uint32_t region) {
-  return regions_.SetWindow(window, region);
-}
-ResultCode CVideoDisplay::SetRegionActive(uint32_t region, bool active) { return regions_.SetActive(region, active); }
-ResultCode CVideoDisplay::SetVideoDisplayRegion(const _TQ_RECT_* rect, uint32_t region) {
-  return regions_.SetPart(rect, region);
-}
-ResultCode CVideoDisplay::SetVideoEffect(uint32_t effect, int32_t value, uint32_t region) {
-  return regions_.SetEffect(effect, value, region);
-}
-ResultCode CVideoDisplay::SetRotateAngle(uint32_t region, int32_t code) { return regions_.SetRotation(region, code); }
-ResultCode CVideoDisplay::SetDisplayType(uint32_t type) { return regions_.SetDisplayType(type); }
 
 ResultCode CVideoDisplay::RenderPrivateData(uint32_t types, bool on) {
   overlays_.SetPrivateDataFlags(types, on);

@@ -15,7 +15,6 @@
 #include "render/overlays/snapshot_overlay.h"
 #include "render/picture_queue.h"
 #include "render/region_display.h"
-#include "render/region_settings.h"
 #include "render/stream_overlays.h"
 
 namespace tessel {
@@ -32,7 +31,6 @@ class CVideoDisplay final : public IRenderer {
   ResultCode InputPrivateData(const uint8_t* data, uint32_t size, const DecodedFrameRecord& record) override;
   ResultCode PutFrame(const uint8_t* data, uint32_t size, const DecodedFrameRecord& record) override;
   ResultCode PumpOutput() override;  // reverse play: the group that gathers is complete
-  ResultCode SetBufferValue(_TQ_BUFFER_ kind, uint32_t value) override;
   ResultCode GetBufferValue(_TQ_BUFFER_ kind, uint32_t* value) override;
   ResultCode ResetBuffer(_TQ_BUFFER_ kind) override;
   ResultCode Reset() override;
@@ -40,23 +38,15 @@ class CVideoDisplay final : public IRenderer {
   ResultCode SetStopped(bool stopped) override;
   ResultCode GetQueueCounts(uint32_t* used, uint32_t* free) override;
   bool EnableReverseCache(bool on) override;
-  ResultCode SetStreamTimeMode(uint32_t mode) override;
-  ResultCode SetDecodeEngine(uint32_t engine) override;
-  bool ShowsSurfaces() override { return hardware_surface_mode_; }
+  bool ShowsSurfaces() override { return HasHardwareEngine() && !decodes_to_memory_; }
 
   // Motion flow.
-  ResultCode SetMotionFlowMode(bool on) override;
+  void ReleaseDiverted() override { pictures_.ReleaseDiverted(); }
   bool PeekDiverted(DivertedPicture* picture) override { return pictures_.PeekDiverted(picture); }
   void PutComputed(const DecodedFrameRecord& record) override { pictures_.PutComputed(record); }
   void PassDiverted(float frame_rate) override { pictures_.PassDiverted(frame_rate); }
 
-  // Windows and effects; they hold from the next picture or refresh on.
-  ResultCode SetRegionWindow(WindowHandle window, uint32_t region) override;
-  ResultCode SetRegionActive(uint32_t region, bool active) override;
-  ResultCode SetVideoDisplayRegion(const _TQ_RECT_* rect, uint32_t region) override;
-  ResultCode SetVideoEffect(uint32_t effect, int32_t value, uint32_t region) override;
-  ResultCode SetRotateAngle(uint32_t region, int32_t code) override;
-  ResultCode SetDisplayType(uint32_t type) override;
+  // These hold from the next picture or refresh on.
   ResultCode RenderPrivateData(uint32_t types, bool on) override;
   ResultCode RenderPrivateDataEx(uint32_t types, uint32_t parts, bool on) override;
   ResultCode SetOverlayPriInfoFlag(uint32_t flags, bool on) override;
@@ -117,6 +107,9 @@ class CVideoDisplay final : public IRenderer {
  private:
   static constexpr uint32_t kNoStamp = 0xFFFFFFFF;
 
+  bool HasHardwareEngine() const { return owner_.Settings().Get(&PlayerSettings::decode_engine) == kEngineHardware; }
+  bool IsLive() const { return owner_.Settings().Get(&PlayerSettings::live); }
+  RegionSettings Region(uint32_t region) const { return owner_.Settings().Get(&PlayerSettings::regions)[region]; }
   FrameNode* BeginPicture();
   void Pop();
   void Enhance(FrameNode& frame);
@@ -135,14 +128,11 @@ class CVideoDisplay final : public IRenderer {
   ResultCode TakeSnapshot(_TQ_RECT_* rect, Snapshot* snapshot);
 
   IStageOwner& owner_;
-  PictureQueue pictures_;
-  RegionTable regions_;
+  PictureQueue pictures_{owner_.Settings()};
   StreamOverlays overlays_;
   SnapshotOverlay snapshot_overlay_;
 
-  std::atomic<bool> stream_time_mode_{true};  // running times pace the pictures that have them
-  std::atomic<bool> hardware_engine_{false};
-  std::atomic<bool> hardware_surface_mode_{false};  // the decoder delivers surfaces
+  std::atomic<bool> decodes_to_memory_{false};      // also with the hardware's engine: not every stream suits it
   std::atomic<bool> drop_layered_{true};            // the next picture is left out if its stream is layered
   std::atomic<uint32_t> group_stamp_ms_{kNoStamp};  // of the last key picture shown
   std::atomic<uint32_t> reported_interval_ms_{0};
@@ -158,7 +148,7 @@ class CVideoDisplay final : public IRenderer {
   uint32_t shown_width_ = 0;
   uint32_t shown_height_ = 0;
 
-  Fisheye fisheye_{owner_, hardware_surface_mode_};
+  Fisheye fisheye_{owner_, [this] { return ShowsSurfaces(); }};
   Enhancement enhancement_;
 };
 

@@ -14,7 +14,7 @@ void ApplyVideoEffects(const VideoEffects& effects, uint8_t* picture, uint32_t w
                                 .saturation = fraction(saturation)},
                                picture, width, height);
   }
-  if (effects.sharpness > 0) CPictureTools::Sharpen(picture, width, height, effects.sharpness);
+  if (effects.Sharpen()) CPictureTools::Sharpen(picture, width, height, effects.sharpness);
   if (effects.expand_range) CPictureTools::ExpandRange(picture, width, height);
 }
 

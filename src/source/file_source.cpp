@@ -63,12 +63,13 @@ ResultCode CFileSource::Open(const char* path) {
   FileHandle file(SYS_OpenFile(path, kFileReadShared));
   if (!file) return TQ_ERR_END_OF_DATA;
   FileDescription description;
-  if (const ResultCode result = manager_.Open(path, &description, video_track_); result != TQ_OK) return result;
+  const int32_t video_track = owner_.Settings().Get(&PlayerSettings::video_track);
+  if (const ResultCode result = manager_.Open(path, &description, video_track); result != TQ_OK) return result;
   {
     std::lock_guard lock(mutex_);
     description_ = description;  // the owner asks for the format, to size the buffer
   }
-  TakeStoredIndex(LoadTrackIndexBlock(file.get(), static_cast<uint32_t>(video_track_.load())));
+  TakeStoredIndex(LoadTrackIndexBlock(file.get(), static_cast<uint32_t>(video_track)));
 
   std::shared_ptr<FileFeed> feed;
   if (description.info.system_format == kFormatMp4) {
@@ -171,11 +172,6 @@ ResultCode CFileSource::SetRefValue(const uint8_t* buffer, uint32_t length) {
   } catch (const std::bad_alloc&) {
     return TQ_ERR_ALLOC;
   }
-}
-
-ResultCode CFileSource::SetVideoTrackCnt(int32_t track) {
-  video_track_ = track;
-  return TQ_OK;
 }
 
 // --- reading and moving

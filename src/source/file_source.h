@@ -1,7 +1,6 @@
 // A recorded file: what it is, where its key frames lie, and which place is read next.
 #pragma once
 
-#include <atomic>
 #include <memory>
 #include <mutex>
 
@@ -49,9 +48,6 @@ class CFileSource final : public ISource {
   ResultCode SetBufferValue(_TQ_BUFFER_ kind, uint32_t value) override;
   ResultCode GetBufferValue(_TQ_BUFFER_ kind, uint32_t* value) override;
 
-  ResultCode SetVideoTrackCnt(int32_t track) override;  // whose index the next file is opened with
-  ResultCode SetAudioTrackCnt(int32_t) override { return TQ_OK; }
-
  private:
   ResultCode Open(const char* path);
   void OnIndexProgress(std::string_view text);
@@ -63,7 +59,6 @@ class CFileSource final : public ISource {
   ResultCode CopyRefValues(size_t record_size, uint8_t* buffer, uint32_t* length);
 
   IStageOwner& owner_;
-  std::atomic<int32_t> video_track_{0};
   CFileManager manager_;
   ReverseReading reverse_;
 

@@ -30,8 +30,6 @@ class CStreamSource final : public ISource {
   ResultCode ResetBuffer() override;
   ResultCode ResetSourceBufFlag() override;
 
-  ResultCode SetVideoTrackCnt(int32_t) override { return TQ_OK; }  // the splitter selects
-  ResultCode SetAudioTrackCnt(int32_t) override { return TQ_OK; }
 
  private:
   struct Stream {                           // what is open

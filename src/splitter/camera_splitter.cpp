@@ -9,6 +9,7 @@ namespace tessel {
 ResultCode CameraSplitter::ResetParser() {
   merger_.Reset();
   leading_.Clear();
+  key_sent_ = false;
   private_data_.watermark().Forget();
   return ByteSplitter::ResetParser();
 }
@@ -22,17 +23,9 @@ ResultCode CameraSplitter::ClearStreamValues() {
 ResultCode CameraSplitter::Close() {
   key_probe_ = {};
   std::ranges::fill(reported_, kNotEncrypted);
-  backwards_ = live_ = key_sent_ = false;
+  live_ = key_sent_ = false;
   key_frame_.Clear();
   return ByteSplitter::Close();
-}
-
-ResultCode CameraSplitter::SetPlayMode(uint32_t mode, uint32_t /*stamp*/, uint32_t /*span*/) {
-  constexpr uint32_t kForwards = 2, kBackwards = 4;
-  if (mode != kForwards && mode != kBackwards) return TQ_ERR_NOT_SUPPORTED;
-  backwards_ = mode == kBackwards;
-  key_sent_ = false;
-  return TQ_OK;
 }
 
 ResultCode CameraSplitter::StorePreRecordFrame() {
@@ -44,7 +37,7 @@ ResultCode CameraSplitter::StorePreRecordFrame() {
 
 std::optional<DecryptKey> CameraSplitter::KeyFor(Pin pin, EncryptionType type) {
   ReportEncryption(pin, type);  // first: the application may answer with a key
-  return type == kNotEncrypted ? std::nullopt : Key();
+  return type == kNotEncrypted ? std::nullopt : owner_.Settings().Get(&PlayerSettings::key);
 }
 
 void CameraSplitter::ReportEncryption(Pin pin, EncryptionType type) {
@@ -55,7 +48,8 @@ void CameraSplitter::ReportEncryption(Pin pin, EncryptionType type) {
   // Without a function the change stays news for one that is registered later.
   if (!callbacks.encrypt_type.IsSet()) return;
   reported_[pin] = type;
-  const _TQ_ENCRYPT_INFO_ info{reported_[kPinVideo], reported_[kPinAudio], Key() ? 1u : 0u};
+  const bool key_set = owner_.Settings().Get(&PlayerSettings::key).has_value();
+  const _TQ_ENCRYPT_INFO_ info{reported_[kPinVideo], reported_[kPinAudio], key_set};
   callbacks.encrypt_type.Call(owner_.Handle(), [&](EncryptTypeCB function, void* user) {
     function(owner_.Handle(), &info, user, static_cast<int32_t>(channel_));
   });
@@ -169,7 +163,7 @@ ResultCode CameraSplitter::TakeOwnPicture(const Payload& payload) {
 
 ResultCode CameraSplitter::DeliverVideo(ByteSpan unit) {
   DeliverLeadingPackets();
-  if (backwards_ && live_ && video_.stream_flags & kFlagLayered) {
+  if (live_ && video_.stream_flags & kFlagLayered && owner_.Settings().Get(&PlayerSettings::backwards)) {
     const bool key = video_.frame_type == kFrameI;
     if (key) {
       key_frame_.Clear();

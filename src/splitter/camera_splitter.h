@@ -25,7 +25,6 @@ class CameraSplitter : public ByteSplitter {
   ResultCode ResetParser() override;
   ResultCode Close() override;
   ResultCode ClearStreamValues() override;
-  ResultCode SetPlayMode(uint32_t mode, uint32_t stamp, uint32_t span) override;
   ResultCode StorePreRecordFrame() override;
 
  protected:
@@ -69,7 +68,6 @@ class CameraSplitter : public ByteSplitter {
 
   // A layered stream, played backwards: its pictures refer to a key frame far ahead of them, which is decoded again
   // before each.
-  bool backwards_ = false;
   bool live_ = false;  // the pump stores frames for pre-record, which it doesn't do for files
   bool key_sent_ = false;
   FrameBuffer key_frame_;

@@ -2,15 +2,13 @@
 // bytes and nothing else.
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <span>
 
 #include "base/media/ids.h"
+#include "base/media/settings.h"
 
 namespace tessel {
-
-using DecryptKey = std::array<uint8_t, 16>;
 
 // As containers say it. Every other value means AES with three rounds.
 enum EncryptionType : uint32_t { kNotEncrypted = 0, kAesTenRounds = 2 };

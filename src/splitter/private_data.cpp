@@ -176,7 +176,7 @@ void PrivateData::TakeVehicleData(const PrivatePacket& packet) {
   const ByteSpan data = DataOf(packet);
   {
     std::lock_guard lock(vehicle_mutex_);
-    if (vehicle_count_ != 0 && vehicle_count_ < vehicle_level_) {
+    if (vehicle_count_ != 0 && vehicle_count_ < owner_.Settings().Get(&PlayerSettings::vehicle_level)) {
       ++vehicle_count_;
       return;
     }
@@ -214,12 +214,6 @@ ResultCode PrivateData::TakeSegment(const PrivatePacket& packet, ByteSpan* unit)
     *unit = segments_.bytes();
   }
   return TQ_OK;
-}
-
-void PrivateData::SetVehicleLevel(uint32_t level) {
-  std::lock_guard lock(vehicle_mutex_);
-  vehicle_level_ = level;
-  vehicle_count_ = 0;
 }
 
 void PrivateData::GetExtraInfo(uint8_t* twelve_bytes) const {

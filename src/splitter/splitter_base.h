@@ -2,9 +2,7 @@
 // the unit ready. Settings, the start at a key frame, delivery and pre-record happen here.
 #pragma once
 
-#include <atomic>
 #include <cstdint>
-#include <mutex>
 #include <optional>
 
 #include "base/media/splitter.h"
@@ -26,10 +24,6 @@ class SplitterBase : public ISplitter {
   void SetNextFrameNumber(uint32_t number, uint32_t stamp_ms) override { timeline_.JumpTo(number, stamp_ms); }
   ResultCode DeliverFrame() override;
 
-  // Settings come from any thread and take effect at the next unit.
-  ResultCode SetSkipType(uint32_t type, bool on) override;
-  ResultCode SetDecryptKey(uint32_t type, int32_t bits, const uint8_t* key) override;
-
   ResultCode StorePreRecordFrame() override;
   ResultCode SetPreRecordFlag(bool on, const _TQ_MEDIA_INFO_& info) override {
     return on ? pre_recorder_.TurnOn(info) : pre_recorder_.TurnOff();
@@ -37,8 +31,7 @@ class SplitterBase : public ISplitter {
   ResultCode RegisterPreRecordCB(uint32_t start_stamp_ms) override { return pre_recorder_.StartAt(start_stamp_ms); }
 
  protected:
-  bool Skips(SkipType type) const { return (skip_flags_ & 1u << type) != 0; }
-  std::optional<DecryptKey> Key() const;
+  bool Skips(SkipType type) const { return (owner_.Settings().Get(&PlayerSettings::skip) & 1u << type) != 0; }
 
   // Counts a video frame in and fills the stamps, number and type of video_. False until the stream's first key frame:
   // the frame is then dropped. `own_number` is the container's number of the frame; without one the frames are counted.
@@ -87,13 +80,8 @@ class SplitterBase : public ISplitter {
     CodecId codec = kCodecNone;  // none: nothing is ready
     ByteSpan bytes;
   };
-  static constexpr uint32_t kInitialSkipFlags = 1u << kSkipDamaged;
 
   UnitInfo InfoOf(const Unit& unit) const;
-
-  std::atomic<uint32_t> skip_flags_{kInitialSkipFlags};  // bit n: skip type n
-  mutable std::mutex key_mutex_;                         // a leaf; guards key_
-  std::optional<DecryptKey> key_;
 
   Unit ready_;
   bool started_ = false;

@@ -37,8 +37,10 @@ class Owner : public IStageOwner {
   uint32_t InputMediaType(uint32_t) override { return 0; }
   PlayerHandle Handle() override { return this; }
   PlayerCallbacks& Callbacks() override { return callbacks_; }
+  const SharedSettings& Settings() override { return settings; }
   Bell& PlayerBell() override { return bell_; }
 
+  SharedSettings settings;
   bool full = false;
   uint32_t connected_as = 0;
   std::vector<Block> blocks;
@@ -387,10 +389,13 @@ TEST_F(AudioDecoderTest, SoundFromBeforeTheFirstPictureReachesTheCallbackAlone) 
 TEST_F(AudioDecoderTest, FlagsChooseWhoHears) {
   CZOADecoder decoder(owner_, kPinAudio, kCodecPcm);
   const std::vector<uint8_t> unit(8);
-  decoder.SetDecodeType(kDecodeVideo);
+  const auto set = [this](uint32_t flags) {
+    owner_.settings.Change([=](PlayerSettings& all) { all.decode_flags[kPinAudio] = flags; });
+  };
+  set(kDecodeVideo);
   EXPECT_EQ(Decode(decoder, unit), TQ_OK);
   EXPECT_EQ(callbacks_.size(), 0);
-  decoder.SetDecodeType(kDecodeAudio | kDecodeCallbackOnly);
+  set(kDecodeAudio | kDecodeCallbackOnly);
   EXPECT_EQ(Decode(decoder, unit), TQ_OK);
   EXPECT_EQ(callbacks_.size(), 1);
   EXPECT_EQ(owner_.blocks.size(), 0);

@@ -159,7 +159,7 @@ TEST(InlineCodec, EachUnitGivesWhatItShould) {
       testing::internal::CaptureStdout();
       Player player(c.traits);
       player.owner.room = room;
-      player.decoder.SetDecodeType(kDecodeVideo | c.flags);
+      player.owner.SetDecodeFlags(kDecodeVideo | c.flags);
       player.Play(c.units);
       player.Drain();
       EXPECT_EQ(testing::internal::GetCapturedStdout(), "");
@@ -218,7 +218,7 @@ TEST(InlineCodec, WovenRowsStayAndAreDeinterlacedWhereWanted) {
 TEST(InlineCodec, AWatermarkGoesWithEveryPictureOfItsUnitWhenAskedFor) {
   Player player(kPlain);
   player.Play("I0*w");
-  player.decoder.SetDecodeType(kDecodeVideo | kDecodeWatermarks);
+  player.owner.SetDecodeFlags(kDecodeVideo | kDecodeWatermarks);
   player.Play("T1w P4");
   std::string marked;
   for (const test::ShownFrame& shown : player.owner.shown) marked += shown.watermark.empty() ? '-' : shown.watermark[0];
@@ -231,7 +231,7 @@ TEST(InlineCodec, CodecOneHasItsSettingsAndItsKeyFrameStamps) {
   info.post_flags = 1;
   player.Decode("I0*", info);
   EXPECT_FALSE(player.log.settings.deflicker) << "the stream only asks";
-  EXPECT_EQ(player.decoder.SetVideoPostProcess(0, 1), TQ_OK);
+  player.owner.settings.Set(&PlayerSettings::deflicker, 1);
   player.Play("T4");
   EXPECT_TRUE(player.log.settings.deflicker);
 

@@ -47,9 +47,9 @@ TEST_F(Mpeg2FrontEnd, StartsInAnOpenGroupAtItsKeyFrame) {
 TEST_F(Mpeg2FrontEnd, AKeyFrameWithoutSequenceHeaderUsesOneThatWasNotDecoded) {
   CodedVideo video = OpenGroups(176, 144);
   TakeHeaders(&video.units[kSecondKey]);
-  decoder_.SetDecodeType(0);
+  owner_.SetDecodeFlags(0);
   Pump(video, 0, kSecondKey);
-  decoder_.SetDecodeType(kDecodeVideo);
+  owner_.SetDecodeFlags(kDecodeVideo);
   Pump(video, kSecondKey);
   EXPECT_TRUE(Shown() == From(video, kItsPlace));
 }

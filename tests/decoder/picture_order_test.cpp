@@ -128,7 +128,7 @@ TEST(PictureOrderTest, SortsStreamsThatDoNotTell) {
   ASSERT_FALSE(summary.stream.reorder.told);
   test::RendererStandIn owner;
   CZOVDecoder decoder(owner, kPinVideo, kCodecH264);
-  decoder.SetVideoPostProcess(1, 1);
+  owner.settings.Set(&PlayerSettings::high_quality, 1);
   for (const bool again : {false, true}) {
     SCOPED_TRACE(again);
     decoder.Reset();

@@ -21,6 +21,12 @@ struct ShownFrame {
 
 class RendererStandIn : public IStageOwner {
  public:
+  RendererStandIn() { SetDecodeFlags(kDecodeVideo); }
+
+  void SetDecodeFlags(uint32_t flags) {
+    settings.Change([=](PlayerSettings& all) { all.decode_flags[kPinVideo] = flags; });
+  }
+
   ResultCode Deliver(uint32_t pin, const uint8_t* data, uint32_t length, const UnitInfo& info) override {
     const DecodedFrameRecord& record = *InfoAs<DecodedFrameRecord>(info);
     EXPECT_EQ(pin, kPinVideo);
@@ -40,6 +46,7 @@ class RendererStandIn : public IStageOwner {
   uint32_t InputMediaType(uint32_t) override { return 0; }
   PlayerHandle Handle() override { return this; }
   PlayerCallbacks& Callbacks() override { return callbacks_; }
+  const SharedSettings& Settings() override { return settings; }
   Bell& PlayerBell() override { return bell_; }
 
   // What the pump does: empty calls while the decoder holds, then one unit.
@@ -60,6 +67,7 @@ class RendererStandIn : public IStageOwner {
     WaitWhile([&] { return decoder.HasPendingFrames() == TQ_ERR_END_OF_DATA; });
   }
 
+  SharedSettings settings;
   size_t room = SIZE_MAX;
   ResultCode answer = TQ_OK;  // to every picture
   uint32_t connected_as = 0;

@@ -39,9 +39,9 @@ TEST_F(SvacFrontEnd, AKeyFrameWithoutParameterSetsUsesThoseThatWereNotDecoded) {
   CodedVideo video = TwoGroups(kOneLayer);
   Bytes& second_key = video.units[3].bytes;
   second_key.erase(second_key.begin(), second_key.begin() + std::ssize(SvacParameterSets(kOneLayer)));
-  decoder_.SetDecodeType(0);
+  owner_.SetDecodeFlags(0);
   Pump(video, 0, 3);
-  decoder_.SetDecodeType(kDecodeVideo);
+  owner_.SetDecodeFlags(kDecodeVideo);
   Pump(video, 3);
   EXPECT_TRUE(Shown() == Pictures(video.shown.begin() + 3, video.shown.end()));
 }

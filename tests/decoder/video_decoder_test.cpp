@@ -84,7 +84,7 @@ INSTANTIATE_TEST_SUITE_P(Streams, VideoStreamTest, testing::ValuesIn(kStreams),
 TEST_P(VideoStreamTest, LeavesAsFfmpegsPictures) {
   const VideoStreamData& stream = StreamOf(GetParam().video);
   CZOVDecoder decoder(owner_, kPinVideo, CodecOf(GetParam().video));
-  decoder.SetVideoPostProcess(1, 1);
+  owner_.settings.Set(&PlayerSettings::high_quality, 1);
   for (const VideoUnitData& unit : stream.units) Pump(decoder, unit);
   owner_.Drain(decoder);
   ExpectShown(stream, 0);
@@ -94,7 +94,7 @@ TEST_P(VideoStreamTest, LeavesAsFfmpegsPictures) {
 TEST_P(VideoStreamTest, GoesOnAfterASeek) {
   const VideoStreamData& stream = StreamOf(GetParam().video);
   CZOVDecoder decoder(owner_, kPinVideo, CodecOf(GetParam().video));
-  decoder.SetVideoPostProcess(1, 1);
+  owner_.settings.Set(&PlayerSettings::high_quality, 1);
   for (size_t i = 0; i < stream.units.size() / 2; ++i) Pump(decoder, stream.units[i]);
 
   std::vector<size_t> keys;
@@ -129,7 +129,7 @@ TEST_P(VideoStreamTest, GoesOnAfterASeek) {
 TEST_P(VideoStreamTest, GivesTheLastPictureToASeek) {
   const VideoStreamData& stream = StreamOf(GetParam().video);
   CZOVDecoder decoder(owner_, kPinVideo, CodecOf(GetParam().video));
-  decoder.SetVideoPostProcess(1, 1);
+  owner_.settings.Set(&PlayerSettings::high_quality, 1);
   std::vector<uint8_t> last;
   DecodedUnit out;
   const auto keep = [&](ResultCode result) {
@@ -151,7 +151,7 @@ TEST_F(VideoDecoderTest, ChangesTheSizeInMidStream) {
     SCOPED_TRACE(codec);
     owner_.shown.clear();
     CZOVDecoder decoder(owner_, kPinVideo, CodecOf({.codec = codec}));
-    decoder.SetVideoPostProcess(1, 1);
+    owner_.settings.Set(&PlayerSettings::high_quality, 1);
     std::vector<size_t> starts;
     std::vector<const VideoStreamData*> streams;
     uint32_t number = 0;
@@ -199,7 +199,7 @@ TEST_F(VideoDecoderTest, KeepsParameterSetsThatComeOnceAndAlone) {
     for (int instance = 0; instance < 2; ++instance) {
       owner_.shown.clear();
       decoder.Release();
-      decoder.SetVideoPostProcess(1, 1);
+      owner_.settings.Set(&PlayerSettings::high_quality, 1);
       for (const VideoUnitData& unit : stream.units) Pump(decoder, {PartOf(unit, CodecOf(video), false), unit.info});
       owner_.Drain(decoder);
       ExpectShown(stream, 0);
@@ -211,7 +211,7 @@ TEST_F(VideoDecoderTest, FindsTheSequenceThatAKeyFrameUsesAmongSeveral) {
   const VideoStreamData* streams[] = {&StreamOf({.frames = 12, .more = "-x264-params sps-id=3"}),
                                       &StreamOf({.width = 320, .height = 240, .frames = 12, .more = "-refs 6"})};
   CZOVDecoder decoder(owner_, kPinVideo, kCodecH264);
-  decoder.SetVideoPostProcess(1, 1);
+  owner_.settings.Set(&PlayerSettings::high_quality, 1);
   for (const VideoStreamData* stream : streams) {
     Pump(decoder, {PartOf(stream->units[0], kCodecH264, true), stream->units[0].info});
   }
@@ -298,7 +298,7 @@ TEST_F(VideoDecoderTest, ALossInAnOpenGroupEndsAtTheNextKeyFrame) {
       SCOPED_TRACE(video.codec + " lost from " + std::to_string(lost->info.frame_number));
       owner_.shown.clear();
       CZOVDecoder decoder(owner_, kPinVideo, CodecOf(video));
-      decoder.SetVideoPostProcess(1, 1);
+      owner_.settings.Set(&PlayerSettings::high_quality, 1);
       for (const VideoUnitData& unit : stream.units) {
         if (&unit < &*lost || &unit >= &*key) Pump(decoder, unit);
       }
@@ -324,9 +324,9 @@ TEST_F(VideoDecoderTest, SurvivesDamageAndEveryOrderOfCalls) {
     std::atomic<bool> done = false;
     std::thread settings([&] {
       for (uint32_t i = 0; !done; ++i) {
-        decoder.SetVideoPostProcess(1, i & 1);
-        decoder.SetDecodeType(i % 7 == 0 ? kDecodeKeyFramesOnly : kDecodeVideo | (i & kDecodeWatermarks));
-        decoder.SetPlaySpeed(i % 5 == 0 ? 8 : 1);
+        owner_.settings.Set(&PlayerSettings::high_quality, i & 1);
+        owner_.SetDecodeFlags(i % 7 == 0 ? kDecodeKeyFramesOnly : kDecodeVideo | (i & kDecodeWatermarks));
+        owner_.settings.Set(&PlayerSettings::play_speed, i % 5 == 0 ? 8 : 1);
         bool empty;
         decoder.IsQueueEmpty(&empty);
         std::this_thread::sleep_for(std::chrono::microseconds(100));
@@ -368,9 +368,9 @@ TEST_F(VideoDecoderTest, SurvivesDamageAndEveryOrderOfCalls) {
     done = true;
     settings.join();
 
-    decoder.SetDecodeType(kDecodeVideo);
-    decoder.SetPlaySpeed(1);
-    decoder.SetVideoPostProcess(1, 1);
+    owner_.SetDecodeFlags(kDecodeVideo);
+    owner_.settings.Set(&PlayerSettings::play_speed, 1);
+    owner_.settings.Set(&PlayerSettings::high_quality, 1);
     decoder.Reset();
     owner_.room = SIZE_MAX;
     owner_.shown.clear();

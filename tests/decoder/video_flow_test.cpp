@@ -211,7 +211,7 @@ TEST_F(VideoFlowTest, AfterAFailureUnitsBehindAreDecodedAgainFromTheNextKeyFrame
 }
 
 TEST_F(VideoFlowTest, NoPictureWaitsForUnitsThatAreSkipped) {
-  decoder_.SetDecodeType(kDecodeKeyFramesOnly);
+  owner_.SetDecodeFlags(kDecodeKeyFramesOnly);
   Decode("A*2");
   EXPECT_EQ(Shown(), "");
   Decode("b");
@@ -231,15 +231,15 @@ TEST_F(VideoFlowTest, TellsItsPostProcessing) {
   info.post_flags = 1;
   Decode("A*", info);
   EXPECT_EQ(owner_.shown.at(0).record.post_flags, 0);  // behind the decoder the bit asks for deinterlacing
-  EXPECT_EQ(decoder_.SetVideoPostProcess(0, 0), TQ_OK);
-  EXPECT_EQ(decoder_.SetVideoPostProcess(1, 7), TQ_OK);
+  owner_.settings.Set(&PlayerSettings::high_quality, 7);
   for (const uint32_t which : {0, 1}) {  // de-flickering is the stream's wish, quality the application's
     uint32_t value = 9;
     EXPECT_EQ(decoder_.GetVideoPostProcess(which, &value), TQ_OK);
     EXPECT_EQ(value, 1) << which;
   }
-  EXPECT_EQ(decoder_.SetVideoPostProcess(2, 1), TQ_ERR_NOT_SUPPORTED);
-  EXPECT_EQ(CZOVDecoder(owner_, kPinVideo, kCodecH265).SetVideoPostProcess(1, 1), TQ_ERR_NOT_SUPPORTED);
+  uint32_t value;
+  EXPECT_EQ(decoder_.GetVideoPostProcess(2, &value), TQ_ERR_NOT_SUPPORTED);
+  EXPECT_EQ(CZOVDecoder(owner_, kPinVideo, kCodecH265).GetVideoPostProcess(1, &value), TQ_ERR_NOT_SUPPORTED);
 }
 
 TEST_F(VideoFlowTest, ARefusedPictureIsDone) {
@@ -371,7 +371,7 @@ TEST_F(VideoFlowTest, SkipsWhatIsNotWanted) {
   const struct {
     const char* name;
     uint32_t flags;
-    int32_t speed;
+    float speed;
     uint32_t width;
     float rate;
     bool layered;
@@ -393,8 +393,8 @@ TEST_F(VideoFlowTest, SkipsWhatIsNotWanted) {
     SCOPED_TRACE(c.name);
     decoder_.Release();
     owner_.shown.clear();
-    decoder_.SetDecodeType(c.flags);
-    decoder_.SetPlaySpeed(c.speed);
+    owner_.SetDecodeFlags(c.flags);
+    owner_.settings.Set(&PlayerSettings::play_speed, c.speed);
     std::vector<ResultCode> results;
     uint32_t number = 0;
     for (const std::string& unit : {std::string("A*"), "n" + needed, "s" + skippable, "s" + skippable, "n" + needed,
@@ -418,9 +418,9 @@ TEST_F(VideoFlowTest, SkippedPicturesOfALayeredStreamAreMissedUntilTheNextNeeded
   };
   const std::string skippable(kSkippable), needed(kNeeded);
   decode("A*");
-  decoder_.SetDecodeType(kDecodeKeyFramesOnly);
+  owner_.SetDecodeFlags(kDecodeKeyFramesOnly);
   decode("b" + skippable);
-  decoder_.SetDecodeType(kDecodeVideo);
+  owner_.SetDecodeFlags(kDecodeVideo);
   EXPECT_EQ(decode("c" + skippable), TQ_ERR_DECODE);
   EXPECT_EQ(decode("d" + needed), TQ_OK);
   EXPECT_EQ(decode("e" + skippable), TQ_OK);
@@ -430,9 +430,9 @@ TEST_F(VideoFlowTest, SkippedPicturesOfALayeredStreamAreMissedUntilTheNextNeeded
   EXPECT_EQ(decode("f" + skippable), TQ_ERR_DECODE);
   EXPECT_EQ(decode("g" + needed), TQ_OK);
   EXPECT_EQ(decode("h" + skippable), TQ_OK);
-  decoder_.SetDecodeType(0);
+  owner_.SetDecodeFlags(0);
   decode("I*");
-  decoder_.SetDecodeType(kDecodeVideo);
+  owner_.SetDecodeFlags(kDecodeVideo);
   decoder_.Reset();  // but not the last one
   EXPECT_EQ(decode("j" + needed), TQ_ERR_DECODE);
   EXPECT_EQ(Shown(), "Adegh");

@@ -49,7 +49,7 @@ TEST_F(Effects, GoByTheKindOfThePicture) {
   ASSERT_EQ(display_->FEC_Enable(), TQ_OK);
   ASSERT_EQ(display_->FEC_GetPort(KAVRA_FEC_PLACE_FLOOR, KAVRA_FEC_CORRECT_360, &view_), TQ_OK);
   ASSERT_EQ(display_->VIE_SetModuConfig(KAVRA_VIE_ALL, true), TQ_OK);
-  display_->SetDecodeEngine(1);
+  stand_.settings.Set(&PlayerSettings::decode_engine, kEngineHardware);
   Show(surface.AsData(), of_surface);
   EXPECT_TRUE(shown_ == picture.bytes);
   Bytes from_surface, from_planes;
@@ -69,6 +69,7 @@ TEST_F(Effects, GoByTheKindOfThePicture) {
 TEST_F(Effects, WipeWhatTheApplicationHasDrawnOnARefresh) {
   test::Xvfb screen;
   const uintptr_t window = screen.OpenWindow(40, 40);
+  stand_.SetWindow(0, 0);
   ASSERT_EQ(display_->FEC_Enable(), TQ_OK);
   ASSERT_EQ(display_->FEC_GetPort(0, 0, &view_), TQ_OK);
   ASSERT_EQ(display_->FEC_SetWnd(view_, window), TQ_OK);
@@ -81,8 +82,9 @@ TEST_F(Effects, WipeWhatTheApplicationHasDrawnOnARefresh) {
 }
 
 TEST_F(Effects, GiveTheirPlaceBackEvenWithSurfaces) {
+  stand_.settings.Set(&PlayerSettings::decode_engine, kEngineHardware);
   for (int i = 0; i < 5; ++i) {
-    display_.emplace(stand_, 0).SetDecodeEngine(1);
+    display_.emplace(stand_, 0);
     EXPECT_EQ(display_->FEC_Enable(), TQ_OK);
   }
 }

@@ -36,8 +36,7 @@ class Regions : public testing::Test {
   uintptr_t OpenWindow(uint32_t region, int width = 352, int height = 288) {
     const uintptr_t window =
         server_.OpenWindow(width, height, static_cast<int>(region % 2) * 400, static_cast<int>(region / 2) * 400);
-    EXPECT_EQ(TQ_OK, display_.SetRegionWindow(window, region));
-    EXPECT_EQ(TQ_OK, display_.SetRegionActive(region, true));
+    stand_.SetWindow(region, window);
     return window;
   }
   void Put(const Picture& picture) {
@@ -74,10 +73,10 @@ void ExpectCorners(const Screenshot& shot, const std::array<uint32_t, 4>& colour
 TEST_F(Regions, EachShowsThePictureInItsOwnWay) {
   const uintptr_t plain = OpenWindow(0), left = OpenWindow(1, 288, 352), right = OpenWindow(2, 288, 352),
                   half_turn = OpenWindow(3);
-  EXPECT_EQ(TQ_OK, display_.SetRotateAngle(1, kRotateLeft));
-  EXPECT_EQ(TQ_OK, display_.SetRotateAngle(2, kRotateRight));
-  EXPECT_EQ(TQ_OK, display_.SetRotateAngle(3, kRotateHalf));
-  EXPECT_EQ(TQ_ERR_PARAM, display_.SetRotateAngle(0, 3));
+  EXPECT_EQ(TQ_OK, stand_.SetRegion(1, &RegionSettings::SetRotation, kRotateLeft));
+  EXPECT_EQ(TQ_OK, stand_.SetRegion(2, &RegionSettings::SetRotation, kRotateRight));
+  EXPECT_EQ(TQ_OK, stand_.SetRegion(3, &RegionSettings::SetRotation, kRotateHalf));
+  EXPECT_EQ(TQ_ERR_PARAM, stand_.SetRegion(0, &RegionSettings::SetRotation, 3));
   Show(FourCorners(kWidth, kHeight));
   ExpectCorners(Look(plain, "plain"), {kRed, kGreen, kBlue, kYellow});
   ExpectCorners(Look(left, "left"), {kGreen, kYellow, kRed, kBlue});
@@ -97,10 +96,10 @@ class Parts : public Regions, public testing::WithParamInterface<PartCase> {};
 TEST_P(Parts, AreShownAlone) {
   const PartCase& c = GetParam();
   const uintptr_t window = OpenWindow(0);
-  display_.SetVideoEffect(kVideoEffectScaling, c.half_size ? 2 : 1, 0);
-  display_.SetRotateAngle(0, c.turned_before);
-  EXPECT_EQ(TQ_OK, display_.SetVideoDisplayRegion(&c.part, 0));
-  display_.SetRotateAngle(0, c.turned_after);
+  stand_.SetRegion(0, &RegionSettings::SetEffect, kVideoEffectScaling, c.half_size ? 2 : 1);
+  stand_.SetRegion(0, &RegionSettings::SetRotation, c.turned_before);
+  EXPECT_EQ(TQ_OK, stand_.SetRegion(0, &RegionSettings::SetPart, &c.part));
+  stand_.SetRegion(0, &RegionSettings::SetRotation, c.turned_after);
   Show(FourCorners(kWidth, kHeight));
   ExpectCorners(Look(window, c.name), c.corners);
 }
@@ -124,7 +123,7 @@ INSTANTIATE_TEST_SUITE_P(
 
 TEST_F(Regions, KeepTheirPartWhenThePictureSizeChanges) {
   const uintptr_t window = OpenWindow(0);
-  display_.SetVideoDisplayRegion(&kAroundRed, 0);
+  stand_.SetRegion(0, &RegionSettings::SetPart, &kAroundRed);
   Show(FourCorners(kWidth, kHeight));
   Show(FourCorners(kWidth / 2, kHeight / 2));
   ExpectCorners(Look(window, "smaller_picture"), {kRed, kWhite, kWhite, kWhite});
@@ -136,7 +135,7 @@ TEST_F(Regions, HalveThePictureOnRequest) {
   for (const auto& [width, scaling, halved] : {std::tuple{352u, 1, false}, {352u, 2, true}, {360u, 2, false}}) {
     Picture lines(width, 288, 128);
     for (uint32_t y = 0; y < 288; ++y) std::fill_n(&lines.bytes[y * width], width, y % 2 == 0 ? 16 : 235);
-    EXPECT_EQ(TQ_OK, display_.SetVideoEffect(kVideoEffectScaling, scaling, 0));
+    EXPECT_EQ(TQ_OK, stand_.SetRegion(0, &RegionSettings::SetEffect, kVideoEffectScaling, scaling));
     Show(lines);
     EXPECT_TRUE(Look(window, halved ? "halved" : "lines").Shows(100, 100, halved ? 0x808080 : 0)) << width;
   }
@@ -146,14 +145,14 @@ TEST_F(Regions, TakePicturesOfAnySize) {
   const uintptr_t window = OpenWindow(0, 100, 80);
   for (const uint32_t effect :
        {kVideoEffectBrightness, kVideoEffectSharpness, kVideoEffectScaling, kVideoEffectExpandRange})
-    display_.SetVideoEffect(effect, 3, 0);
+    stand_.SetRegion(0, &RegionSettings::SetEffect, effect, 3);
   for (const int32_t rotation : {-1, 0, 2}) {
-    display_.SetRotateAngle(0, rotation);
+    stand_.SetRegion(0, &RegionSettings::SetRotation, rotation);
     for (const uint32_t width : {2, 3, 16, 33, 208, 402}) {
       for (const uint32_t height : {2, 5, 162, 164}) Show(test::Noise(width, height, 1));
     }
   }
-  display_.SetVideoEffect(kVideoEffectBrightness, 64, 0);
+  stand_.SetRegion(0, &RegionSettings::SetEffect, kVideoEffectBrightness, 64);
   Show(FourCorners(208, 162));  // its half would have no whole chroma rows
   const Screenshot shot = Look(window, "uneven");
   EXPECT_TRUE(shot.Shows(3, 3, kYellow, 40));
@@ -162,19 +161,16 @@ TEST_F(Regions, TakePicturesOfAnySize) {
 
 TEST_F(Regions, RefusesPartsThatAreTooSmall) {
   const _TQ_RECT_ narrow = {0, 0, 15, 100}, inverted = {2147483647, 0, -2147483647, 100};
-  EXPECT_EQ(TQ_ERR_PARAM, display_.SetVideoDisplayRegion(&narrow, 0));
-  EXPECT_EQ(TQ_ERR_PARAM, display_.SetVideoDisplayRegion(&inverted, 0));
-  EXPECT_EQ(TQ_ERR_PARAM, display_.SetVideoDisplayRegion(nullptr, 4));
+  EXPECT_EQ(TQ_ERR_PARAM, stand_.SetRegion(0, &RegionSettings::SetPart, &narrow));
+  EXPECT_EQ(TQ_ERR_PARAM, stand_.SetRegion(0, &RegionSettings::SetPart, &inverted));
 }
 
 TEST_F(Regions, HaveTheirOwnEffects) {
-  EXPECT_EQ(TQ_ERR_ORDER, display_.SetVideoEffect(kVideoEffectScaling, 2, 0));  // no window yet
   const uintptr_t plain = OpenWindow(0), bright = OpenWindow(1), grey = OpenWindow(2), wide = OpenWindow(3);
-  display_.SetVideoEffect(kVideoEffectBrightness, 90, 1);
-  display_.SetVideoEffect(kVideoEffectSaturation, 0, 2);
-  display_.SetVideoEffect(kVideoEffectSharpness, 3, 3);
-  display_.SetVideoEffect(kVideoEffectExpandRange, 1, 3);
-  EXPECT_EQ(TQ_ERR_NOT_SUPPORTED, display_.SetVideoEffect(8, 1, 0));
+  stand_.SetRegion(1, &RegionSettings::SetEffect, kVideoEffectBrightness, 90);
+  stand_.SetRegion(2, &RegionSettings::SetEffect, kVideoEffectSaturation, 0);
+  stand_.SetRegion(3, &RegionSettings::SetEffect, kVideoEffectSharpness, 3);
+  stand_.SetRegion(3, &RegionSettings::SetEffect, kVideoEffectExpandRange, 1);
   Show(FourCorners(kWidth, kHeight));
   const auto green = [](uint32_t colour) { return static_cast<int>(colour >> 8 & 255); };
   const uint32_t red_plain = Look(plain, "effects_plain").At(20, 20);
@@ -188,7 +184,7 @@ TEST_F(Regions, ExpandTheRangeInSmallWindowsToo) {
   const uintptr_t window = OpenWindow(0, 160, 90);
   Picture picture(640, 368, 128);  // half of that height is none that the effect takes
   std::fill_n(picture.bytes.begin(), 640 * 368, 220);
-  display_.SetVideoEffect(kVideoEffectExpandRange, 1, 0);
+  stand_.SetRegion(0, &RegionSettings::SetEffect, kVideoEffectExpandRange, 1);
   Show(picture);
   EXPECT_TRUE(Look(window, "expanded").Shows(80, 45, kWhite, 4));
 }
@@ -212,7 +208,7 @@ TEST_F(Regions, NoWindowStopsThePictures) {
 }
 
 TEST_F(Regions, ARefreshShowsWhatChanged) {
-  EXPECT_EQ(TQ_ERR_PARAM, display_.RefreshPlay(0));  // the region has no display
+  EXPECT_EQ(TQ_ERR_PARAM, display_.RefreshPlay(0));  // nobody uses the region
   const uintptr_t window = OpenWindow(0);
   EXPECT_EQ(TQ_ERR_ORDER, display_.RefreshPlay(0));  // no picture ever came
   Show(Picture(kWidth, kHeight));
@@ -224,15 +220,15 @@ TEST_F(Regions, ARefreshShowsWhatChanged) {
   display_.PopFrame();  // it was late
   display_.RefreshPlay(0);
   ExpectCorners(Look(window, "dropped"), kAll);
-  display_.SetRotateAngle(0, kRotateHalf);
+  stand_.SetRegion(0, &RegionSettings::SetRotation, kRotateHalf);
   display_.RefreshPlay(0);
   ExpectCorners(Look(window, "refreshed"), {kYellow, kBlue, kGreen, kRed});
   const DecodedFrameRecord record = RecordOf(kWidth, kHeight, 1);  // a unit without a picture asks for the same
-  display_.SetRotateAngle(0, kNoRotation);
+  stand_.SetRegion(0, &RegionSettings::SetRotation, kNoRotation);
   EXPECT_EQ(TQ_OK, display_.InputData(nullptr, 1, &record));
   EXPECT_EQ(TQ_OK, display_.DisplayFrame(0));
   ExpectCorners(Look(window, "refreshed_by_unit"), kAll);
-  display_.SetVideoEffect(kVideoEffectBrightness, 128, 0);  // however bright
+  stand_.SetRegion(0, &RegionSettings::SetEffect, kVideoEffectBrightness, 128);  // however bright
   for (int stalls = 0; stalls < 2; ++stalls) {
     EXPECT_EQ(TQ_OK, display_.ShowBlackFrame(0));
     ExpectCorners(Look(window, "black"), {0, 0, 0, 0});
@@ -348,10 +344,10 @@ TEST_F(Regions, ShowSurfacesAndThePicturesAfterThem) {
   test::FakeSurface surface(FourCorners(kWidth, kHeight), 2 * kWidth, 2 * kHeight, 4 * kWidth);
   DecodedFrameRecord record = RecordOf(kWidth, kHeight, 0);
   record.kind = kKindSurface;
-  display_.SetDecodeEngine(1);
-  display_.SetRotateAngle(0, kRotateHalf);  // these hold for pictures in memory only
-  display_.SetVideoEffect(kVideoEffectScaling, 2, 0);
-  display_.SetVideoEffect(kVideoEffectSharpness, 1, 0);
+  stand_.settings.Set(&PlayerSettings::decode_engine, kEngineHardware);
+  stand_.SetRegion(0, &RegionSettings::SetRotation, kRotateHalf);  // these hold for pictures in memory only
+  stand_.SetRegion(0, &RegionSettings::SetEffect, kVideoEffectScaling, 2);
+  stand_.SetRegion(0, &RegionSettings::SetEffect, kVideoEffectSharpness, 1);
   ASSERT_EQ(TQ_OK, display_.InputData(surface.AsData(), 1, &record));
   display_.DisplayFrame(0);
   ExpectCorners(Look(window, "surface"), kAll);
@@ -359,14 +355,6 @@ TEST_F(Regions, ShowSurfacesAndThePicturesAfterThem) {
   ExpectCorners(Look(window, "black_surface"), {0, 0, 0, 0});
   Show(FourCorners(kWidth, kHeight));
   ExpectCorners(Look(window, "after_surfaces"), {kYellow, kBlue, kGreen, kRed});
-}
-
-TEST_F(Regions, NeedAKnownDisplayTypeBeforeTheFirstWindow) {
-  EXPECT_EQ(TQ_OK, display_.SetDisplayType(3));
-  EXPECT_EQ(TQ_ERR_NOT_SUPPORTED, display_.SetRegionWindow(1, 0));
-  EXPECT_EQ(TQ_OK, display_.SetDisplayType(1));
-  EXPECT_EQ(TQ_OK, display_.SetRegionWindow(0, 0));
-  EXPECT_EQ(TQ_ERR_ORDER, display_.SetDisplayType(2));
 }
 
 }  // namespace

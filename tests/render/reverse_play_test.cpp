@@ -48,7 +48,8 @@ class ReversePlay : public testing::Test {
     return shown_;
   }
 
-  PictureQueue queue_;
+  SharedSettings settings_;
+  PictureQueue queue_{settings_};
   Numbers shown_;
 };
 

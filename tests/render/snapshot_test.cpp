@@ -142,12 +142,10 @@ TEST_F(Snapshots, OfAStalledStreamAreBlackWhileItsDecoderKeepsThePicture) {
 
   std::vector<uint8_t> bmp(64 * 48 * 4 + 54);
   uint32_t length = static_cast<uint32_t>(bmp.size());
-  for (const auto& [active, colour] : {std::pair{false, test::kRed}, {true, 0u}}) {
-    display_.SetRegionActive(0, active);
-    EXPECT_EQ(TQ_OK, display_.ShowBlackFrame(0));
-    EXPECT_EQ(TQ_OK, display_.GetPictureData({kPictureBmp, 80, bmp.data(), &length}));
-    EXPECT_TRUE(IsNear(Pixel(bmp, 64, 48, 5, 5), colour));
-  }
+  stand_.SetWindow(0, 0);
+  EXPECT_EQ(TQ_OK, display_.ShowBlackFrame(0));
+  EXPECT_EQ(TQ_OK, display_.GetPictureData({kPictureBmp, 80, bmp.data(), &length}));
+  EXPECT_TRUE(IsNear(Pixel(bmp, 64, 48, 5, 5), 0));
   EXPECT_TRUE(std::equal(picture.bytes.begin(), picture.bytes.end(), storage.get()));
 }
 

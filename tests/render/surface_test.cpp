@@ -13,7 +13,7 @@ using test::FakeSurface;
 class Surfaces : public testing::Test {
  protected:
   Surfaces() {
-    display_.SetDecodeEngine(1);
+    stand_.settings.Set(&PlayerSettings::decode_engine, kEngineHardware);
     record_.kind = kKindSurface;
   }
 
@@ -76,8 +76,7 @@ TEST_F(Surfaces, GoBackWhenTheyAreReplacedDroppedOrBlackened) {
     record.storage = {surface_.AsData(), [&](const uint8_t*) { --lent; }};
     EXPECT_EQ(TQ_OK, display_.InputData(surface_.AsData(), 1, &record));
   };
-  display_.SetRegionWindow(0, 0);
-  display_.SetRegionActive(0, true);
+  stand_.SetWindow(0, 0);
   for (int i = 0; i < 3; ++i) lend();
   display_.DisplayFrame(0);
   EXPECT_EQ(3, lent);

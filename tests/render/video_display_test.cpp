@@ -106,16 +106,16 @@ TEST_F(VideoDisplay, RefusesUnitsThatHoldNoPicture) {
 }
 
 TEST_F(VideoDisplay, MakesItsQueueWithTheFirstPicture) {
-  for (const auto& [wanted, nodes] : {std::pair{10u, 6u}, {15u, 15u}}) {
+  for (const uint32_t nodes : {6, 15}) {
     CVideoDisplay display(stand_, 0);
     uint32_t value = 0;
-    EXPECT_EQ(TQ_OK, display.SetBufferValue(kBufferVideo, wanted));
+    stand_.settings.Set(&PlayerSettings::picture_nodes, nodes);
     EXPECT_EQ(TQ_ERR_ORDER, display.GetBufferValue(kBufferVideo, &value));
     EXPECT_EQ(TQ_ERR_ORDER, display.ResetBuffer(kBufferVideo));
     EXPECT_EQ(TQ_ERR_NO_OBJECT, display.DisplayFrame(0));
     const DecodedFrameRecord record = RecordOf(64, 48, 0);
     EXPECT_EQ(TQ_OK, display.InputData(small_.bytes.data(), small_.Size(), &record));
-    EXPECT_EQ(TQ_OK, display.SetBufferValue(kBufferVideo, 1));  // too late
+    stand_.settings.Set(&PlayerSettings::picture_nodes, 1);  // too late
     EXPECT_EQ(TQ_OK, display.GetBufferValue(kBufferVideo, &value));
     EXPECT_EQ(nodes, value);
   }
@@ -133,11 +133,10 @@ TEST_F(VideoDisplay, LeavesOutTheReferencePictureThatALayeredStreamStartsWith) {
 }
 
 TEST_F(VideoDisplay, TheShortestQueueDropsPicturesOfALiveViewOnly) {
-  EXPECT_EQ(TQ_ERR_PARAM, display_.SetBufferValue(kBufferVideoRemain, 1));
-  EXPECT_EQ(TQ_OK, display_.SetBufferValue(kBufferVideo, 1));
+  stand_.settings.Set(&PlayerSettings::picture_nodes, 1);
   EXPECT_EQ(TQ_OK, Put(0));
   EXPECT_EQ(TQ_ERR_NO_ROOM, Put(1));
-  EXPECT_EQ(TQ_OK, display_.SetStreamTimeMode(0));
+  stand_.settings.Set(&PlayerSettings::live, true);
   EXPECT_EQ(TQ_OK, Put(2));
   uint32_t value = 0;
   EXPECT_EQ(TQ_OK, display_.GetBufferValue(kBufferVideoRemain, &value));
@@ -192,12 +191,11 @@ TEST_F(VideoDisplay, GivesTheClockItsStamps) {
   record.stream_flags = kFlagRunningTime;
   record.key_frame = true;
   ASSERT_EQ(TQ_OK, Put(small_, record));
-  for (const auto& [mode, expected] : {std::pair{1u, 5000u}, {0u, 120u}}) {
-    EXPECT_EQ(TQ_OK, display_.SetStreamTimeMode(mode));
+  for (const auto& [live, expected] : {std::pair{false, 5000u}, {true, 120u}}) {
+    stand_.settings.Set(&PlayerSettings::live, live);
     EXPECT_EQ(TQ_OK, display_.GetNextFrameStamp(&stamp));
     EXPECT_EQ(expected, stamp);
   }
-  EXPECT_EQ(TQ_ERR_PARAM, display_.SetStreamTimeMode(2));
   display_.GetLastFlaggedStamp(&stamp);
   EXPECT_EQ(0xFFFFFFFF, stamp);
   display_.DisplayFrame(0);
@@ -352,10 +350,10 @@ TEST_F(VideoDisplay, ServesSeveralThreads) {
       display_.GetPictureData({kPictureJpeg, 50, buffer.data(), &length});
       _TQ_FRAME_INFO_ info;
       display_.GetCurrentFrameInfo(&info);
-      display_.SetVideoEffect(kVideoEffectBrightness, 100, 0);
+      stand_.SetRegion(0, &RegionSettings::SetEffect, kVideoEffectBrightness, 100);
     }
   });
-  display_.SetRegionActive(0, true);
+  stand_.SetWindow(0, 0);
   while (shown_.size() < kPictures) {
     display_.DisplayFrame(0);
     display_.RefreshPlay(0);

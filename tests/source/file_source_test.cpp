@@ -218,7 +218,7 @@ TEST(FileSource, TakesTheIndexOfTheChosenTrackFromTheFile) {
   Player player;
   ASSERT_EQ(player.Open(file), TQ_OK);
   EXPECT_FALSE(player.source.HasKeyFrameIndex());
-  player.source.SetVideoTrackCnt(2);
+  player.splitter.settings.Set(&PlayerSettings::video_track, 2);
   ASSERT_EQ(player.Open(file), TQ_OK);
   ASSERT_TRUE(player.source.HasKeyFrameIndex());
   EXPECT_EQ(player.Seek(kPosFrame, 30), TQ_OK);
@@ -268,7 +268,7 @@ TEST(FileSource, BearsDamagedFiles) {
     const test::ScratchFile name({damaged.begin(), damaged.end()});
     Player player;
     bool opened = false;
-    player.source.SetVideoTrackCnt(2);
+    player.splitter.settings.Set(&PlayerSettings::video_track, 2);
     if (player.source.OpenFile(name.path().c_str(), &opened) != TQ_OK) return;
     while (player.source.ReadData() != TQ_ERR_END_OF_DATA) {
     }

@@ -19,6 +19,7 @@ class SplitterStandIn : public IStageOwner {
     *taken = static_cast<uint32_t>(bytes.size());
     return TQ_OK;
   };
+  SharedSettings settings;
   std::vector<uint8_t> bytes;           // all that was taken
   std::vector<uint32_t> frame_numbers;  // that the chunks have named
   uint32_t format = 0;                  // that pin 0 was connected with
@@ -44,6 +45,7 @@ class SplitterStandIn : public IStageOwner {
   uint32_t InputMediaType(uint32_t) override { return 0; }
   PlayerHandle Handle() override { return this; }
   PlayerCallbacks& Callbacks() override { return callbacks_; }
+  const SharedSettings& Settings() override { return settings; }
   Bell& PlayerBell() override { return bell_; }
 
  private:

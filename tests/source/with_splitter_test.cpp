@@ -36,8 +36,9 @@ void PrintTo(const Frame& frame, std::ostream* out) {
 // The two modules and the pump.
 class Chain : public test::SplitterStandIn {
  public:
-  explicit Chain(int32_t video_track = 0) : SplitterStandIn(144384), video_track_(video_track) {
-    source.SetVideoTrackCnt(video_track);
+  explicit Chain(int32_t video_track = 0) : SplitterStandIn(144384) {
+    settings.Set(&PlayerSettings::video_track, video_track);
+    decoder_.settings.Set(&PlayerSettings::video_track, video_track);
   }
 
   // Gives the frame count as the application's callback finds it.
@@ -61,7 +62,6 @@ class Chain : public test::SplitterStandIn {
     } else {
       splitter_ = std::make_unique<CMPEG2Splitter>(decoder_, 0, static_cast<SystemFormat>(format));
     }
-    splitter_->SetVideoTrackCnt(video_track_);
     return TQ_OK;
   }
   ResultCode Deliver(uint32_t, const uint8_t* data, uint32_t length, const UnitInfo& info) override {
@@ -115,7 +115,6 @@ class Chain : public test::SplitterStandIn {
     chain->counts_.Add(complete ? range.last_frame - range.first_frame + 1 : 0);
   }
 
-  const int32_t video_track_;
   test::Recorder<uint64_t> counts_;
   test::UnitCollector decoder_;
   std::unique_ptr<ISplitter> splitter_;

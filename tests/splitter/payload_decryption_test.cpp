@@ -161,11 +161,10 @@ TEST(EncryptedStream, PlaysWithItsKeyAndLosesOnlyWhatAWrongKeySpoils) {
   const auto middle =
       std::search(stream.bytes.begin() + std::ssize(stream.bytes) / 2, stream.bytes.end(), pack.begin(), pack.end());
   const auto half = static_cast<size_t>(middle - stream.bytes.begin());
-  const DecryptKey wrong{1, 2, 3};
-  ASSERT_EQ(splitter.SetDecryptKey(1, 128, wrong.data()), TQ_OK);
+  owner.settings.Set(&PlayerSettings::key, DecryptKey{1, 2, 3});
   Feed(&splitter, ByteSpan(stream.bytes).first(half), half);
   EXPECT_TRUE(owner.units.empty());
-  ASSERT_EQ(splitter.SetDecryptKey(1, 128, kKey.data()), TQ_OK);
+  owner.settings.Set(&PlayerSettings::key, kKey);
   Feed(&splitter, ByteSpan(stream.bytes).subspan(half), half);
   splitter.EndOfData();
 
@@ -190,7 +189,7 @@ TEST_F(RecorderStreamTest, ReportsEncryptionAndDecryptsSound) {
   const std::vector<uint8_t> sound(160, 7);
   for (const bool only_when_it_begins : {false, true}) {
     splitter_.Close();
-    splitter_.SetDecryptKey(1, 128, kKey.data());
+    owner_.settings.Set(&PlayerSettings::key, kKey);
     owner_.Callbacks().encrypt_type_kind = only_when_it_begins;
     reports.clear();
     for (const uint8_t type : {0, 3, 3, 2}) {

@@ -110,7 +110,7 @@ TEST_F(PrivateDataTest, GivesAdditionDataToTheApplication) {
 
   additions_.clear();
   WantAddition(6);
-  program_stream_.SetVehicleLevel(3);
+  owner_.settings.Set(&PlayerSettings::vehicle_level, 3);
   for (uint8_t i = 1; i <= 7; ++i) Take(program_stream_, Packet(6, 77, 0, std::vector<uint8_t>(200, i)), 6, i);
   ASSERT_EQ(additions_.size(), 3u);
   EXPECT_EQ(additions_[1], (Addition{77, 4, std::vector<uint8_t>(200, 4)}));

@@ -49,6 +49,7 @@ class UnitCollector : public IStageOwner {
   uint32_t InputMediaType(uint32_t) override { return 0; }
   PlayerHandle Handle() override { return this; }
   PlayerCallbacks& Callbacks() override { return callbacks_; }
+  const SharedSettings& Settings() override { return settings; }
   Bell& PlayerBell() override { return bell_; }
 
   std::vector<DeliveredUnit> Of(Pin pin) const {
@@ -63,6 +64,7 @@ class UnitCollector : public IStageOwner {
     return sound;
   }
 
+  SharedSettings settings;
   std::vector<DeliveredUnit> units;
   int frame_ends = 0;
 

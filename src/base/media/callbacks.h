@@ -86,8 +86,6 @@ using PreRecordCB = void (*)(PlayerHandle, const TQ_RECORD_DATA_INFO*, void* use
 using AdditionDataCB = void (*)(PlayerHandle, const TQ_ADDITION_DATA*, void* user, int32_t channel);
 using RunTimeInfoCB = void (*)(PlayerHandle, const TQ_RUNTIME_INFO*, void* user, int32_t channel);
 
-inline constexpr uint32_t kMaxRegions = 4;
-
 struct PlayerCallbacks {
   CallbackSlot<FileIndexCB> file_index;
   CallbackSlot<PlayEndCB> play_end;

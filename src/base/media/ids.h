@@ -56,6 +56,7 @@ enum FrameType : uint32_t {
 // The pins of splitter and decoder, and the channels behind them.
 enum Pin : uint32_t { kPinVideo = 0, kPinAudio = 1, kPinPrivate = 2 };
 inline constexpr uint32_t kMaxChannels = 8;
+inline constexpr uint32_t kMaxRegions = 4;  // of the display
 
 // What a decoder connects its output pin with.
 enum RendererKind : uint32_t { kRendererAudio = 1, kRendererVideo = 3 };

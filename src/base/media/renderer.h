@@ -6,25 +6,12 @@
 
 #include "base/media/callbacks.h"
 #include "base/media/media_info.h"
+#include "base/media/region_settings.h"
 #include "base/media/units.h"
 #include "base/os/result_code.h"
 #include "tessel/tessel.h"  // _TQ_RECT_ and TQ_CROP_PIC_INFO come from the application unchanged
 
 namespace tessel {
-
-using WindowHandle = uintptr_t;  // an X11 window id, 0 = none
-
-enum _TQ_VIDEO_EFFECT_ : uint32_t {
-  kVideoEffectBrightness = 0,  // the four colour adjustments: 0 to 128, 64 changes nothing
-  kVideoEffectSaturation = 1,
-  kVideoEffectContrast = 2,
-  kVideoEffectHue = 3,
-  kVideoEffectSharpness = 4,
-  kVideoEffectScaling = 5,  // 1 full size, 2 half size
-  kVideoEffectExpandRange = 6,
-  kVideoEffectVerticalSync = 7,
-  kVideoEffects,
-};
 
 struct PictureRequest {
   _TQ_PICTURE_ format = kPictureBmp;
@@ -50,7 +37,6 @@ class IRenderer {
   // Straight into the display queue, for seeks, with what counts for it of the private data that has come.
   virtual ResultCode PutFrame(const uint8_t*, uint32_t, const DecodedFrameRecord&) { return kNo; }
   virtual ResultCode PumpOutput() { return kNo; }  // TQ_ERR_END_OF_DATA: not drained yet
-  virtual ResultCode SetBufferValue(_TQ_BUFFER_ kind, uint32_t value) = 0;
   virtual ResultCode GetBufferValue(_TQ_BUFFER_ kind, uint32_t* value) = 0;
   virtual ResultCode ResetBuffer(_TQ_BUFFER_ kind) = 0;
   virtual ResultCode Reset() = 0;                         // as after construction
@@ -74,24 +60,15 @@ class IRenderer {
   virtual ResultCode GetNextFrameTime(_TQ_SYSTEM_TIME_*) { return kNo; }
   virtual ResultCode GetLastFlaggedStamp(uint32_t* /*stamp_ms*/) { return kNo; }
   virtual bool EnableReverseCache(bool) { return false; }  // false: this kind has none
-  virtual ResultCode SetStreamTimeMode(uint32_t /*mode*/) { return kNo; }
 
   // Motion flow: pictures wait in a queue of their own, from which the player's thread sends them on.
-  virtual ResultCode SetMotionFlowMode(bool) { return kNo; }
+  virtual void ReleaseDiverted() {}  // it was switched off: what still waits goes on
   virtual bool PeekDiverted(DivertedPicture*) { return false; }  // true: there is room for one of these two
   virtual void PutComputed(const DecodedFrameRecord&) {}         // the picture in its storage
   virtual void PassDiverted(float /*frame_rate*/) {}
   virtual bool SkipComputed() { return false; }  // the next picture, if it is one; with the display's turn
 
   // Windows and effects.
-  virtual ResultCode SetRegionWindow(WindowHandle, uint32_t /*region*/) { return kNo; }
-  virtual ResultCode SetRegionActive(uint32_t /*region*/, bool) { return kNo; }
-  virtual ResultCode SetVideoDisplayRegion(const _TQ_RECT_*, uint32_t /*region*/) { return kNo; }
-  virtual ResultCode SetVideoEffect(uint32_t /*effect*/, int32_t /*value*/, uint32_t /*region*/) { return kNo; }
-  virtual ResultCode SetRotateAngle(uint32_t /*region*/, int32_t /*code*/) { return kNo; }
-  virtual ResultCode SetDisplayType(uint32_t) { return kNo; }
-  virtual ResultCode SetDisplayMode(uint32_t) { return kNo; }
-  virtual ResultCode SetDecodeEngine(uint32_t) { return kNo; }
   // With the hardware's engine, unless its stream is decoded in software.
   virtual bool ShowsSurfaces() { return false; }
   virtual ResultCode RenderPrivateData(uint32_t /*types*/, bool) { return kNo; }
@@ -132,14 +109,10 @@ class IRenderer {
   virtual ResultCode VIE_GetParaConfig(_KAVRA_VIE_DYNPARAM_*) { return kNo; }
 
   // Sound.
-  virtual ResultCode SetVolume(uint16_t) { return kNo; }
-  virtual ResultCode GetVolume(uint16_t*) { return kNo; }
-  virtual ResultCode AdjustWaveAudio(int32_t /*level*/) { return kNo; }
+  virtual void ApplyVolume() {}  // and level, to what plays already
   virtual ResultCode EnableSound(bool /*play*/) { return kNo; }
   virtual ResultCode EnableAudioOutput() { return kNo; }
   virtual ResultCode DisableAudioOutput() { return kNo; }
-  virtual ResultCode SetAudioEngine(uint32_t) { return kNo; }
-  virtual ResultCode SetSyncGroup(uint32_t) { return kNo; }
 
  protected:
   static constexpr ResultCode kNo = TQ_ERR_NOT_SUPPORTED;

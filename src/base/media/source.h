@@ -50,9 +50,6 @@ class ISource {
   virtual ResultCode ResetBuffer() = 0;
   virtual ResultCode ResetSourceBufFlag() { return TQ_ERR_NOT_SUPPORTED; }  // arms the low-buffer callback again
 
-  virtual ResultCode SetVideoTrackCnt(int32_t track) = 0;  // selects a track; the name is the exports'
-  virtual ResultCode SetAudioTrackCnt(int32_t track) = 0;
-
   // Files only, from here on.
   virtual void StartIndex() {}  // once the player counts as open: the application may ask it in the index callback
   virtual bool IsFileSource() const { return false; }

@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "base/media/media_info.h"
+#include "base/media/settings.h"
 #include "base/media/units.h"
 #include "base/os/result_code.h"
 
@@ -25,8 +26,6 @@ struct ParsedFrame {
   UnitInfo info;  // of a video frame or of private data
 };
 
-enum SkipType : uint32_t { kSkipNothing = 0, kSkipVideo = 1, kSkipAudio = 2, kSkipPrivate = 3, kSkipDamaged = 5 };
-
 class ISplitter {
  public:
   virtual ~ISplitter() = default;
@@ -40,10 +39,6 @@ class ISplitter {
 
   virtual ResultCode ResetParser() = 0;  // drops what is under assembly and waits for the next key frame
   virtual ResultCode Close() = 0;        // as after construction
-
-  virtual ResultCode SetSkipType(uint32_t type, bool on) = 0;
-  // Type 1 with 128 bits sets an AES key, type 0 clears it. The key is copied.
-  virtual ResultCode SetDecryptKey(uint32_t type, int32_t bits, const uint8_t* key) = 0;
 
   // First stamp and number of the stream, -1 until a video frame was seen.
   virtual ResultCode GetStreamValues(uint32_t* /*first_stamp_ms*/, uint32_t* /*first_frame_number*/) {
@@ -60,10 +55,6 @@ class ISplitter {
     return TQ_ERR_ORDER;
   }  // a callback was registered
 
-  virtual ResultCode SetPlayMode(uint32_t /*mode*/, uint32_t /*stamp*/, uint32_t /*span*/) { return TQ_OK; }
-  virtual ResultCode SetVideoTrackCnt(int32_t /*track*/) { return TQ_ERR_NOT_SUPPORTED; }
-  virtual ResultCode SetAudioTrackCnt(int32_t /*track*/) { return TQ_ERR_NOT_SUPPORTED; }
-  virtual ResultCode SetVehDecodeLevel(uint32_t /*level*/) { return TQ_ERR_NOT_SUPPORTED; }
   virtual ResultCode GetExtraInfo(uint8_t* /*twelve_bytes*/) { return TQ_ERR_NOT_SUPPORTED; }
 };
 

@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "base/media/callbacks.h"
+#include "base/media/settings.h"
 #include "base/media/units.h"
 #include "base/os/bell.h"
 #include "base/os/result_code.h"
@@ -26,6 +27,7 @@ class IStageOwner {
 
   virtual PlayerHandle Handle() = 0;
   virtual PlayerCallbacks& Callbacks() = 0;
+  virtual const SharedSettings& Settings() = 0;
   virtual Bell& PlayerBell() = 0;  // wakes the player's loops: a codec finished, a picture was taken
 
   // Sources: the bytes between input and splitter, made on first use; null when memory runs out.

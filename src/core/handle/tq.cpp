@@ -156,6 +156,9 @@ ResultCode TQ_OpenFile(PlayerHandle handle, const char* path) {
 ResultCode TQ_OpenStream(PlayerHandle handle, const _TQ_STREAM_DATA_* header) {
   return header ? Forward(handle, kActs, &CPlayer::OpenStream, header->data, header->length) : TQ_ERR_PARAM;
 }
+ResultCode ReopenStream(PlayerHandle handle, const _TQ_STREAM_DATA_& header) {
+  return Forward(handle, kActs, &CPlayer::ReopenStream, header.data, header.length);
+}
 ResultCode TQ_OpenStreamAdvanced(PlayerHandle handle, int32_t kind, const _KAVRA_SESSION_INFO_* session) {
   constexpr int32_t kSdpText = 1;
   if (!session) return TQ_ERR_PARAM;
@@ -293,7 +296,7 @@ ResultCode TQ_SetVolume(PlayerHandle handle, uint16_t volume) {
   return Forward(handle, kActs, &CRenderer::SetVolume, volume);
 }
 ResultCode TQ_GetVolume(PlayerHandle handle, uint16_t* volume) {
-  return volume ? Forward(handle, kAsks, &CRenderer::GetVolume, volume) : TQ_ERR_PARAM;
+  return Get(handle, &CRenderer::GetVolume, volume);
 }
 ResultCode TQ_AdjustWaveAudio(PlayerHandle handle, int32_t level) {
   return Forward(handle, kActs, &CRenderer::AdjustWaveAudio, level);
@@ -328,6 +331,12 @@ ResultCode TQ_SetRefValue(PlayerHandle handle, const uint8_t* buffer, uint32_t l
 
 // ---- callbacks
 
+ResultCode ClearCallbacks(PlayerHandle handle) {
+  return WithPlayer(handle, kWaits, [](CPlayer& player) {
+    player.Modules().link.callbacks.Clear();
+    return TQ_OK;
+  });
+}
 ResultCode TQ_RegisterFileIndexCB(PlayerHandle handle, FileIndexCB function, void* user) {
   return Forward(handle, kWaits, &CPlayer::RegisterFileIndexCB, function, user);
 }

@@ -55,6 +55,7 @@ TQ_API ResultCode TQ_SetRotateAngle(PlayerHandle handle, uint32_t region, int32_
 TQ_API ResultCode TQ_OpenURL(PlayerHandle handle, const char* url);  // not supported
 TQ_API ResultCode TQ_OpenFile(PlayerHandle handle, const char* path);
 TQ_API ResultCode TQ_OpenStream(PlayerHandle handle, const _TQ_STREAM_DATA_* header);
+ResultCode ReopenStream(PlayerHandle handle, const _TQ_STREAM_DATA_& header);  // not exported
 TQ_API ResultCode TQ_OpenStreamAdvanced(PlayerHandle handle, int32_t kind, const _KAVRA_SESSION_INFO_* session);
 TQ_API ResultCode TQ_InputData(PlayerHandle handle, const _TQ_STREAM_DATA_* data);
 TQ_API ResultCode TQ_Close(PlayerHandle handle);
@@ -119,6 +120,7 @@ TQ_API ResultCode TQ_GetRefValueEx(PlayerHandle handle, uint8_t* buffer, uint32_
 TQ_API ResultCode TQ_SetRefValue(PlayerHandle handle, const uint8_t* buffer, uint32_t length);
 
 // Callbacks. A null function unregisters; the call returns when no other thread is still inside the old one.
+ResultCode ClearCallbacks(PlayerHandle handle);  // not exported
 TQ_API ResultCode TQ_RegisterFileIndexCB(PlayerHandle handle, FileIndexCB function, void* user);
 TQ_API ResultCode TQ_RegisterPlayEndCB(PlayerHandle handle, PlayEndCB function, void* user);
 TQ_API ResultCode TQ_RegisterDecodeCB(PlayerHandle handle, DecodeCB function, void* user, uint32_t channel);

@@ -32,6 +32,7 @@ class CBaseModule : public IModule, public IStageOwner {
   MediaType InputMediaType(uint32_t channel) final;
   PlayerHandle Handle() final { return player_.handle; }
   PlayerCallbacks& Callbacks() final { return player_.callbacks; }
+  const SharedSettings& Settings() final { return player_.settings; }
   Bell& PlayerBell() final { return player_.pump_bell; }
   void OnPictureTaken() final {
     player_.pump_bell.Ring();

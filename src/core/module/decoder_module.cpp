@@ -8,6 +8,8 @@
 namespace tessel {
 namespace {
 
+constexpr uint32_t PlayerSettings::* kPostProcesses[] = {&PlayerSettings::deflicker, &PlayerSettings::high_quality};
+
 struct FlagChange {
   uint32_t set = 0;
   uint32_t clear = 0;
@@ -53,18 +55,7 @@ ResultCode CDecoderInput::Receive(const uint8_t* data, uint32_t length, const Un
 }
 
 std::shared_ptr<IDecoder> CDecoder::Make(MediaType codec, uint32_t channel) {
-  std::shared_ptr<IDecoder> decoder = MakeDecoder(codec, *this, channel);
-  if (!decoder) return nullptr;
-  decoder->SetDecodeType(settings_.flags[channel]);
-  if (channel != kPinVideo) return decoder;
-  for (uint32_t which = 0; which < kPostProcesses; ++which) {
-    if (settings_.post_process[which]) decoder->SetVideoPostProcess(which, *settings_.post_process[which]);
-  }
-  if (settings_.speed) decoder->SetPlaySpeed(*settings_.speed);
-  decoder->KeepPictures(settings_.keeps_pictures);
-  decoder->SetVideoWindow(settings_.window);
-  if (settings_.engine == kEngineHardware) decoder->EnableHardwareDecode();  // or else it decodes in software
-  return decoder;
+  return MakeDecoder(codec, *this, channel);
 }
 
 // --- a change of codec
@@ -134,61 +125,27 @@ void CDecoder::ReleaseChannels() {
   StageModule::ReleaseChannels();
 }
 
-void CDecoder::Close() {
-  ReleaseChannels();
-  std::lock_guard lock(mutex_);
-  settings_ = {};
-}
-
 ResultCode CDecoder::SetDecodeType(uint32_t type, uint32_t channel) {
   const std::optional<FlagChange> change = ChangeOf(type);
   if (channel >= kMaxChannels || !change) return TQ_ERR_PARAM;
-  std::lock_guard lock(mutex_);
-  uint32_t& flags = settings_.flags[channel];
-  flags = (flags | change->set) & ~change->clear;
-  return Call(channel, TQ_OK, &IDecoder::SetDecodeType, flags);
+  player_.settings.Change([&](PlayerSettings& all) {
+    uint32_t& flags = all.decode_flags[channel];
+    flags = (flags | change->set) & ~change->clear;
+  });
+  return TQ_OK;
 }
 
-uint32_t CDecoder::GetDecodeFlags(Pin channel) {
-  std::lock_guard lock(mutex_);
-  return settings_.flags[channel];
-}
-
+// Some codecs have no post-processing. They refuse it, and a later one gets what was set.
 ResultCode CDecoder::SetVideoPostProcess(uint32_t which, uint32_t value) {
-  if (which >= kPostProcesses) return TQ_ERR_PARAM;
-  std::lock_guard lock(mutex_);
-  settings_.post_process[which] = value;
-  return Call(kPinVideo, TQ_OK, &IDecoder::SetVideoPostProcess, which, value);
+  if (which >= std::size(kPostProcesses)) return TQ_ERR_PARAM;
+  player_.settings.Set(kPostProcesses[which], value);
+  return GetVideoPostProcess(which, &value);
 }
 
 ResultCode CDecoder::GetVideoPostProcess(uint32_t which, uint32_t* value) {
-  if (which >= kPostProcesses || !value) return TQ_ERR_PARAM;
-  std::lock_guard lock(mutex_);
-  *value = settings_.post_process[which].value_or(0);
+  if (which >= std::size(kPostProcesses) || !value) return TQ_ERR_PARAM;
+  *value = player_.settings.Get(kPostProcesses[which]);
   return Call(kPinVideo, TQ_OK, &IDecoder::GetVideoPostProcess, which, value);
-}
-
-void CDecoder::SetPlaySpeed(int32_t speed) {
-  std::lock_guard lock(mutex_);
-  settings_.speed = speed;
-  Call(kPinVideo, TQ_OK, &IDecoder::SetPlaySpeed, speed);
-}
-
-void CDecoder::KeepPictures(bool on) {
-  std::lock_guard lock(mutex_);
-  settings_.keeps_pictures = on;
-  Call(kPinVideo, TQ_OK, &IDecoder::KeepPictures, on);
-}
-
-void CDecoder::SetVideoWindow(uintptr_t window) {
-  std::lock_guard lock(mutex_);
-  settings_.window = window;
-  Call(kPinVideo, TQ_OK, &IDecoder::SetVideoWindow, window);
-}
-
-void CDecoder::SetDecodeEngine(uint32_t engine) {
-  std::lock_guard lock(mutex_);
-  settings_.engine = engine;
 }
 
 // Also here the pictures of another codec go first.

@@ -27,17 +27,11 @@ class CDecoder final : public StageModule<CDecoder, IDecoder, CDecoderInput> {
 
   std::shared_ptr<IDecoder> GetDecoder(MediaType codec, uint32_t channel) { return GetOrMake(codec, channel); }
   void ReleaseChannels();
-  void Close();  // drops the decoders and forgets every setting
 
-  // Kept for every decoder to come and passed on to the one there is.
   ResultCode SetDecodeType(uint32_t type, uint32_t channel);  // a _TQ_DECODE_TYPE_
-  uint32_t GetDecodeFlags(Pin channel);
+  uint32_t GetDecodeFlags(Pin channel) { return player_.settings.Get(&PlayerSettings::decode_flags)[channel]; }
   ResultCode SetVideoPostProcess(uint32_t which, uint32_t value);  // 0 de-flicker, 1 quality
   ResultCode GetVideoPostProcess(uint32_t which, uint32_t* value);
-  void SetPlaySpeed(int32_t speed);
-  void KeepPictures(bool on);  // for steps back and short ways, until play goes on
-  void SetVideoWindow(uintptr_t window);
-  void SetDecodeEngine(uint32_t engine);  // only for the decoders to come
 
   // True when the stream changes its codec and the old decoder still has pictures: the unit then waits here for them.
   bool KeepBehindChange(MediaType codec, ByteSpan unit, const UnitInfo& info);
@@ -64,19 +58,6 @@ class CDecoder final : public StageModule<CDecoder, IDecoder, CDecoderInput> {
   ResultCode GetOutput(DecodedUnit* out, bool at_end);
 
  private:
-  static constexpr uint32_t kPostProcesses = 2;
-
-  struct Settings {
-    Settings() { flags.fill(kDecodeVideo | kDecodeAudio | kDecodeWaitForKey); }
-
-    std::array<uint32_t, kMaxChannels> flags;
-    std::array<std::optional<uint32_t>, kPostProcesses> post_process;
-    std::optional<int32_t> speed;
-    bool keeps_pictures = false;
-    uintptr_t window = 0;
-    uint32_t engine = kEngineSoftware;
-  };
-
   // The first picture of another codec.
   struct NextPicture {
     MediaType codec = 0;
@@ -90,7 +71,6 @@ class CDecoder final : public StageModule<CDecoder, IDecoder, CDecoderInput> {
   NextPicture TakeNext();
   void ForgetChange();
 
-  Settings settings_;
   std::optional<NextPicture> next_picture_;  // belongs to whoever holds the pump's turn
   std::atomic<bool> changes_codec_{false};   // there is one
 };

@@ -5,6 +5,7 @@
 #include <functional>
 
 #include "base/media/callbacks.h"
+#include "base/media/settings.h"
 #include "base/os/bell.h"
 
 namespace tessel {
@@ -12,6 +13,7 @@ namespace tessel {
 struct PlayerLink {
   PlayerHandle handle = nullptr;
   PlayerCallbacks callbacks;
+  SharedSettings settings;
   Bell pump_bell;                       // there is input, a codec has finished, a queue has room
   Bell display_bell;                    // a queue has got something to show or play
   std::atomic<bool> pump_reads{false};  // it waits for neither input nor room

@@ -7,11 +7,7 @@
 namespace tessel {
 namespace {
 
-// The order in which a new window gets them.
-constexpr _TQ_VIDEO_EFFECT_ kEffectOrder[kVideoEffects] = {
-    kVideoEffectBrightness, kVideoEffectSaturation,   kVideoEffectContrast, kVideoEffectHue,
-    kVideoEffectSharpness,  kVideoEffectVerticalSync, kVideoEffectScaling,  kVideoEffectExpandRange};
-constexpr int32_t kStrongestColor = 128;
+constexpr uint32_t kVideoEngines = 2;  // counted from 1; they show pictures in the same way here
 constexpr int32_t kStrongestWaveLevel = 100;
 
 Pin ChannelOf(_TQ_BUFFER_ kind) { return kind == kBufferAudio || kind == kBufferAudioRemain ? kPinAudio : kPinVideo; }
@@ -35,108 +31,60 @@ ResultCode CRendererInput::Receive(const uint8_t* data, uint32_t length, const U
 }
 
 std::shared_ptr<IRenderer> CRenderer::Make(MediaType kind, uint32_t channel) {
-  return kind == kRendererVideo   ? CreateVideoRenderer(channel)
-         : kind == kRendererAudio ? CreateAudioRenderer(channel)
-                                  : nullptr;
-}
-
-// The regions get their settings with their windows.
-std::shared_ptr<IRenderer> CRenderer::CreateVideoRenderer(uint32_t channel) {
-  if (std::ranges::none_of(settings_.regions, [](const Region& region) { return region.window.has_value(); })) {
-    return nullptr;
-  }
-  std::shared_ptr<IRenderer> renderer = MakeRenderer(kRendererVideo, *this, channel);
-  renderer->SetBufferValue(kBufferVideo, settings_.nodes[kPinVideo].value_or(kUsualPictureNodes));
-  renderer->SetDisplayType(settings_.video_engine);
-  renderer->SetDecodeEngine(settings_.decode_engine);
-  renderer->SetMotionFlowMode(settings_.motion_flow);
-  renderer->SetStreamTimeMode(settings_.stream_time_mode);
-  return renderer;
-}
-
-std::shared_ptr<IRenderer> CRenderer::CreateAudioRenderer(uint32_t channel) {
-  std::shared_ptr<IRenderer> renderer = MakeRenderer(kRendererAudio, *this, channel);
-  if (settings_.nodes[kPinAudio]) renderer->SetBufferValue(kBufferAudio, *settings_.nodes[kPinAudio]);
-  renderer->SetDisplayMode(settings_.sound_on_input);
-  renderer->SetAudioEngine(settings_.audio_engine);
-  renderer->SetVolume(settings_.volume);
-  renderer->AdjustWaveAudio(settings_.wave_level);
-  renderer->SetSyncGroup(settings_.sound_synced);
-  renderer->SetStreamTimeMode(settings_.stream_time_mode);
-  return renderer;
-}
-
-void CRenderer::Close() {
-  ReleaseChannels();
-  std::lock_guard lock(mutex_);
-  settings_ = {};
+  const auto regions = player_.settings.Get(&PlayerSettings::regions);
+  if (kind == kRendererVideo && std::ranges::none_of(regions, &RegionSettings::in_use)) return nullptr;
+  return MakeRenderer(kind, *this, channel);
 }
 
 // ---- windows and effects
 
-ResultCode CRenderer::SetVideoWindow(WindowHandle window, uint32_t number) {
-  if (number >= kMaxRegions) return TQ_ERR_PARAM;
-  std::lock_guard lock(mutex_);
-  Region& region = settings_.regions[number];
-  region.window = window;
-  const std::shared_ptr<IRenderer> renderer = GetRenderer(kRendererVideo, kPinVideo);
-  if (!renderer) return TQ_ERR_ALLOC;
-  const ResultCode result = renderer->SetRegionWindow(window, number);
-  renderer->SetRegionActive(number, region.active);
-  if (region.rect) renderer->SetVideoDisplayRegion(&*region.rect, number);
-  for (const _TQ_VIDEO_EFFECT_ effect : kEffectOrder) {
-    const int32_t value = region.effects[effect];
-    if (value != kDefaultEffects[effect]) renderer->SetVideoEffect(effect, value, number);
-  }
-  return result;
-}
-
-ResultCode CRenderer::SetRegionActive(uint32_t region, bool active) {
+ResultCode CRenderer::SetVideoWindow(WindowHandle window, uint32_t region) {
   if (region >= kMaxRegions) return TQ_ERR_PARAM;
-  std::lock_guard lock(mutex_);
-  settings_.regions[region].active = active;
-  return Call(kPinVideo, TQ_ERR_ORDER, &IRenderer::SetRegionActive, region, active);
+  const bool can_show = GetVideoEngine() <= kVideoEngines;
+  player_.settings.Change([&](PlayerSettings& all) {
+    all.regions[region].in_use = true;
+    all.regions[region].window = can_show ? window : 0;
+  });
+  if (!GetRenderer(kRendererVideo, kPinVideo)) return TQ_ERR_ALLOC;
+  return can_show ? TQ_OK : TQ_ERR_NOT_SUPPORTED;
 }
 
 ResultCode CRenderer::SetVideoDisplayRegion(const _TQ_RECT_* rect, uint32_t region) {
   if (region >= kMaxRegions) return TQ_ERR_PARAM;
   if (rect && HasHardwareEngine()) return TQ_ERR_NOT_SUPPORTED;  // a new window comes with a null one
-  std::lock_guard lock(mutex_);
-  settings_.regions[region].rect = rect ? std::optional(*rect) : std::nullopt;
-  return Call(kPinVideo, TQ_OK, &IRenderer::SetVideoDisplayRegion, rect, region);
+  return player_.settings.Change([&](PlayerSettings& all) { return all.regions[region].SetPart(rect); });
 }
 
 ResultCode CRenderer::SetVideoEffect(uint32_t effect, int32_t value, uint32_t region) {
   if (region >= kMaxRegions) return TQ_ERR_PARAM;
   if (effect >= kVideoEffects || HasHardwareEngine()) return TQ_ERR_NOT_SUPPORTED;
-  if (effect < kVideoEffectSharpness && (value < 0 || value > kStrongestColor)) value = kDefaultEffects[effect];
-  std::lock_guard lock(mutex_);
-  ResultCode result = TQ_OK;
-  for (uint32_t each = 0; each < kMaxRegions; ++each) {
-    if (each != region && effect != kVideoEffectSharpness) continue;  // sharpness goes to all regions
-    settings_.regions[each].effects[effect] = value;
-    result |= Call(kPinVideo, TQ_OK, &IRenderer::SetVideoEffect, effect, value, each);
-  }
-  return result;
+  const bool of_window = effect == kVideoEffectScaling || effect == kVideoEffectVerticalSync;
+  const bool displays = Get(kPinVideo) != nullptr;
+  return player_.settings.Change([&](PlayerSettings& all) {
+    if (of_window && displays && all.regions[region].window == 0) return TQ_ERR_ORDER;
+    if (effect != kVideoEffectSharpness) return all.regions[region].SetEffect(effect, value);
+    for (RegionSettings& each : all.regions) each.SetEffect(effect, value);
+    return TQ_OK;
+  });
 }
 
 ResultCode CRenderer::GetVideoEffect(uint32_t effect, int32_t* value, uint32_t region) {
   if (region >= kMaxRegions) return TQ_ERR_PARAM;
-  std::lock_guard lock(mutex_);
-  if (settings_.regions[region].window.value_or(0) == 0) return TQ_ERR_ORDER;
+  const RegionSettings settings = player_.settings.Get(&PlayerSettings::regions)[region];
+  if (settings.window == 0) return TQ_ERR_ORDER;
   if (effect > kVideoEffectSharpness) return TQ_ERR_NOT_SUPPORTED;
-  *value = settings_.regions[region].effects[effect];
+  *value = effect == kVideoEffectSharpness ? settings.effects.sharpness : settings.effects.colors[effect];
   return TQ_OK;
+}
+
+ResultCode CRenderer::SetRotateAngle(uint32_t region, int32_t code) {
+  if (region >= kMaxRegions) return TQ_ERR_PARAM;
+  if (HasHardwareEngine()) return TQ_ERR_NOT_SUPPORTED;
+  return player_.settings.Change([&](PlayerSettings& all) { return all.regions[region].SetRotation(code); });
 }
 
 void CRenderer::NeedVideoRenderer() {
   if (!Get(kPinVideo)) SetVideoWindow(0, 0);
-}
-
-ResultCode CRenderer::SetRotateAngle(uint32_t region, int32_t code) {
-  if (HasHardwareEngine()) return TQ_ERR_NOT_SUPPORTED;
-  NeedVideoRenderer();
-  return Call(kPinVideo, TQ_ERR_ORDER, &IRenderer::SetRotateAngle, region, code);
 }
 
 ResultCode CRenderer::RenderPrivateData(uint32_t types, bool on) {
@@ -166,32 +114,26 @@ ResultCode CRenderer::VIE_SetModuConfig(int32_t modules, bool on) {
 
 // ---- queues
 
+// Of pictures there are three lengths: one for the least delay, one for the smoothest view, and the usual one.
 ResultCode CRenderer::SetBufferValue(_TQ_BUFFER_ kind, uint32_t nodes) {
-  constexpr uint32_t kMostPictures = 50, kMostBlocks = 25, kUsualBlocks = 15;
-  const Pin channel = ChannelOf(kind);
-  std::lock_guard lock(mutex_);
-  if (!Get(channel) && (nodes == 0 || nodes > (channel == kPinVideo ? kMostPictures : kMostBlocks))) {
-    nodes = channel == kPinVideo ? kUsualPictureNodes : kUsualBlocks;
+  constexpr uint32_t kFewestPictures = 1, kMostPictures = 15, kUsualPictures = 6, kMostBlocks = 25, kUsualBlocks = 15;
+  if (ChannelOf(kind) == kPinVideo) {
+    const bool known = nodes == kFewestPictures || nodes == kMostPictures;
+    player_.settings.Set(&PlayerSettings::picture_nodes, known ? nodes : kUsualPictures);
+  } else {
+    player_.settings.Set(&PlayerSettings::sound_nodes, nodes != 0 && nodes <= kMostBlocks ? nodes : kUsualBlocks);
   }
-  settings_.nodes[channel] = nodes;
-  return Call(channel, TQ_OK, &IRenderer::SetBufferValue, kind, nodes);
+  return TQ_OK;
 }
 
 // A queue that does not exist yet has the length that was asked for, and is empty.
 ResultCode CRenderer::GetBufferValue(_TQ_BUFFER_ kind, uint32_t* value) {
   if (kind < kBufferVideo || kind > kBufferAudioRemain) return TQ_ERR_NOT_SUPPORTED;
-  const Pin channel = ChannelOf(kind);
-  if (Call(channel, TQ_ERR_ORDER, &IRenderer::GetBufferValue, kind, value) == TQ_OK) return TQ_OK;
-  std::lock_guard lock(mutex_);
-  *value = kind == kBufferVideo || kind == kBufferAudio ? settings_.nodes[channel].value_or(kUsualPictureNodes) : 0;
+  if (Call(ChannelOf(kind), TQ_ERR_ORDER, &IRenderer::GetBufferValue, kind, value) == TQ_OK) return TQ_OK;
+  *value = kind == kBufferVideo   ? player_.settings.Get(&PlayerSettings::picture_nodes)
+           : kind == kBufferAudio ? player_.settings.Get(&PlayerSettings::sound_nodes)
+                                  : 0;
   return TQ_OK;
-}
-
-ResultCode CRenderer::SetStreamTimeMode(uint32_t mode) {
-  std::lock_guard lock(mutex_);
-  settings_.stream_time_mode = mode;
-  Call(kPinAudio, TQ_OK, &IRenderer::SetStreamTimeMode, mode);
-  return Call(kPinVideo, TQ_OK, &IRenderer::SetStreamTimeMode, mode);
 }
 
 ResultCode CRenderer::PutFrame(ByteSpan picture, const DecodedFrameRecord& record) {
@@ -206,9 +148,9 @@ void CRenderer::PopFrame(Pin channel) {
 // ---- motion flow
 
 void CRenderer::SetMotionFlowMode(bool on) {
-  std::lock_guard lock(mutex_);
-  settings_.motion_flow = on;
-  Call(kPinVideo, TQ_OK, &IRenderer::SetMotionFlowMode, on);
+  player_.settings.Set(&PlayerSettings::motion_flow, on);
+  const std::shared_ptr<IRenderer> renderer = Get(kPinVideo);
+  if (renderer && !on) renderer->ReleaseDiverted();
 }
 
 void CRenderer::PutComputed(const DecodedFrameRecord& record) {
@@ -222,72 +164,30 @@ void CRenderer::PassDiverted(float frame_rate) {
 // ---- sound
 
 ResultCode CRenderer::SetVolume(uint16_t volume) {
-  std::lock_guard lock(mutex_);
-  settings_.volume = volume;
-  return Call(kPinAudio, TQ_OK, &IRenderer::SetVolume, volume);
-}
-
-ResultCode CRenderer::GetVolume(uint16_t* volume) {
-  std::lock_guard lock(mutex_);
-  const ResultCode result = Call(kPinAudio, TQ_OK, &IRenderer::GetVolume, &settings_.volume);
-  *volume = settings_.volume;
-  return result;
+  player_.settings.Set(&PlayerSettings::volume, volume);
+  if (const std::shared_ptr<IRenderer> renderer = Get(kPinAudio)) renderer->ApplyVolume();
+  return TQ_OK;
 }
 
 ResultCode CRenderer::AdjustWaveAudio(int32_t level) {
   if (level < -kStrongestWaveLevel || level > kStrongestWaveLevel) return TQ_ERR_PARAM;
-  std::lock_guard lock(mutex_);
-  settings_.wave_level = level;
-  return Call(kPinAudio, TQ_OK, &IRenderer::AdjustWaveAudio, level);
-}
-
-ResultCode CRenderer::SetDisplayMode(bool sound_on_input) {
-  std::lock_guard lock(mutex_);
-  settings_.sound_on_input = sound_on_input;
-  return Call(kPinAudio, TQ_OK, &IRenderer::SetDisplayMode, sound_on_input);
-}
-
-ResultCode CRenderer::SetSyncGroup(bool sound_synced) {
-  std::lock_guard lock(mutex_);
-  settings_.sound_synced = sound_synced;
-  return Call(kPinAudio, TQ_OK, &IRenderer::SetSyncGroup, sound_synced);
+  player_.settings.Set(&PlayerSettings::wave_level, level);
+  if (const std::shared_ptr<IRenderer> renderer = Get(kPinAudio)) renderer->ApplyVolume();
+  return TQ_OK;
 }
 
 // ---- engines
 
 ResultCode CRenderer::SetVideoEngine(uint32_t engine) {
-  std::lock_guard lock(mutex_);
   if (Get(kPinVideo)) return TQ_ERR_ORDER;
-  settings_.video_engine = engine;
+  player_.settings.Set(&PlayerSettings::video_engine, engine);
   return TQ_OK;
 }
 
 ResultCode CRenderer::SetAudioEngine(uint32_t engine) {
-  std::lock_guard lock(mutex_);
   if (Get(kPinAudio)) return TQ_ERR_ORDER;
-  settings_.audio_engine = engine;
+  player_.settings.Set(&PlayerSettings::audio_engine, engine);
   return TQ_OK;
-}
-
-uint32_t CRenderer::GetVideoEngine() {
-  std::lock_guard lock(mutex_);
-  return settings_.video_engine;
-}
-
-uint32_t CRenderer::GetAudioEngine() {
-  std::lock_guard lock(mutex_);
-  return settings_.audio_engine;
-}
-
-ResultCode CRenderer::SetDecodeEngine(uint32_t engine) {
-  std::lock_guard lock(mutex_);
-  settings_.decode_engine = engine;
-  return Call(kPinVideo, TQ_OK, &IRenderer::SetDecodeEngine, engine);
-}
-
-bool CRenderer::HasHardwareEngine() {
-  std::lock_guard lock(mutex_);
-  return settings_.decode_engine == kEngineHardware;
 }
 
 }  // namespace tessel

@@ -1,9 +1,6 @@
-// The end of the chain: makes the renderers for pictures (channel 0) and sound (channel 1) and keeps all that the
-// application sets for windows, effects and volume, so that it can be set at any time.
+// The end of the chain: makes the renderers for pictures (channel 0) and sound (channel 1), and judges what the
+// application sets for windows, effects and volume.
 #pragma once
-
-#include <array>
-#include <optional>
 
 #include "base/media/renderer.h"
 #include "core/module/setting_codes.h"
@@ -21,43 +18,35 @@ class CRendererInput final : public ModuleInput<CRenderer> {
 
 class CRenderer final : public StageModule<CRenderer, IRenderer, CRendererInput> {
  public:
-  static constexpr uint32_t kNoStream = 0xFFFFFFFF;
-
   explicit CRenderer(PlayerLink& player) : StageModule(player, *this) {}
 
   // There is one for pictures only once a window was set on some region. No window (0) counts: pictures are then
   // queued for callbacks and snapshots.
   std::shared_ptr<IRenderer> GetRenderer(MediaType kind, uint32_t channel) { return GetOrMake(kind, channel); }
-  void Close();  // drops the renderers and forgets every setting
 
-  // Kept for the renderers to come and passed on to those there are.
   ResultCode SetVideoWindow(WindowHandle window, uint32_t region);  // makes the video renderer
-  ResultCode SetRegionActive(uint32_t region, bool active);
   ResultCode SetVideoDisplayRegion(const _TQ_RECT_* rect, uint32_t region);  // null: the whole picture
   ResultCode SetVideoEffect(uint32_t effect, int32_t value, uint32_t region);
   ResultCode GetVideoEffect(uint32_t effect, int32_t* value, uint32_t region);
   ResultCode SetBufferValue(_TQ_BUFFER_ kind, uint32_t nodes);  // kBufferVideo or kBufferAudio
   ResultCode GetBufferValue(_TQ_BUFFER_ kind, uint32_t* value);
-  ResultCode SetStreamTimeMode(uint32_t mode);  // the stream mode, or kNoStream
   ResultCode SetVolume(uint16_t volume);
-  ResultCode GetVolume(uint16_t* volume);
+  uint16_t GetVolume() { return player_.settings.Get(&PlayerSettings::volume); }
   ResultCode AdjustWaveAudio(int32_t level);  // -100 to 100
-  ResultCode SetDisplayMode(bool sound_on_input);
-  ResultCode SetSyncGroup(bool sound_synced);
   void SetMotionFlowMode(bool on);
 
   // An engine is chosen before its renderer exists.
   ResultCode SetVideoEngine(uint32_t engine);
   ResultCode SetAudioEngine(uint32_t engine);
-  uint32_t GetVideoEngine();
-  uint32_t GetAudioEngine();
+  uint32_t GetVideoEngine() { return player_.settings.Get(&PlayerSettings::video_engine); }
+  uint32_t GetAudioEngine() { return player_.settings.Get(&PlayerSettings::audio_engine); }
   // Nothing here can change a surface: with the hardware's engine parts, effects and rotation are refused.
-  ResultCode SetDecodeEngine(uint32_t engine);
-  bool HasHardwareEngine();
+  bool HasHardwareEngine() { return player_.settings.Get(&PlayerSettings::decode_engine) == kEngineHardware; }
   bool ShowsSurfaces() { return Call(kPinVideo, false, &IRenderer::ShowsSurfaces); }
 
-  // These make the video renderer, without a window, when there is none yet.
   ResultCode SetRotateAngle(uint32_t region, int32_t code);
+
+  // These make the video renderer, without a window, when there is none yet.
   ResultCode RenderPrivateData(uint32_t types, bool on);
   ResultCode RenderPrivateDataEx(uint32_t type, uint32_t parts, bool on);
   ResultCode SetOverlayPriInfoFlag(uint32_t flags, bool on);
@@ -142,35 +131,8 @@ class CRenderer final : public StageModule<CRenderer, IRenderer, CRendererInput>
  private:
   friend CRendererInput;  // wakes the display
 
-  static constexpr std::array<int32_t, kVideoEffects> kDefaultEffects = {64, 64, 64, 64, 64, 1, 0, 0};
-  static constexpr uint32_t kUsualPictureNodes = 6;
-
-  struct Region {
-    std::optional<WindowHandle> window;
-    bool active = false;
-    std::optional<_TQ_RECT_> rect;
-    std::array<int32_t, kVideoEffects> effects = kDefaultEffects;
-  };
-  struct Settings {
-    std::array<Region, kMaxRegions> regions;
-    std::array<std::optional<uint32_t>, 2> nodes;  // by channel
-    uint32_t stream_time_mode = kNoStream;
-    uint32_t video_engine = 2;
-    uint32_t audio_engine = 1;
-    uint32_t decode_engine = kEngineSoftware;
-    uint16_t volume = 0x7FFF;
-    int32_t wave_level = 0;
-    bool sound_on_input = false;
-    bool sound_synced = true;
-    bool motion_flow = false;
-  };
-
   std::shared_ptr<IRenderer> Make(MediaType kind, uint32_t channel) override;
-  std::shared_ptr<IRenderer> CreateVideoRenderer(uint32_t channel);
-  std::shared_ptr<IRenderer> CreateAudioRenderer(uint32_t channel);
   void NeedVideoRenderer();
-
-  Settings settings_;
 };
 
 }  // namespace tessel

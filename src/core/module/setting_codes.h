@@ -12,12 +12,9 @@ struct alignas(8) _TQ_STREAM_PARA_ {  // aligned, so that it can be read and wri
 
 struct _TQ_DECRYPT_KEY_ {
   uint32_t type = 0;             // 0 none, 1 AES
-  int32_t bits = 0;              // the splitters take 128
+  int32_t bits = 0;              // 128
   const uint8_t* key = nullptr;  // copied
 };
-inline constexpr int32_t kLongestKeyBits = 256;
-
-enum DecodeEngine : uint32_t { kEngineSoftware = 0, kEngineHardware = 1 };
 
 // Which pictures leave the decoder, by their stamps.
 enum PlayMode : uint32_t {

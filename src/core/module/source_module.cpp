@@ -44,11 +44,6 @@ ResultCode CSource::OpenFile(const char* path) {
   if (!path) return TQ_ERR_PARAM;
   const std::shared_ptr<ISource> source = MakeFileSource(*this);
   Replace(source);
-  {
-    std::lock_guard lock(mutex_);
-    if (settings_.video_track) source->SetVideoTrackCnt(*settings_.video_track);
-    if (settings_.audio_track) source->SetAudioTrackCnt(*settings_.audio_track);
-  }
   bool opened = false;
   return source->OpenFile(path, &opened);
 }
@@ -61,16 +56,11 @@ ResultCode CSource::OpenStream(const uint8_t* header, uint32_t length) {
   return source->OpenStream(header, length, &opened);
 }
 
-void CSource::Close() {
-  ReleaseChannels();
-  std::lock_guard lock(mutex_);
-  settings_ = {};
-}
-
 std::shared_ptr<CStreamBuffer> CSource::StreamBuffer(uint32_t channel) {
   std::lock_guard lock(mutex_);
   if (channel != 0 || !source_) return nullptr;
-  if (!buffer_) buffer_ = MakeStreamBuffer(FileBufferSize(*source_).value_or(settings_.buffer_size));
+  const std::optional<uint32_t> wanted = player_.settings.Get(&PlayerSettings::source_buffer_size);
+  if (!buffer_) buffer_ = MakeStreamBuffer(FileBufferSize(*source_).value_or(wanted.value_or(kUsualStreamBuffer)));
   return buffer_;
 }
 
@@ -83,21 +73,8 @@ ResultCode CSource::SetBufferValue(uint32_t bytes) {
   if (const ResultCode result = Call(TQ_OK, &ISource::SetBufferValue, kBufferSource, bytes); result != TQ_OK) {
     return result;
   }
-  std::lock_guard lock(mutex_);
-  settings_.buffer_size = bytes;
+  player_.settings.Set(&PlayerSettings::source_buffer_size, bytes);
   return TQ_OK;
-}
-
-ResultCode CSource::SetVideoTrackCnt(int32_t track) {
-  std::lock_guard lock(mutex_);
-  settings_.video_track = track;
-  return Call(TQ_OK, &ISource::SetVideoTrackCnt, track);
-}
-
-ResultCode CSource::SetAudioTrackCnt(int32_t track) {
-  std::lock_guard lock(mutex_);
-  settings_.audio_track = track;
-  return Call(TQ_OK, &ISource::SetAudioTrackCnt, track);
 }
 
 }  // namespace tessel

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <memory>
-#include <optional>
 
 #include "base/media/source.h"
 #include "core/module/base_module.h"
@@ -21,12 +20,8 @@ class CSource final : public CBaseModule {
   ResultCode OpenFile(const char* path);
   ResultCode OpenStream(const uint8_t* header, uint32_t length);
   void ReleaseChannels() { Replace(nullptr); }  // drops source and buffer
-  void Close();                                 // and forgets every setting
 
-  // Kept for the next source and passed on to the one there is.
-  ResultCode SetBufferValue(uint32_t bytes);
-  ResultCode SetVideoTrackCnt(int32_t track);
-  ResultCode SetAudioTrackCnt(int32_t track);
+  ResultCode SetBufferValue(uint32_t bytes);  // for the next source, and the one there is
 
   // The operations of ISource. The first argument of Call is the answer while nothing is open.
   ResultCode ReadData() { return Call(TQ_ERR_ORDER, &ISource::ReadData); }
@@ -76,12 +71,6 @@ class CSource final : public CBaseModule {
   }
 
  private:
-  struct Settings {
-    uint32_t buffer_size = kUsualStreamBuffer;
-    std::optional<int32_t> video_track;
-    std::optional<int32_t> audio_track;
-  };
-
   std::shared_ptr<ISource> Get();
   void Replace(std::shared_ptr<ISource> source);
 
@@ -94,7 +83,6 @@ class CSource final : public CBaseModule {
 
   std::shared_ptr<ISource> source_;
   std::shared_ptr<CStreamBuffer> buffer_;
-  Settings settings_;
 };
 
 }  // namespace tessel

@@ -26,11 +26,10 @@ void ModuleChain::ReleaseChannels() {
 
 void ModuleChain::CloseChannels() {
   ReleaseChannels();
-  source.Close();
   splitter.Close();
-  decoder.Close();
-  renderer.Close();
+  renderer.ReleaseChannels();
   link.callbacks.Clear();
+  link.settings.Change([](PlayerSettings& all) { all = {}; });
 }
 
 _TQ_MEDIA_INFO_ ModuleChain::MediaInfo() {

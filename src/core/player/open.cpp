@@ -33,11 +33,9 @@ void CPlayer::ResetSettings() {
   status_.speed = 1;
   status_.sync_member = false;
   status_.audible = false;
-  status_.sound_timed = true;
   latency_.Reset(LatencyControl::kUsual);
   timer_type_ = kTimerMultimedia;
   stream_parameters_ = _TQ_STREAM_PARA_();
-  source_buffer_size_ = kUsualSourceBufferSize;
   display_type_bits_ = 1;
   display_mode_ = kDisplayByThread;
   sync_to_audio_ = true;
@@ -72,7 +70,7 @@ ResultCode CPlayer::OpenFile(const char* path) {
   const _TQ_MEDIA_INFO_ info = chain_.MediaInfo();
   video_tracks_ = info.video_tracks;
   audio_tracks_ = info.audio_tracks;
-  chain_.renderer.SetStreamTimeMode(CRenderer::kNoStream);
+  chain_.link.settings.Set(&PlayerSettings::live, false);
   latency_.Reset(LatencyControl::kOfFiles);
   status_.source = SourceKind::kFile;
   status_.state = kOpened;
@@ -98,6 +96,17 @@ ResultCode CPlayer::OpenStream(const uint8_t* header, uint32_t length) {
   return TQ_OK;
 }
 
+ResultCode CPlayer::ReopenStream(const uint8_t* header, uint32_t length) {
+  const int32_t speed = status_.speed;
+  const bool motion_flow = motion_flow_.IsOn();
+  Stop();
+  ResultCode result = OpenStream(header, length);
+  if (result == TQ_OK) result = Play();
+  if (result != TQ_OK) return result;
+  if (motion_flow) MotionFlow(1);
+  return status_.IsIdle() ? TQ_OK : SetPlaySpeed(speed);  // one without a known format starts by itself
+}
+
 ResultCode CPlayer::OpenStreamAdvanced(std::string_view session_description) {
   if (const ResultCode result = MakeRoomForInput(); result != TQ_OK) return result;
   const SdpSessionRecord session = ParseSessionDescription(session_description);
@@ -111,9 +120,9 @@ ResultCode CPlayer::OpenStreamAdvanced(std::string_view session_description) {
 ResultCode CPlayer::OpenKnownStream(const uint8_t* header, uint32_t length) {
   if (const ResultCode result = chain_.source.OpenStream(header, length); result != TQ_OK) return result;
   const uint32_t mode = GetStreamMode().stream_mode;
-  chain_.renderer.SetStreamTimeMode(mode);
-  chain_.decoder.SetDecodeType(kDecodingCheckNumbers, kPinVideo);
+  chain_.link.settings.Set(&PlayerSettings::live, mode == 0);
   latency_.Reset(LatencyControl::kUsual);
+  if (mode == 0) latency_.SetQueueLength(chain_.link.settings.Get(&PlayerSettings::picture_nodes));
   arrival_stamps_.emplace(chain_.MediaInfo());
   status_.source = mode == 0 ? SourceKind::kLiveStream : SourceKind::kPacedStream;
   status_.state = kOpened;

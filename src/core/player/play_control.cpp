@@ -80,14 +80,15 @@ ResultCode CPlayer::SetPlaySpeed(int32_t speed) {
 
 // SetState follows it and sees to the sound.
 void CPlayer::ApplySpeed(int32_t speed) {
-  chain_.decoder.SetPlaySpeed(speed);
+  chain_.link.settings.Set(&PlayerSettings::play_speed, SpeedFactor(speed));
   if (status_.speed.exchange(speed) != speed || status_.IsIdle()) display_.OnSpeedChanged();
 }
 
 void CPlayer::SetState(PlayState state) {
   if (state != status_.state) display_.Resync();  // first: the display must not see the new state with the old anchor
   status_.state = state;
-  chain_.decoder.KeepPictures(state == kPaused || state == kSteppingForward || state == kSteppingBackward);
+  chain_.link.settings.Set(&PlayerSettings::keeps_pictures,
+                           state == kPaused || state == kSteppingForward || state == kSteppingBackward);
   ApplySound();
   chain_.link.RingAll();
 }

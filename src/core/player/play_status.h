@@ -53,8 +53,7 @@ struct PlayStatus {
   std::atomic<SourceKind> source{SourceKind::kNone};
   std::atomic<int32_t> speed{1};
   std::atomic<bool> sync_member{false};
-  std::atomic<bool> audible{false};     // sound is on, and play goes forwards at normal speed
-  std::atomic<bool> sound_timed{true};  // the display hands sound on by the pictures' clock; else it goes as it comes
+  std::atomic<bool> audible{false};  // sound is on, and play goes forwards at normal speed
 };
 
 }  // namespace tessel

@@ -37,6 +37,8 @@ class CPlayer {
   ResultCode OpenFile(const char* path);
   // A header without a known magic opens too: the bytes that follow are probed, and playing starts by itself.
   ResultCode OpenStream(const uint8_t* header, uint32_t length);
+  // The stream goes on with another header, at the same speed and with all that was set.
+  ResultCode ReopenStream(const uint8_t* header, uint32_t length);
   ResultCode OpenStreamAdvanced(std::string_view session_description);
   ResultCode InputData(const uint8_t* data, uint32_t length);  // (null, 0xFFFFFFFF): the end
   ResultCode CompareMediaHeader(const uint8_t* header, uint32_t length, bool* same);
@@ -80,7 +82,9 @@ class CPlayer {
   ResultCode SetBufferValue(_TQ_BUFFER_ kind, uint32_t value);
   ResultCode GetBufferValue(_TQ_BUFFER_ kind, uint32_t* value);
   ResultCode ResetBuffer(_TQ_BUFFER_ kind);
-  uint32_t GetPreBufSize() { return source_buffer_size_; }
+  uint32_t GetPreBufSize() {
+    return chain_.link.settings.Get(&PlayerSettings::source_buffer_size).value_or(kUsualSourceBufferSize);
+  }
 
   ResultCode SetVideoWindow(WindowHandle window, uint32_t region);
   ResultCode SetVideoDisplayRegion(const _TQ_RECT_* rect, uint32_t region);
@@ -134,7 +138,6 @@ class CPlayer {
   // Settings that questions read.
   std::atomic<uint32_t> timer_type_{kTimerMultimedia};
   std::atomic<_TQ_STREAM_PARA_> stream_parameters_{};
-  std::atomic<uint32_t> source_buffer_size_{kUsualSourceBufferSize};
   std::atomic<uint32_t> display_type_bits_{1};
   std::atomic<uint32_t> video_tracks_{0};
   std::atomic<uint32_t> audio_tracks_{0};

@@ -143,7 +143,7 @@ ResultCode CPlayer::StartReverse() {
   chain_.renderer.EnableReverseCache(true);
   FlushModules();
   const uint32_t from_ms = status_.IsFile() ? std::max(shown.stamp_ms, 1u) - 1 : shown.stamp_ms - 1;
-  chain_.splitter.SetPlayMode(kPlayUpToLimit, from_ms, 0);
+  chain_.link.settings.Set(&PlayerSettings::backwards, true);
   chain_.decoder.SetPlayMode(kPlayUpToLimit, from_ms, 0);
   if (status_.IsFile()) {
     chain_.source.SetBackPlayParams(kPosTime, from_ms);
@@ -156,7 +156,7 @@ ResultCode CPlayer::StartReverse() {
 void CPlayer::LeaveReverse() {
   if (status_.resume_state.exchange(kPlaying) != kReverse) return;
   chain_.renderer.EnableReverseCache(false);
-  chain_.splitter.SetPlayMode(kPlayFromLimit, 0, 0);
+  chain_.link.settings.Set(&PlayerSettings::backwards, false);
 }
 
 // Plays on forwards from the picture that is shown.

@@ -26,14 +26,13 @@ ResultCode CPlayer::SetDisplayMode(uint32_t mode) {
   if (!status_.IsIdle()) return TQ_ERR_ORDER;
   if (mode > kDisplayByThread) return TQ_ERR_NO_OBJECT;
   display_mode_ = static_cast<DisplayMode>(mode);
-  status_.sound_timed = sync_to_audio_ && display_mode_ == kDisplayByThread;
-  return chain_.renderer.SetDisplayMode(display_mode_ == kDisplayByTimer);
+  return SyncToAudio(sync_to_audio_);
 }
 
 ResultCode CPlayer::SyncToAudio(bool on) {
   sync_to_audio_ = on;
-  status_.sound_timed = sync_to_audio_ && display_mode_ == kDisplayByThread;
-  return chain_.renderer.SetSyncGroup(on);
+  chain_.link.settings.Set(&PlayerSettings::sound_timed, on && display_mode_ == kDisplayByThread);
+  return TQ_OK;
 }
 
 ResultCode CPlayer::SetSyncGroup(uint32_t group) {
@@ -70,8 +69,8 @@ ResultCode CPlayer::SetDecodeEngine(uint32_t engine) {
     if (codec != kCodecH264 && codec != kCodecOwnH264) return codec == kCodecNone ? TQ_ERR_ORDER : TQ_ERR_NOT_SUPPORTED;
     motion_flow_.StopMotionFlow();  // its queue would only hold surfaces back
   }
-  chain_.decoder.SetDecodeEngine(engine);
-  return chain_.renderer.SetDecodeEngine(engine);
+  chain_.link.settings.Set(&PlayerSettings::decode_engine, engine);
+  return TQ_OK;
 }
 
 ResultCode CPlayer::SetVideoTrackCnt(int32_t track) {
@@ -81,14 +80,14 @@ ResultCode CPlayer::SetVideoTrackCnt(int32_t track) {
     return TQ_OK;
   }
   next_video_track_.reset();
-  chain_.splitter.SetVideoTrackCnt(track);
-  return chain_.source.SetVideoTrackCnt(track);
+  chain_.link.settings.Set(&PlayerSettings::video_track, track);
+  return TQ_OK;
 }
 
 ResultCode CPlayer::SetAudioTrackCnt(int32_t track) {
   if (track < 0 || track > kLastTrack) return TQ_ERR_PARAM;
-  chain_.splitter.SetAudioTrackCnt(track);
-  return chain_.source.SetAudioTrackCnt(track);
+  chain_.link.settings.Set(&PlayerSettings::audio_track, track);
+  return TQ_OK;
 }
 
 ResultCode CPlayer::GetMediaInfo(_TQ_MEDIA_INFO_* info) {
@@ -100,16 +99,15 @@ ResultCode CPlayer::GetMediaInfo(_TQ_MEDIA_INFO_* info) {
 ResultCode CPlayer::SetBufferValue(_TQ_BUFFER_ kind, uint32_t value) {
   if (kind == kBufferSource) {
     const Control control(*this, Control::kBothTurns);
-    const ResultCode result = control ? chain_.source.SetBufferValue(value) : TQ_ERR_ORDER;
-    if (result == TQ_OK) source_buffer_size_ = value;
-    return result;
+    return control ? chain_.source.SetBufferValue(value) : TQ_ERR_ORDER;
   }
   if (kind != kBufferVideo && kind != kBufferAudio) return TQ_ERR_NOT_SUPPORTED;
-  if (status_.state != kOpened) return TQ_ERR_ORDER;
+  if (status_.state != kOpened && status_.source != SourceKind::kPendingStream) return TQ_ERR_ORDER;
   const bool long_queue = kind == kBufferVideo && value == LatencyControl::kLongQueue;
   if (long_queue && chain_.renderer.HasHardwareEngine()) return TQ_ERR_NOT_SUPPORTED;  // surfaces are few
-  if (kind == kBufferVideo && status_.IsLive()) latency_.SetQueueLength(value);
-  return chain_.renderer.SetBufferValue(kind, value);
+  const ResultCode result = chain_.renderer.SetBufferValue(kind, value);
+  if (status_.IsLive()) latency_.SetQueueLength(chain_.link.settings.Get(&PlayerSettings::picture_nodes));
+  return result;
 }
 
 ResultCode CPlayer::GetBufferValue(_TQ_BUFFER_ kind, uint32_t* value) {
@@ -150,8 +148,6 @@ ResultCode CPlayer::ResetBuffer(_TQ_BUFFER_ kind) {
 ResultCode CPlayer::SetVideoWindow(WindowHandle window, uint32_t region) {
   const Control control(*this, Control::kDisplay);
   if (!control) return TQ_ERR_ORDER;
-  chain_.renderer.SetRegionActive(region, window != 0 || region == 0);
-  if (region == 0) chain_.decoder.SetVideoWindow(window);
   return chain_.renderer.SetVideoWindow(window, region);
 }
 

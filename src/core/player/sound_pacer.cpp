@@ -25,7 +25,7 @@ void SoundPacer::OnStall() {
 }
 
 Ms SoundPacer::Play(Ms now) {
-  if (!status_.sound_timed) return kUntilRung;
+  if (!chain_.link.settings.Get(&PlayerSettings::sound_timed)) return kUntilRung;
   Ms wait = kAtOnce;
   for (Head head; wait == kAtOnce;) {
     if (!GetHead(&head)) return kUntilRung;

@@ -107,6 +107,7 @@ struct CodecSettings {
   bool wait_for_key = false;  // after a unit that is lost
   bool deflicker = false;     // codec 1
   uint32_t skip_level = 0;    // codec 1: how many of the two B pictures of a unit are left out
+  bool operator==(const CodecSettings&) const = default;
 };
 
 // What an instance has to do.

@@ -2,10 +2,11 @@
 #pragma once
 
 #include <array>
-#include <atomic>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <utility>
 
 #include "base/media/frame_queue.h"
 #include "base/media/renderer.h"
@@ -16,7 +17,9 @@ namespace tessel {
 
 class Fisheye {
  public:
-  Fisheye(IStageOwner& owner, const std::atomic<bool>& surface_mode) : owner_(owner), surface_mode_(surface_mode) {}
+  // `shows_surfaces` tells whether the decoder delivers surfaces.
+  Fisheye(IStageOwner& owner, std::function<bool()> shows_surfaces)
+      : owner_(owner), shows_surfaces_(std::move(shows_surfaces)) {}
 
   // Changes, with the display's turn (fisheye.cpp). What they change in a window is seen at once.
   ResultCode Enable();
@@ -66,7 +69,7 @@ class Fisheye {
   template <class Work>
   ResultCode Change(Work work);
   // These expect the lock.
-  bool SurfacesForbid() const { return surface_mode_ && sub_mode_ != KAVRA_FEC_CONFIG_SURFACES; }
+  bool SurfacesForbid() const { return shows_surfaces_() && sub_mode_ != KAVRA_FEC_CONFIG_SURFACES; }
   ResultCode CheckView(uint32_t sub_port, bool has_record = true) const;
   ResultCode ApplyParam(uint32_t sub_port, View& view, const tagFECParam& param);
 
@@ -75,7 +78,7 @@ class Fisheye {
   static void OnViewDrawn(void* self, uint32_t sub_port, uint32_t flag, void* context, uint32_t width, uint32_t height);
 
   IStageOwner& owner_;
-  const std::atomic<bool>& surface_mode_;  // the decoder delivers surfaces
+  const std::function<bool()> shows_surfaces_;
   std::array<CallbackSlot<KAVRA_FEC_CB>, kSubPorts> callbacks_;
 
   // Belongs to the display's turn: the picture that the library has. A capture may read one copy while the next is

@@ -7,7 +7,7 @@
 
 #include "base/media/private_info.h"
 #include "picture/line_clip.h"
-#include "render/region_settings.h"
+#include "render/shown_part.h"
 
 namespace tessel {
 

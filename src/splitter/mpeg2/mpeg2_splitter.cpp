@@ -3,16 +3,6 @@
 #include "format/stream_types.h"
 
 namespace tessel {
-namespace {
-
-ResultCode SetTrack(int32_t track, std::atomic<int32_t>* choice) {
-  constexpr int32_t kLastTrack = 16;
-  if (track < 0 || track > kLastTrack) return TQ_ERR_PARAM;
-  *choice = track;
-  return TQ_OK;
-}
-
-}  // namespace
 
 ResultCode CMPEG2Splitter::ResetParser() {
   demuxer_->Reset();
@@ -22,7 +12,6 @@ ResultCode CMPEG2Splitter::ResetParser() {
 ResultCode CMPEG2Splitter::Close() {
   demuxer_ = PSTSDEMUX_Create({format_});
   video_clock_ = audio_clock_ = StampClock(kTicksPerMs);
-  video_track_ = audio_track_ = 0;
   return CameraSplitter::Close();
 }
 
@@ -33,15 +22,6 @@ void CMPEG2Splitter::SetNextFrameNumber(uint32_t number, uint32_t stamp_ms) {
     audio_clock_.Expect(timeline_.AbsoluteAudioMs(stamp_ms));
   }
   CameraSplitter::SetNextFrameNumber(number, stamp_ms);
-}
-
-ResultCode CMPEG2Splitter::SetVideoTrackCnt(int32_t track) { return SetTrack(track, &video_track_); }
-ResultCode CMPEG2Splitter::SetAudioTrackCnt(int32_t track) { return SetTrack(track, &audio_track_); }
-
-ResultCode CMPEG2Splitter::SetVehDecodeLevel(uint32_t level) {
-  if (level == 0) return TQ_ERR_PARAM;
-  private_data_.SetVehicleLevel(level);
-  return TQ_OK;
 }
 
 ResultCode CMPEG2Splitter::GetExtraInfo(uint8_t* twelve_bytes) {
@@ -58,7 +38,9 @@ ResultCode CMPEG2Splitter::Flush() {
 }
 
 ResultCode CMPEG2Splitter::Demultiplex(ByteSpan* bytes, bool flush) {
-  PsTsDemuxIo io{.data = *bytes, .flush = flush, .tracks = {video_track_, audio_track_}};
+  const SharedSettings& settings = owner_.Settings();
+  const TrackChoice tracks{settings.Get(&PlayerSettings::video_track), settings.Get(&PlayerSettings::audio_track)};
+  PsTsDemuxIo io{.data = *bytes, .flush = flush, .tracks = tracks};
   ResultCode result = TQ_OK;
   while (result == TQ_OK && !HasReady()) {
     PSTSDEMUX_Parse(&io, demuxer_.get());

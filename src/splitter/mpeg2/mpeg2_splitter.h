@@ -1,7 +1,6 @@
 // The splitter of MPEG-2 program and transport streams, the form of most recordings.
 #pragma once
 
-#include <atomic>
 #include <memory>
 
 #include "base/media/stamp_clock.h"
@@ -20,10 +19,6 @@ class CMPEG2Splitter final : public CameraSplitter {
   ResultCode Close() override;
   void SetNextFrameNumber(uint32_t number, uint32_t stamp_ms) override;
 
-  // 0 to 16. The choice takes effect with the next map of the stream.
-  ResultCode SetVideoTrackCnt(int32_t track) override;
-  ResultCode SetAudioTrackCnt(int32_t track) override;
-  ResultCode SetVehDecodeLevel(uint32_t level) override;
   ResultCode GetExtraInfo(uint8_t* twelve_bytes) override;
 
  private:
@@ -39,8 +34,6 @@ class CMPEG2Splitter final : public CameraSplitter {
   // Some cameras stamp their sound from another moment than their pictures.
   StampClock video_clock_{kTicksPerMs};
   StampClock audio_clock_{kTicksPerMs};
-  std::atomic<int32_t> video_track_{0};
-  std::atomic<int32_t> audio_track_{0};
 };
 
 }  // namespace tessel

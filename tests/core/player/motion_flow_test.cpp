@@ -107,7 +107,7 @@ TEST_F(BetweenTheQueues, WhatPassesThroughEndsAPair) {
   PutGrey(5);
   EXPECT_EQ(ShowAll(), Numbers{20});
 
-  renderer_->SetDecodeEngine(1);
+  chain_.link.settings.Set(&PlayerSettings::decode_engine, kEngineHardware);
   DecodedFrameRecord surface = RecordOf(kWidth, kHeight, 6);
   surface.kind = kKindSurface;
   for (; surface.frame_number < 8; ++surface.frame_number) Put(&surface, surface);

@@ -18,8 +18,7 @@ constexpr uint32_t kWidth = 176, kHeight = 144;
 class Chain : public Stand {
  public:
   explicit Chain(uintptr_t window) {
-    display_.SetRegionWindow(window, 0);
-    display_.SetRegionActive(0, true);
+    SetWindow(0, window);
     display_.RenderPrivateData(0x3F, true);
     for (const uint32_t part : {1, 2, 4}) display_.RenderPrivateDataEx(kOverlayThermal, part, true);
   }
@@ -34,9 +33,9 @@ class Chain : public Stand {
     const PrivateFrameInfo info = {like.sub_type, like.qualifier, 0, record.stamp_ms};
     decoder_.Decode(unit.data(), static_cast<uint32_t>(unit.size()), &info);
     decoder_.EndOfStream();
-    display_.SetRotateAngle(0, static_cast<int32_t>(number_ % 4) - 1);
+    SetRegion(0, &RegionSettings::SetRotation, static_cast<int32_t>(number_ % 4) - 1);
     const _TQ_RECT_ part = {40, 40, 56, 56};
-    display_.SetVideoDisplayRegion(number_ % 3 == 0 ? &part : nullptr, 0);
+    SetRegion(0, &RegionSettings::SetPart, number_ % 3 == 0 ? &part : nullptr);
     ASSERT_EQ(TQ_OK, display_.InputData(picture_.bytes.data(), picture_.Size(), &record));
     ASSERT_EQ(TQ_OK, display_.DisplayFrame(0));
     _TQ_FRAME_INFO_ shown;

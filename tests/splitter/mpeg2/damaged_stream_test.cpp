@@ -62,12 +62,11 @@ TEST_P(DamagedStreamTest, PlaysOnFromTheNextKeyFrame) {
 
 TEST_P(DamagedStreamTest, SurvivesAnything) {
   const std::vector<uint8_t> stream = MakeStream(GetParam().format);
-  const std::vector<uint8_t> key(16, 1);
   const auto parse = [&](ByteSpan bytes) {
     UnitCollector owner;
     WantPrivateData(&owner, bytes.size() % 2 ? kPrivateVehicle : kPrivateSegments);
     CMPEG2Splitter splitter(owner, 0, GetParam().format);
-    if (bytes.size() % 3 == 0) splitter.SetDecryptKey(1, 128, key.data());
+    if (bytes.size() % 3 == 0) owner.settings.Set(&PlayerSettings::key, DecryptKey{1});
     Feed(&splitter, bytes, bytes.size());
     splitter.EndOfData();
 

@@ -4,25 +4,16 @@
 namespace tessel::test {
 namespace {
 
-TEST_F(Mpeg2SplitterTest, JudgesItsSettings) {
-  const uint8_t key[16] = {};
-  EXPECT_EQ(splitter_.SetSkipType(4, true), TQ_ERR_NOT_SUPPORTED);
-  EXPECT_EQ(splitter_.SetSkipType(6, true), TQ_ERR_NOT_SUPPORTED);
-  EXPECT_EQ(splitter_.SetDecryptKey(1, 256, key), TQ_ERR_NOT_SUPPORTED);
-  EXPECT_EQ(splitter_.SetDecryptKey(1, 128, nullptr), TQ_ERR_PARAM);
-  EXPECT_EQ(splitter_.SetDecryptKey(2, 128, key), TQ_ERR_NOT_SUPPORTED);
-  EXPECT_EQ(splitter_.SetDecryptKey(0, 0, nullptr), TQ_OK);
-  EXPECT_EQ(splitter_.SetVideoTrackCnt(17), TQ_ERR_PARAM);
-  EXPECT_EQ(splitter_.SetVehDecodeLevel(0), TQ_ERR_PARAM);
-  EXPECT_EQ(splitter_.SetPlayMode(3, 0, 0), TQ_ERR_NOT_SUPPORTED);
+TEST_F(Mpeg2SplitterTest, JudgesItsInput) {
+  const uint8_t bytes[16] = {};
   EXPECT_EQ(splitter_.RegisterPreRecordCB(0), TQ_ERR_ORDER);
   EXPECT_EQ(splitter_.DeliverFrame(), TQ_OK);
 
   SourceChunk chunk{.left = 9};
   EXPECT_EQ(splitter_.InputData(nullptr, 4, &chunk), TQ_ERR_PARAM);
-  EXPECT_EQ(splitter_.InputData(key, 0, &chunk), TQ_ERR_NEED_DATA);
+  EXPECT_EQ(splitter_.InputData(bytes, 0, &chunk), TQ_ERR_NEED_DATA);
   EXPECT_EQ(chunk.left, 0u);
-  EXPECT_EQ(splitter_.InputData(key, 3, &chunk), TQ_ERR_NEED_DATA);
+  EXPECT_EQ(splitter_.InputData(bytes, 3, &chunk), TQ_ERR_NEED_DATA);
   EXPECT_EQ(chunk.left, 3u);
 }
 
@@ -68,8 +59,7 @@ TEST_F(Mpeg2SplitterTest, CountsSoundSoThatItFitsThePictures) {
 TEST_F(Mpeg2SplitterTest, LeavesOutWhatIsSkipped) {
   for (const auto& [type, pictures, sounds] : {std::tuple{kSkipVideo, 0u, 2u}, {kSkipAudio, 2u, 0u}}) {
     owner_.units.clear();
-    splitter_.SetSkipType(kSkipNothing, true);
-    splitter_.SetSkipType(type, true);
+    owner_.settings.Set(&PlayerSettings::skip, 1u << type);
     for (uint32_t i = 0; i < 2; ++i) {
       Video(kFrameI, i * 40);
       Audio(i * 40);
@@ -186,7 +176,7 @@ TEST_F(Mpeg2SplitterTest, PassesOverBytesBetweenPacks) {
 TEST_F(Mpeg2SplitterTest, WaitsForAKeyFrameBehindADamagedHeader) {
   for (const bool skip_damaged : {true, false}) {
     splitter_.Close();
-    splitter_.SetSkipType(kSkipDamaged, skip_damaged);
+    owner_.settings.Set(&PlayerSettings::skip, uint32_t{skip_damaged} << kSkipDamaged);
     owner_.units.clear();
     Video(kFrameI, 0);
     Audio(0);
@@ -343,7 +333,7 @@ TEST_F(RefreshStreamTest, StartsWithoutAKeyFrame) {
 }
 
 TEST_F(RefreshStreamTest, BringsTheKeyFrameAgainWhenPlayedBackwards) {
-  splitter_.SetPlayMode(4, 0, 0);
+  owner_.settings.Set(&PlayerSettings::backwards, true);
   uint32_t stamp = 0;
   for (const uint8_t nal : {kKey, kOnKeyFrame, kStep, kOnKeyFrame}) Refresh(nal, stamp += 40);
   Play();

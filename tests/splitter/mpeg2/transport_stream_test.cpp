@@ -156,7 +156,7 @@ TEST(TransportStream, PlaysOneOfSeveralTracks) {
   for (const int track : {0, 1, 2}) {  // there is no third one: the first is played
     UnitCollector owner;
     CMPEG2Splitter splitter(owner, 0, kFormatTransportStream);
-    ASSERT_EQ(splitter.SetAudioTrackCnt(track), TQ_OK);
+    owner.settings.Set(&PlayerSettings::audio_track, track);
     Feed(&splitter, stream, kRandomChunks);
     splitter.EndOfData();
     EXPECT_EQ(owner.Of(kPinVideo).size(), pictures);

@@ -166,7 +166,7 @@ Packets EncryptedPackets(const AccessUnit& frame, uint32_t stamp, const Bytes& k
 TEST_F(RtpCameraTest, DecryptsPictures) {
   const Bytes video = ElementaryStream({.width = 176, .height = 144, .frames = 9, .key_distance = 3});
   const std::vector<AccessUnit> frames = CutAccessUnits(video, kCodecH264);
-  const Bytes key = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16}, wrong(16, 1);
+  const Bytes key = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16};
   uint32_t reported = 0;
   owner_.Callbacks().encrypt_type.Set([](PlayerHandle, const _TQ_ENCRYPT_INFO_* info, void* user,
                                          int32_t) { *static_cast<uint32_t*>(user) = info->video_type; },
@@ -175,8 +175,9 @@ TEST_F(RtpCameraTest, DecryptsPictures) {
   uint16_t sequence = 0;
   for (size_t i = 0; i < frames.size(); ++i) {
     // The wrong key costs the pictures that it was set for.
-    const Bytes& used = i < 4 ? wrong : key;
-    splitter_.SetDecryptKey(1, 128, used.data());
+    DecryptKey used{1};
+    if (i >= 4) std::ranges::copy(key, used.begin());
+    owner_.settings.Set(&PlayerSettings::key, used);
     ByteWriter blocks;
     for (const Bytes& packet : EncryptedPackets(frames[i], static_cast<uint32_t>(i) * 3600, key, &sequence)) {
       blocks.L32(static_cast<uint32_t>(packet.size())).Add(packet);

@@ -71,13 +71,12 @@ TEST_P(RtpDamageTest, SurvivesAnything) {
     add(private_data.PrivatePacket(kKinds[i % 6], data, i * 3600, i % 2));
   }
 
-  const std::vector<uint8_t> key(16, 1);
   const auto parse = [&](ByteSpan bytes) {
     UnitCollector owner;
     WantPrivateData(&owner, kPrivateSegments);
     CRTPSplitter splitter(owner, 0);
-    splitter.SetSkipType(kSkipDamaged, bytes.size() % 2 == 0);
-    if (bytes.size() % 3 == 0) splitter.SetDecryptKey(1, 128, key.data());
+    if (bytes.size() % 2 != 0) owner.settings.Set(&PlayerSettings::skip, 0);
+    if (bytes.size() % 3 == 0) owner.settings.Set(&PlayerSettings::key, DecryptKey{1});
     const std::vector<uint8_t> stream = InBlocks(c, bytes, sizes);
     Feed(&splitter, stream, stream.size());
     splitter.EndOfData();

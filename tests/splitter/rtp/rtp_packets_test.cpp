@@ -32,7 +32,7 @@ class RtpPacketsTest : public testing::Test {
     UnitCollector owner, whole;
     CRTPSplitter splitter(owner, 0), reference(whole, 0);
     Feed(&reference, Blocks(kCodecH264, 0, packets_), kRandomChunks);
-    splitter.SetSkipType(kSkipDamaged, skip_damaged);
+    owner.settings.Set(&PlayerSettings::skip, uint32_t{skip_damaged} << kSkipDamaged);
     Feed(&splitter, Blocks(kCodecH264, 0, packets), kRandomChunks);
     splitter.EndOfData();
     std::vector<uint32_t> numbers;

@@ -1,0 +1,73 @@
+// What the application has chosen for one of the four display regions.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "base/os/result_code.h"
+
+struct _TQ_RECT_;
+
+namespace tessel {
+
+using WindowHandle = uintptr_t;  // an X11 window id, 0 = none
+
+enum _TQ_VIDEO_EFFECT_ : uint32_t {
+  kVideoEffectBrightness = 0,  // the four colour adjustments: 0 to 128, 64 changes nothing
+  kVideoEffectSaturation = 1,
+  kVideoEffectContrast = 2,
+  kVideoEffectHue = 3,
+  kVideoEffectSharpness = 4,
+  kVideoEffectScaling = 5,  // 1 full size, 2 half size
+  kVideoEffectExpandRange = 6,
+  kVideoEffectVerticalSync = 7,
+  kVideoEffects,
+};
+
+// Pixels of a picture.
+struct PicturePart {
+  static constexpr int32_t kSmallestSide = 16;
+
+  int32_t left = 0;
+  int32_t top = 0;
+  int32_t right = 0;  // behind the last column
+  int32_t bottom = 0;
+
+  int64_t Width() const { return int64_t{right} - left; }
+  int64_t Height() const { return int64_t{bottom} - top; }
+  bool IsLargeEnough() const { return Width() >= kSmallestSide && Height() >= kSmallestSide; }
+  bool operator==(const PicturePart&) const = default;
+};
+
+struct VideoEffects {
+  static constexpr int32_t kNeutral = 64, kStrongest = 128;
+  static constexpr int32_t kSharpest = 6;
+
+  std::array<int32_t, 4> colors = {kNeutral, kNeutral, kNeutral, kNeutral};  // brightness, saturation, contrast, hue
+  int32_t sharpness = kNeutral;                                              // from 1 on; what is above 6 does nothing
+  bool expand_range = false;
+
+  bool Sharpen() const { return sharpness > 0 && sharpness <= kSharpest; }
+  bool operator==(const VideoEffects&) const = default;
+};
+
+inline constexpr int32_t kNoRotation = -1, kLastRotation = 2;  // else a RotateAngle
+
+struct RegionSettings {
+  ResultCode SetPart(const _TQ_RECT_* rect);  // null: the whole picture
+  ResultCode SetRotation(int32_t code);
+  ResultCode SetEffect(uint32_t effect, int32_t value);
+
+  bool in_use = false;  // it was given a window, be it none
+  WindowHandle window = 0;
+  int32_t rotation = kNoRotation;
+  PicturePart part;                     // empty: the whole picture
+  int32_t part_rotation = kNoRotation;  // the part's coordinates are those of a picture turned like this
+  VideoEffects effects;
+  bool half_size = false;
+  int32_t sync_period = 0;
+
+  bool operator==(const RegionSettings&) const = default;
+};
+
+}  // namespace tessel

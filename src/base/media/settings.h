@@ -1,0 +1,89 @@
+// What the application has chosen for a port. It stands beside the callbacks and outlives the stages, which read what
+// they need for every unit: none has to be told, and a new one starts with all that was set.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <mutex>
+#include <optional>
+#include <type_traits>
+
+#include "base/media/ids.h"
+#include "base/media/region_settings.h"
+
+namespace tessel {
+
+enum SkipType : uint32_t { kSkipNothing = 0, kSkipVideo = 1, kSkipAudio = 2, kSkipPrivate = 3, kSkipDamaged = 5 };
+using DecryptKey = std::array<uint8_t, 16>;  // AES with 128 bits
+
+// Bits of the decode-type flags.
+enum DecodeFlags : uint32_t {
+  kDecodeVideo = 1,
+  kDecodeAudio = 2,
+  kDecodeKeyFramesOnly = 4,
+  kDecodeDropB1 = 8,  // one B picture of each group is dropped, with the next bit two
+  kDecodeDropB2 = 16,
+  kDecodeWaitForKey = 32,     // after a damaged picture
+  kDecodeWatermarks = 64,     // attach them to the pictures
+  kDecodeCallbackOnly = 128,  // sound goes to the decode callback alone
+};
+enum DecodeEngine : uint32_t { kEngineSoftware = 0, kEngineHardware = 1 };
+
+struct PlayerSettings {
+  PlayerSettings() { decode_flags.fill(kDecodeVideo | kDecodeAudio | kDecodeWaitForKey); }
+
+  // Sources and splitters.
+  std::optional<uint32_t> source_buffer_size;  // bytes
+  int32_t video_track = 0;                     // of the next file, or from the stream's next map on
+  int32_t audio_track = 0;
+  uint32_t skip = 1u << kSkipDamaged;  // bit n: skip type n
+  std::optional<DecryptKey> key;
+  uint32_t vehicle_level = 0;  // of that data every n-th packet reaches the application
+  bool backwards = false;      // a stream comes last group first
+
+  // Decoders.
+  std::array<uint32_t, kMaxChannels> decode_flags;
+  uint32_t decode_engine = kEngineSoftware;  // of the decoders to come
+  uint32_t deflicker = 0;                    // these two: 0 is off
+  uint32_t high_quality = 0;
+  float play_speed = 1;
+  bool keeps_pictures = false;  // for steps back and short ways: not while it plays
+
+  // Renderers.
+  std::array<RegionSettings, kMaxRegions> regions;
+  uint32_t video_engine = 2;
+  uint32_t audio_engine = 1;
+  uint32_t picture_nodes = 6;  // of the display queue that the first picture makes
+  uint32_t sound_nodes = 6;    // only told: the pacing counts on a queue of its own length
+  bool motion_flow = false;
+  bool live = false;        // a view that must keep up with its camera
+  bool sound_timed = true;  // by the pictures' clock; else it is played as it comes
+  uint16_t volume = 0x7FFF;
+  int32_t wave_level = 0;  // -100 to 100
+};
+
+// Any thread may ask and change.
+class SharedSettings {
+ public:
+  template <class Value>
+  Value Get(Value PlayerSettings::*one) const {
+    std::lock_guard lock(mutex_);
+    return all_.*one;
+  }
+  template <class Value>
+  void Set(Value PlayerSettings::*one, const std::type_identity_t<Value>& value) {
+    std::lock_guard lock(mutex_);
+    all_.*one = value;
+  }
+  template <class Work>
+  auto Change(Work work) {  // work(PlayerSettings&)
+    std::lock_guard lock(mutex_);
+    return work(all_);
+  }
+
+ private:
+  mutable std::mutex mutex_;  // a leaf; guards all_
+  PlayerSettings all_;
+};
+
+}  // namespace tessel

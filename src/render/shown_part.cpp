@@ -1,0 +1,44 @@
+#include "render/shown_part.h"
+
+#include "picture/rotate.h"
+
+namespace tessel {
+namespace {
+
+// Where `part` of a width x height picture lies after the picture was turned.
+PicturePart TurnPart(const PicturePart& part, int32_t rotation, int32_t width, int32_t height) {
+  switch (rotation) {
+    case kRotateLeft:
+      return {part.top, width - part.right, part.bottom, width - part.left};
+    case kRotateRight:
+      return {height - part.bottom, part.left, height - part.top, part.right};
+    case kRotateHalf:
+      return {width - part.right, height - part.bottom, width - part.left, height - part.top};
+    default:
+      return part;
+  }
+}
+
+// The way back: where `part` of the turned picture lies in the decoded one of width x height.
+PicturePart RotateRegionRect(const PicturePart& part, int32_t rotation, int32_t width, int32_t height) {
+  if (!SwapsSides(rotation)) return TurnPart(part, rotation, width, height);
+  return TurnPart(part, rotation == kRotateLeft ? kRotateRight : kRotateLeft, height, width);
+}
+
+}  // namespace
+
+bool SwapsSides(int32_t rotation) { return rotation == kRotateLeft || rotation == kRotateRight; }
+
+// Back into the decoded picture, then forward with it: a part that was chosen before the picture was turned shows the
+// same things afterwards.
+PicturePart ShownPart(const RegionSettings& settings, int32_t width, int32_t height) {
+  const PicturePart whole = {0, 0, width, height};
+  const PicturePart& part = settings.part;
+  const PicturePart limits = TurnPart(whole, settings.part_rotation, width, height);
+  const bool fits = part.IsLargeEnough() && part.left >= 0 && part.top >= 0 && part.right <= limits.right &&
+                    part.bottom <= limits.bottom;
+  return TurnPart(fits ? RotateRegionRect(part, settings.part_rotation, width, height) : whole, settings.rotation,
+                  width, height);
+}
+
+}  // namespace tessel
