@@ -64,7 +64,7 @@ CodecResult HevcDecHandle::Decode(VideoDecIo* io) {
   uint64_t number;
   {
     const std::lock_guard lock(mutex_);
-    if (stopped_ || accepted_ - finished_ > held_back_ + kReadyUnits) return CODEC_BUSY;
+    if (stopped_ || accepted_ - finished_ > held_back_ + kHevcReadyUnits) return CODEC_BUSY;
     number = accepted_;
   }
   Unit& unit = UnitAt(number);

@@ -31,9 +31,6 @@ class HevcDecHandle {
   const HevcPpsStore& Ppss() const { return filter_.Ppss(); }
 
  private:
-  // Taken beyond those that the threads need: several may be finished before the caller comes with the next one.
-  static constexpr uint64_t kReadyUnits = 4;
-
   struct Unit {
     VideoDecIo* io = nullptr;
     FilteredUnit filtered;
@@ -57,7 +54,7 @@ class HevcDecHandle {
 
   // Units are numbered as they are accepted. Each passes from the caller's thread to the worker when accepted_ rises
   // and back when delivered_ does; without a worker all happens on the caller's thread.
-  std::array<Unit, kHevcMaxThreads + 1 + kReadyUnits> units_;
+  std::array<Unit, kHevcMaxThreads + 1 + kHevcReadyUnits> units_;
   uint64_t sent_ = 0;                               // units given to libavcodec
   uint64_t packets_ = 0;                            // packets given to libavcodec, fillers included
   uint64_t held_back_ = 0;                          // packets that libavcodec takes before it answers the first
