@@ -3,6 +3,7 @@
 //   bench_costs            the table
 //   bench_costs MINUTES    only the delay of a live view in the default setting, minute by minute
 //   bench_costs codecs     only one camera of each codec
+//   bench_costs seeks      only seeks and steps in long groups of pictures
 //   bench_costs flow       only the table of motion flow
 //   bench_costs reopen     only the memory of cameras that connect again and again
 #include <malloc.h>
@@ -14,6 +15,7 @@
 #include <fstream>
 #include <future>
 #include <list>
+#include <numeric>
 #include <random>
 #include <stdexcept>
 #include <thread>
@@ -171,9 +173,9 @@ struct FfmpegCost {
   double processor_seconds, seconds, memory_mb;
 };
 
-FfmpegCost DecodeWithFfmpeg(const std::filesystem::path& file, const std::string& options = "") {
-  const std::string said = Output("ffmpeg -nostdin -benchmark -threads 1 -i " + Quoted(file) + " " + options +
-                                  " -f null - 2>&1 | grep bench:");
+FfmpegCost DecodeWithFfmpeg(const std::filesystem::path& file, const std::string& options = "", int threads = 1) {
+  const std::string said = Output("ffmpeg -nostdin -benchmark -threads " + std::to_string(threads) + " -i " +
+                                  Quoted(file) + " " + options + " -f null - 2>&1 | grep bench:");
   return {NumberBehind(said, "utime=") + NumberBehind(said, "stime="), NumberBehind(said, "rtime="),
           NumberBehind(said, "maxrss=") / 1024};
 }
@@ -275,6 +277,58 @@ void Seeks(const Clip& clip) {
   std::printf("| Seek to a key frame | %.0f ms | %.0f ms | 100 ms |\n", seek(0), ffmpeg(1));
   std::printf("| Seek to the last of %d pictures behind one | %.0f ms | %.0f ms | |\n", kKeyDistance - 1,
               seek(kKeyDistance - 1), ffmpeg(kKeyDistance));
+}
+
+// As recorders with smart encoders write them: one key frame in many seconds. Every call returns with the picture
+// shown.
+void SeeksInLongGroups(const char* name, const std::string& codec, int width, int height, const std::string& options) {
+  constexpr uint32_t kGroup = 125;
+  constexpr int kAllCores = 0;
+  const TestVideo video{.codec = codec,
+                        .width = width,
+                        .height = height,
+                        .frames = 2 * kGroup,
+                        .rate = kRate,
+                        .key_distance = kGroup,
+                        .more = "-vf noise=alls=4:allf=t -bf 0 " + options};
+  const Clip clip = MakeClipToPlay(Container::kTransportStream, {video});
+  Port port;
+  port.OpenIndexed(clip);
+  port.Play(0);
+  Must(port.shown.WaitFor(1) && Kavra_Pause(port, 1), "no picture");
+  const auto time = [](bool done, Clock::time_point start) {
+    Must(done, "cannot seek");
+    return Ms(Clock::now() - start).count();
+  };
+  const auto seek = [&](uint32_t frame) {
+    const Clock::time_point start = Clock::now();
+    return time(Kavra_SetCurrentFrameNum(port, frame), start);
+  };
+  std::vector<double> jumps, drags, steps, run_ups;
+  for (int i = 0; i < 6; ++i) {
+    jumps.push_back(seek(i % 2 * kGroup + kGroup - 10));
+    run_ups.push_back(DecodeWithFfmpeg(clip.file, "-frames:v " + std::to_string(kGroup - 9), kAllCores).seconds * 1000);
+  }
+  for (const int way : {3, -2, 5, -4, 1, 4, -3, -1, 2, 3}) drags.push_back(seek(Kavra_GetCurrentFrameNum(port) + way));
+  for (int i = 0; i < 30; ++i) {
+    const Clock::time_point start = Clock::now();
+    steps.push_back(time(Kavra_OneByOneBack(port), start));
+  }
+  const double run_up = Percentile(run_ups, 50), all_steps = std::accumulate(steps.begin(), steps.end(), 0.0);
+  std::printf("| %s | %.0f ms | %.0f ms | %.1f ms | %.1f ms | %.0f ms |\n", name, Percentile(jumps, 50), run_up,
+              Percentile(drags, 50), Percentile(steps, 50), all_steps);
+}
+
+void PrintSeeks() {
+  const std::string h264 = "-preset veryfast -refs 1 -sc_threshold 0";
+  const std::string h265 = "-preset ultrafast -x265-params log-level=error:scenecut=0:open-gop=0";
+  std::puts(
+      "| 116 pictures behind a key frame | far jump | ffmpeg, all cores, the same pictures | short drag | step back | "
+      "30 steps back |\n|---|---|---|---|---|---|");
+  SeeksInLongGroups("1080p, H.264", "libx264", 1920, 1080, h264 + " -b:v 4M");
+  SeeksInLongGroups("1080p, H.265", "libx265", 1920, 1080, h265 + " -b:v 2M");
+  SeeksInLongGroups("4K, H.264", "libx264", 3840, 2160, h264 + " -b:v 12M");
+  SeeksInLongGroups("4K, H.265", "libx265", 3840, 2160, h265 + " -b:v 8M");
 }
 
 void PausedPlayers(const Clip& clip) {
@@ -448,6 +502,8 @@ int main(int argc, char** argv) try {
     tessel::test::PrintTable();
   } else if (argv[1] == std::string("codecs")) {
     tessel::test::PrintCodecs();
+  } else if (argv[1] == std::string("seeks")) {
+    tessel::test::PrintSeeks();
   } else if (argv[1] == std::string("flow")) {
     tessel::test::PrintMotionFlow();
   } else if (argv[1] == std::string("reopen")) {

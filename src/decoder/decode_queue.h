@@ -23,9 +23,12 @@ struct VideoUnit {
   VideoStream stream;                                      // as its key frame says
   bool closed = false;                                     // key frames: nothing behind refers to what came before
   bool after_gap = false;                                  // key frames: units before it are missing
+  bool for_seek = false;                                   // somebody waits for a picture
+  size_t content = 0;                                      // of key frames: SeekTrail::ContentOf
   bool b_picture = false;                                  // as the library's summary says
   bool unreferenced = false;                               // likewise
   bool shows_leading = false;                              // likewise
+  bool unseen = false;                                     // the picture is not wanted
   UnitSummary::LoneField lone_field = UnitSummary::kNone;  // in the queue: its partner never came
   uint32_t temporal_reference = 0;
 
@@ -46,6 +49,10 @@ class DecodeQueue {
   bool HoldsKey() const { return holds_key_; }
 
   void Push(VideoUnit unit);
+  // A seek wants only the last pictures before its place, and which those are is known when it arrives there. Until
+  // then so many units wait, and those before them are decoded only for others that refer to them.
+  void Approach(size_t wanted) { wanted_ = wanted; }
+  void Arrive();
   // Gives the next unit to the codec; false when none waits or the codec has no room. A key frame that needs another
   // instance of the codec waits until the pictures before it have been taken.
   bool DecodeVideoFrame(const CodecSettings& settings);
@@ -54,11 +61,14 @@ class DecodeQueue {
   enum class Taken { kNothing, kPicture, kLoss };
   Taken Take(CPictureCache* cache);
   void Flush();  // waits until the codec has finished what it has
+  // Whether the units that are here cannot go on before the codec has finished others.
+  bool WaitsForCodec() const { return (!waiting_.empty() && !IsHeldBack()) || HasOffered(); }
 
   bool IsFull() const { return !waiting_.empty() || IsCodecFull(); }
   bool IsEmpty() const { return waiting_.empty() && jobs_.empty(); }
   // A hardware decoder has turned a unit away, which has to be offered again.
-  bool IsBusy() const { return library_.traits.lends_surfaces && !jobs_.empty() && !jobs_.back().given; }
+  bool IsBusy() const { return library_.traits.lends_surfaces && HasOffered(); }
+  bool IsForSeek() const { return for_seek_; }  // the codec
   WaitingUnits GetWaitingUnits() const;
 
   void Reset();    // forgets the units
@@ -82,8 +92,15 @@ class DecodeQueue {
     uint32_t taken = 0;  // of its pictures
   };
 
-  // One job more than threads, so that a thread never waits for the pump.
-  bool IsCodecFull() const { return jobs_.size() > (codec_ ? codec_->threads() : 0); }
+  // One job more than threads, so that a thread never waits for the pump. Many threads finish several while a seek is
+  // waking up.
+  bool IsCodecFull() const {
+    constexpr uint32_t kReadyForSeek = 4;
+    return jobs_.size() > (codec_ ? codec_->threads() + (for_seek_ ? kReadyForSeek : 0) : 0);
+  }
+  bool HasOffered() const { return !jobs_.empty() && !jobs_.back().given; }
+  size_t HeldBack() const;
+  bool IsHeldBack() const;
   bool StartJob();
   bool Suits(const VideoUnit& key) const;
   bool Prepare(Job* job);
@@ -98,6 +115,7 @@ class DecodeQueue {
 
   std::deque<VideoUnit> waiting_;
   std::deque<Job> jobs_;  // in decoding order; the last one may still have to be given
+  size_t wanted_ = 0;     // none: it is not on its way
   bool needs_key_ = true;
   bool holds_key_ = false;
 
@@ -111,6 +129,7 @@ class DecodeQueue {
   bool leading_lost_ = false;  // pictures shown before that key frame refer to missing ones
 
   VideoStream made_for_;
+  bool for_seek_ = false;              // likewise
   PicturePool coded_pool_;             // for pictures as the codec writes them
   PicturePool packed_pool_;            // for those that cannot be packed in place
   std::unique_ptr<VideoCodec> codec_;  // last: its threads write into the jobs

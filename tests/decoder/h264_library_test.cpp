@@ -15,7 +15,7 @@ TEST(H264Library, APictureHoldsTwoFieldsWhenItsRecordHasOnlyTheFirstFlag) {
   UnitSummary summary;
   ASSERT_EQ(library->Summarise(unit, info, &summary), TQ_OK);
   Bell bell;
-  const std::unique_ptr<VideoCodec> codec = library->CreateVideoCodec(summary.stream, 25, bell);
+  const std::unique_ptr<VideoCodec> codec = library->CreateVideoCodec(summary.stream, {}, bell);
   for (info.post_flags = 0; info.post_flags < 4; ++info.post_flags) {
     CodecJob job;
     job.info = &info;

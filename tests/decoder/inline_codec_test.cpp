@@ -69,7 +69,7 @@ class Library : public VideoLibrary {
     if (traits.orders_by_type && !Has(unit, 'd')) summary->stream.reorder = {1, 1};
     return TQ_OK;
   }
-  std::unique_ptr<VideoCodec> CreateVideoCodec(const VideoStream&, float, Bell& bell) override {
+  std::unique_ptr<VideoCodec> CreateVideoCodec(const VideoStream&, const CodecLoad&, Bell& bell) override {
     return std::make_unique<Codec>(log_, bell);
   }
 

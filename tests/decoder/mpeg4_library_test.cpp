@@ -76,7 +76,7 @@ TEST(Mpeg4Library, TellsHowTheRowsLie) {
     job.input = unit.data(), job.input_length = static_cast<uint32_t>(unit.size());
     job.planes[0] = {&picture[0], &picture[512], &picture[640]};
     Bell bell;
-    library->CreateVideoCodec(summary.stream, 25, bell)->Decode(&job, {});
+    library->CreateVideoCodec(summary.stream, {}, bell)->Decode(&job, {});
     EXPECT_EQ(job.outcome, CodecJob::kDone);
     EXPECT_EQ(job.rows, c.rows);
   }

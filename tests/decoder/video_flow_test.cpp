@@ -78,7 +78,7 @@ class ScriptedLibrary : public VideoLibrary {
     if (has('2')) summary->stream.reorder = {2, 2};
     return has('?') ? TQ_ERR_DECODE : TQ_OK;
   }
-  std::unique_ptr<VideoCodec> CreateVideoCodec(const VideoStream& stream, float, Bell& bell) override {
+  std::unique_ptr<VideoCodec> CreateVideoCodec(const VideoStream& stream, const CodecLoad&, Bell& bell) override {
     return std::make_unique<ScriptedCodec>(stream.CodedSamples(), bell);
   }
 };

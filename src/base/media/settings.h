@@ -47,6 +47,7 @@ struct PlayerSettings {
   uint32_t deflicker = 0;                    // these two: 0 is off
   uint32_t high_quality = 0;
   float play_speed = 1;
+  bool keeps_pictures = false;  // for steps back and short ways: not while it plays
 
   // Renderers.
   std::array<RegionSettings, kMaxRegions> regions;

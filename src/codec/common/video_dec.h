@@ -43,6 +43,7 @@ struct VideoDecIo {
   void* frame_record = nullptr;  // a record of the codec's own, one for each unit
   int32_t picture_order = 0;     // written by libraries that know it
   uint32_t output_format = 0;    // 0 planar; else Cb and Cr interleaved in planes[0].cb
+  bool unseen = false;           // H.264, H.265: decoded only for those that refer to it; no planes are written
 };
 
 }  // namespace tessel

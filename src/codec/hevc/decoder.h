@@ -54,7 +54,7 @@ class HevcDecHandle {
 
   // Units are numbered as they are accepted. Each passes from the caller's thread to the worker when accepted_ rises
   // and back when delivered_ does; without a worker all happens on the caller's thread.
-  std::array<Unit, kHevcMaxThreads + 1> units_;
+  std::array<Unit, kHevcMaxThreads + 1 + kHevcReadyUnits> units_;
   uint64_t sent_ = 0;                               // units given to libavcodec
   uint64_t packets_ = 0;                            // packets given to libavcodec, fillers included
   uint64_t held_back_ = 0;                          // packets that libavcodec takes before it answers the first

@@ -20,6 +20,9 @@ namespace tessel {
 
 inline constexpr int kHevcBlockCount = 50;     // entries of the block tables
 inline constexpr int kHevcMaxPicture = 16384;  // widest and highest picture
+// With frame threads so many units are taken beyond one for each thread: several may be finished before the caller
+// comes with the next one.
+inline constexpr int kHevcReadyUnits = 4;
 
 // Results of this library alone.
 inline constexpr CodecResult HEVCDEC_NOT_STARTED = 0;            // from Create: decoder or threads cannot be started

@@ -23,8 +23,11 @@ enum NalType : uint32_t {
   kNalVps = 32,
   kNalSps = 33,
   kNalPps = 34,
+  kNalDelimiter = 35,
   kNalEndOfSequence = 36,
   kNalEndOfBitstream = 37,
+  kNalSeiBefore = 39,  // the picture
+  kNalSeiBehind = 40,
 };
 
 // Finds the next NAL unit. Returns its length, start code included, and 0 when there is none. A zero byte before

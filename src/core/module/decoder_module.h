@@ -36,6 +36,7 @@ class CDecoder final : public StageModule<CDecoder, IDecoder, CDecoderInput> {
   // True when the stream changes its codec and the old decoder still has pictures: the unit then waits here for them.
   bool KeepBehindChange(MediaType codec, ByteSpan unit, const UnitInfo& info);
   void Reset(Pin channel);
+  void ResetForSeek(const SeekPlace& place);  // of the pictures
   // An empty call: the decoder hands on what is finished, and answers whether it is still held up.
   ResultCode Flush(Pin channel);
   WaitingUnits GetWaitingUnits(Pin channel);

@@ -67,8 +67,12 @@ ResultCode FrameReader::Next(DecodedUnit* unit) {
   *unit = {};
   CDecoder& decoder = chain_.decoder;
   for (uint32_t key_frames = 0; key_frames < kMostFruitlessKeyFrames;) {
-    more_ = more_ && IsPicture(decoder.GetOutput(unit, ended_));
-    if (more_) return TQ_OK;
+    if (more_) {
+      const ResultCode result = decoder.GetOutput(unit, ended_);
+      more_ = IsPicture(result);
+      if (more_) return TQ_OK;
+      if (result == TQ_ERR_NOT_FOUND) return result;
+    }
     if (ended_) return TQ_ERR_END_OF_DATA;
 
     ParsedFrame frame;
@@ -77,11 +81,12 @@ ResultCode FrameReader::Next(DecodedUnit* unit) {
     } else if (const auto* const packet = InfoAs<PrivateFrameInfo>(frame.info)) {
       decoder.DecodePacket(frame.data, frame.length, *packet);
     } else if (const auto* const info = InfoAs<ParsedFrameInfo>(frame.info)) {
-      key_frames += info->frame_type == kFrameI;
       const ResultCode result = decoder.DecodeDirect(frame.data, frame.length, *info, unit);
       more_ = result == TQ_ERR_PICTURE_PENDING;
       if (IsPicture(result)) return TQ_OK;
-      if (result == TQ_ERR_NOT_SUPPORTED || result == TQ_ERR_VIDEO_OUT_FULL) return result;
+      const bool in_vain = result == TQ_ERR_NOT_SUPPORTED || result == TQ_ERR_VIDEO_OUT_FULL;
+      if (in_vain || result == TQ_ERR_NOT_FOUND) return result;
+      key_frames += info->frame_type == kFrameI && result != TQ_ERR_NEED_DATA;
     }
   }
   return TQ_ERR_DECODE;

@@ -87,6 +87,8 @@ void CPlayer::ApplySpeed(int32_t speed) {
 void CPlayer::SetState(PlayState state) {
   if (state != status_.state) display_.Resync();  // first: the display must not see the new state with the old anchor
   status_.state = state;
+  chain_.link.settings.Set(&PlayerSettings::keeps_pictures,
+                           state == kPaused || state == kSteppingForward || state == kSteppingBackward);
   ApplySound();
   chain_.link.RingAll();
 }

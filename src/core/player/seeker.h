@@ -30,7 +30,7 @@ class Seeker {
   ResultCode DecodeToTarget(const SeekTarget& target, const std::function<void()>& show);
 
  private:
-  ResultCode Move(_TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place);
+  ResultCode Move(_TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place, const SeekPlace& goal = {});
   ResultCode MoveByBytes(_TQ_POS_INFO_ place);
   std::optional<ParsedFrameInfo> FindKeyFrame(const _TQ_POS_INFO_& place);  // the next one behind a ratio
   uint32_t GuessFrameNumber(const ParsedFrameInfo& frame) const;
@@ -38,12 +38,14 @@ class Seeker {
   int64_t KeyFrameBeyond(const SeekTarget& target);
   std::optional<uint32_t> EarlierKeyFrame(const SeekTarget& target);
   ResultCode Search(const SeekTarget& target, bool may_go_back, const std::function<void()>& show);
+  ResultCode SearchFromHere(const SeekTarget& target, bool may_go_back, const std::function<void()>& show);
   ResultCode Queue(const DecodedUnit& picture);
 
   ModuleChain& chain_;
   VideoTrackInfo video_;
   bool has_video_ = false;
   bool mp4_ = false;
+  SeekTarget begin_;  // the source's last move
 };
 
 }  // namespace tessel

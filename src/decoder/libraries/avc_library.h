@@ -8,7 +8,7 @@ namespace tessel {
 class AvcLibrary : public NalLibrary {
  public:
   using NalLibrary::NalLibrary;
-  std::unique_ptr<VideoCodec> CreateVideoCodec(const VideoStream& stream, float frame_rate, Bell& bell) override;
+  std::unique_ptr<VideoCodec> CreateVideoCodec(const VideoStream& stream, const CodecLoad& load, Bell& bell) override;
 
  private:
   NalRole RoleOf(ByteSpan nal) const final;

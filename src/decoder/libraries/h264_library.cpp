@@ -50,7 +50,7 @@ class H264Library final : public VideoLibrary {
     return TQ_OK;
   }
 
-  std::unique_ptr<VideoCodec> CreateVideoCodec(const VideoStream& stream, float, Bell& bell) override {
+  std::unique_ptr<VideoCodec> CreateVideoCodec(const VideoStream& stream, const CodecLoad&, Bell& bell) override {
     auto codec = std::make_unique<H264Codec>(bell);
     return codec->Create(stream) ? std::move(codec) : nullptr;
   }

@@ -107,7 +107,7 @@ class HardwareLibrary final : public AvcLibrary {
         entries_(std::move(entries)),
         settings_(settings) {}
 
-  std::unique_ptr<VideoCodec> CreateVideoCodec(const VideoStream& stream, float, Bell& bell) override {
+  std::unique_ptr<VideoCodec> CreateVideoCodec(const VideoStream& stream, const CodecLoad&, Bell& bell) override {
     auto device = std::make_shared<Device>(entries_);
     const TnlCreateParam param{.width = stream.coded_width, .height = stream.coded_height};
     TnlHandle* handle = nullptr;

@@ -52,7 +52,7 @@ class MjpegLibrary final : public VideoLibrary {
     return TQ_OK;
   }
 
-  std::unique_ptr<VideoCodec> CreateVideoCodec(const VideoStream& stream, float, Bell& bell) override {
+  std::unique_ptr<VideoCodec> CreateVideoCodec(const VideoStream& stream, const CodecLoad&, Bell& bell) override {
     auto codec = std::make_unique<MjpegCodec>(bell);
     return codec->Create(stream) ? std::move(codec) : nullptr;
   }

@@ -53,7 +53,7 @@ class Mpeg2Library final : public VideoLibrary {
     return TQ_OK;
   }
 
-  std::unique_ptr<VideoCodec> CreateVideoCodec(const VideoStream& stream, float, Bell& bell) override {
+  std::unique_ptr<VideoCodec> CreateVideoCodec(const VideoStream& stream, const CodecLoad&, Bell& bell) override {
     auto codec = std::make_unique<Mpeg2Codec>(sequence_, bell);
     return codec->Create(stream) ? std::move(codec) : nullptr;
   }

@@ -1,5 +1,7 @@
 #include "decoder/libraries/nal_library.h"
 
+#include <algorithm>
+
 #include "base/bytes/annex_b.h"
 
 namespace tessel {
@@ -19,20 +21,23 @@ ByteSpan NalBetween(ByteSpan unit, size_t begin, size_t next) {
 
 ResultCode NalLibrary::Summarise(ByteSpan unit, const ParsedFrameInfo& info, UnitSummary* summary) {
   const bool key_frame = info.frame_type == kFrameI;
-  bool decodable = true, brings_sets = false;
+  bool decodable = true, brings_sets = false, unreferenced = true;
   for (size_t at = FindNal(unit), next; at != kNoStartCode; at = next) {
     next = FindNal(unit, at);
     const ByteSpan nal = NalBetween(unit, at, next);
     const NalRole role = RoleOf(nal);
+    unreferenced &= role.unreferenced && (role.kind != NalRole::kSlice || role.layer == highest_layer_);
     if (role.kind == NalRole::kSlice && !summary->has_picture) {
       summary->has_picture = true;
       summary->closed = role.closed;
       if (key_frame || loose_sets_) decodable = ChooseSets(role, key_frame, summary);
     } else if (role.kind < NalRole::kSlice && nal.size() <= kLongestSet) {
+      if (role.kind == NalRole::kSequenceSet) highest_layer_ = std::max(highest_layer_, role.layer);
       sets_[{role.kind, role.id}] = {{nal.begin(), nal.end()}, role.names};
       brings_sets = true;
     }
   }
+  summary->unreferenced = unreferenced && summary->prefix.empty();
   loose_sets_ = !summary->has_picture && (loose_sets_ || brings_sets);
   return decodable ? TQ_OK : TQ_ERR_DECODE;
 }

@@ -15,9 +15,11 @@ namespace tessel {
 struct NalRole {
   enum Kind : uint8_t { kVideoSet, kSequenceSet, kPictureSet, kSlice, kOther };  // sets as they build on each other
   Kind kind = kOther;
-  uint32_t id = 0;      // of a set; within the standard's range
-  uint32_t names = 0;   // the sequence set of a picture set, the picture set of a slice
-  bool closed = false;  // slices: nothing behind the picture refers to what came before it
+  uint32_t id = 0;            // of a set; within the standard's range
+  uint32_t names = 0;         // the sequence set of a picture set, the picture set of a slice
+  bool closed = false;        // slices: nothing behind the picture refers to what came before it
+  bool unreferenced = false;  // no other picture needs it, in streams without layers above this one
+  uint32_t layer = 0;         // of a slice, or the highest one that a sequence set allows
 };
 
 // A library whose units are runs of NAL units.
@@ -42,6 +44,7 @@ class NalLibrary : public VideoLibrary {
   std::vector<uint8_t> SetsOfSequence(uint32_t sequence_id) const;
 
   std::map<std::pair<NalRole::Kind, uint32_t>, Set> sets_;
+  uint32_t highest_layer_ = 0;
   bool loose_sets_ = false;  // some came in a unit without a picture, which no codec sees
 };
 

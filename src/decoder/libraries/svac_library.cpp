@@ -57,7 +57,7 @@ class SvacLibrary : public VideoLibrary {
     return stream_.width != 0 ? TQ_OK : TQ_ERR_DECODE;
   }
 
-  std::unique_ptr<VideoCodec> CreateVideoCodec(const VideoStream& stream, float, Bell& bell) override {
+  std::unique_ptr<VideoCodec> CreateVideoCodec(const VideoStream& stream, const CodecLoad&, Bell& bell) override {
     auto codec = std::make_unique<SvacCodec>(bell, headers_);
     return codec->Create(stream) ? std::move(codec) : nullptr;
   }

@@ -50,7 +50,7 @@ class HevcSession {
       blocks_.emplace_back(sizes_[i], uint8_t{0xC9});
       pointers_[i] = blocks_.back().data();
     }
-    slots_.resize(static_cast<size_t>(threads) + 2);
+    slots_.resize(static_cast<size_t>(threads) + kHevcReadyUnits + 2);
     for (Slot& slot : slots_) slot.memory.resize(PictureBytes() + 64);
     if (HEVCDEC_Create(&param_, &handle_) != CODEC_OK) return;
     HEVCDEC_SetOutputCallback(handle_, OnPicture, this);

@@ -32,6 +32,7 @@ void AVCDEC_FinishProgress(AvcDecContext& c);
     AvcPrefetch4Rows(reference.luma + 2 * chroma + 16 * step + x, step);
     AvcPrefetch2Rows(reference.chroma + chroma + 8 * step + x, step);
   }
+  if (c.output.y == nullptr) return;
   constexpr ptrdiff_t kLine = 64;
   const ptrdiff_t output = kLine * std::max(c.next_mb - c.mb_width, 0);
   AvcPrefetch4Rows(c.output.y + 4 * output, kLine);

@@ -1,0 +1,156 @@
+// Seeks and steps in long groups of pictures, where the player uses what it still has of the last one and leaves out
+// what nobody will see. Whatever the way, the picture that comes is the one that was asked for.
+#include <unistd.h>
+
+#include <random>
+
+#include "core/player/test_player.h"
+#include "support/access_units.h"
+#include "support/program_stream.h"
+
+namespace tessel::test {
+namespace {
+
+constexpr int kFrames = 150;
+
+struct Stream {
+  const char* name;
+  const char* codec;
+  const char* options;
+  Container container = Container::kMp4;
+  int key_distance = 120;
+};
+void PrintTo(const Stream& stream, std::ostream* out) { *out << stream.name; }
+
+Clip ClipFrom(const Stream& stream) {
+  TestVideo video = SmallVideo(kFrames);
+  video.codec = stream.codec;
+  video.key_distance = stream.key_distance;
+  video.more = stream.options;
+  return ClipOf(stream.container, {video});
+}
+
+class LongGroup : public testing::TestWithParam<Stream> {};
+
+TEST_P(LongGroup, EveryWayLeadsToThePictureThatWasAskedFor) {
+  const Clip clip = ClipFrom(GetParam());
+  TestPlayer player(clip);
+  player.OpenFile();
+  player.PauseAt(0);
+  std::minstd_rand random(7);
+  int at = 0;
+  const auto expect = [&](ResultCode result, int frame) {
+    ASSERT_EQ(result, TQ_OK);
+    ASSERT_EQ(player.Places(), Numbers{frame});
+    ASSERT_EQ(player.Frame(), frame);
+    player.shown.Clear();
+    at = frame;
+  };
+  const auto within = [](int frame) { return std::clamp(frame, 0, kFrames - 1); };
+  for (int round = 0; round < 120 && !HasFailure(); ++round) {
+    const int way = static_cast<int>(random() % 6), length = static_cast<int>(random() % 12);
+    SCOPED_TRACE(testing::Message() << "round " << round << ", way " << way << " from " << at);
+    if (way == 0) {
+      const int frame = static_cast<int>(random() % kFrames);
+      expect(player.Seek(kPosFrame, frame), frame);
+    } else if (way <= 2) {
+      const int frame = within(at + length - 6);
+      expect(player.Seek(way == 1 ? kPosFrame : kPosTime, way == 1 ? frame : frame * 40 + 12), frame);
+    } else if (way == 3) {
+      for (int i = 0; i < length && at > 0; ++i) expect(TQ_FrameBackward(player), at - 1);
+    } else if (way == 4) {
+      for (int i = 0; i < length && at < kFrames - 1; ++i) expect(TQ_FrameForward(player), at + 1);
+    } else if (at + 3 < kFrames) {
+      ASSERT_EQ(TQ_Play(player), TQ_OK);
+      ASSERT_TRUE(player.shown.WaitFor(2));
+      ASSERT_EQ(TQ_Pause(player, 1), TQ_OK);
+      const int frame = within(at + 3 - length);
+      ASSERT_EQ(player.Seek(kPosFrame, frame), TQ_OK);
+      Numbers places = player.Places();
+      ASSERT_EQ(places.back(), frame);
+      places.pop_back();
+      ASSERT_EQ(places, Range(at + 1, at + static_cast<int>(places.size())));
+      player.shown.Clear();
+      at = frame;
+    }
+  }
+}
+
+constexpr const char* kX265 = "-x265-params log-level=error:scenecut=0:open-gop=0";
+const Stream kStreams[] = {
+    {"H264", "libx264", "-bf 0 -refs 1 -sc_threshold 0"},
+    {"H264WithBPictures", "libx264", "-bf 3 -b_strategy 0 -sc_threshold 0", Container::kTransportStream},
+    {"H264OpenGroups", "libx264", "-bf 3 -sc_threshold 0 -x264-params open-gop=1", Container::kTransportStream, 40},
+    {"H264AllIntra", "libx264", "", Container::kTransportStream, 1},
+    {"H265", "libx265", kX265, Container::kRecorderStream},
+    {"H265WithLayers", "libx265", "-x265-params log-level=error:scenecut=0:temporal-layers=3:b-adapt=0",
+     Container::kTransportStream},
+};
+INSTANTIATE_TEST_SUITE_P(Streams, LongGroup, testing::ValuesIn(kStreams),
+                         [](const auto& row) { return row.param.name; });
+
+// A time belongs to the picture that is on the screen then, however long ago it came.
+TEST(LongGroupOfASlowCamera, IsSoughtByTime) {
+  TestVideo video = SmallVideo(60);
+  video.rate = 1;
+  video.key_distance = 60;
+  video.more = "-bf 0 -sc_threshold 0";
+  TestPlayer player(ClipOf(Container::kTransportStream, {video}));
+  player.OpenFile();
+  player.PauseAt(0);
+  for (const int frame : {57, 20, 31, 30, 59, 3}) {
+    ASSERT_EQ(player.Seek(kPosTime, frame * 1000 + (frame < 59 ? 990 : 0)), TQ_OK);
+    EXPECT_EQ(player.Frame(), frame);
+  }
+  EXPECT_EQ(player.Places(), (Numbers{57, 20, 31, 30, 59, 3}));
+}
+
+// All behind the damage is lost up to the next key frame. The last good picture lies far before the one asked for.
+TEST(LongGroupWithDamage, IsLeftBackwards) {
+  constexpr int kDamaged = 40, kNextKey = 120;
+  TestVideo video = SmallVideo(kFrames);
+  video.key_distance = kNextKey;
+  video.more = "-bf 0 -sc_threshold 0";
+  const std::vector<uint8_t> bytes = ElementaryStream(video);
+  const auto units = CutAccessUnits(bytes, kCodecH264);
+  ProgramStream stream({.our_device = true, .width = 128, .height = 96});
+  for (int i = 0; i < kFrames; ++i) {
+    std::vector<uint8_t> unit(units[i].bytes.begin(), units[i].bytes.end());
+    if (i == kDamaged) unit.resize(unit.size() / 2);
+    stream.Video(unit, units[i].key, 90000 + 3600 * i);
+  }
+  Clip clip = ClipOf(Container::kRecorderStream, {video});
+  clip.file = StreamFolder() / ("damaged-group-" + std::to_string(getpid()));
+  WriteAll(clip.file, stream.bytes());
+  TestPlayer player(clip);
+  player.OpenFile();
+  player.PauseAt(kNextKey + 1);
+  for (int i = 0; i < 4; ++i) EXPECT_EQ(TQ_FrameBackward(player), TQ_OK) << player.Frame();
+  EXPECT_EQ(player.Places(), (Numbers{kNextKey, kDamaged - 1, kDamaged - 2, kDamaged - 3}));
+  std::filesystem::remove(clip.file);
+}
+
+// What was decoded with other settings is of no use.
+TEST(LongGroupSettings, HoldForThePicturesThatWereSeenBefore) {
+  const Clip clip = ClipFrom(kStreams[1]);
+  TestPlayer player(clip);
+  player.OpenFile();
+  player.PauseAt(100);
+  const auto step_to_and_fro = [&] {
+    player.shown.Clear();
+    for (int i = 0; i < 4; ++i) ASSERT_EQ(TQ_FrameBackward(player), TQ_OK);
+  };
+  step_to_and_fro();
+  EXPECT_EQ(player.Places(), Range(99, 96));
+  ASSERT_EQ(player.Seek(kPosFrame, 100), TQ_OK);
+  ASSERT_EQ(TQ_SetVideoPostProcess(player, 1, 0), TQ_OK);  // B pictures are not deblocked
+  step_to_and_fro();
+  EXPECT_NE(player.Places(), Range(99, 96));
+  ASSERT_EQ(TQ_SetVideoPostProcess(player, 1, 1), TQ_OK);
+  ASSERT_EQ(player.Seek(kPosFrame, 100), TQ_OK);
+  step_to_and_fro();
+  EXPECT_EQ(player.Places(), Range(99, 96));
+}
+
+}  // namespace
+}  // namespace tessel::test
