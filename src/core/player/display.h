@@ -51,6 +51,7 @@ class Display {
   bool HasBacklog();  // more than one picture of the stream waits
   void DisplayOneFrame();
   Ms OnNoPicture(Ms now);
+  Ms OnNothingDue(Ms now);
   Ms Repaint(Ms now, bool black);
 
   void TimerDisplay(_TQ_TIMER_ type);
