@@ -51,7 +51,7 @@ class Display {
   bool HasBacklog();  // more than one picture of the stream waits
   void DisplayOneFrame();
   Ms OnNoPicture(Ms now);
-  Ms OnNothingDue(Ms now);
+  Ms RepaintStanding(Ms now);
   Ms Repaint(Ms now, bool black);
 
   void TimerDisplay(_TQ_TIMER_ type);
@@ -69,6 +69,7 @@ class Display {
   DisplayClock clock_;
   SoundPacer sound_;
   Ms last_picture_{0};  // when there last was one to show, or no need for one
+  Ms last_shown_{0};
   Ms last_repaint_{0};
   uint32_t ticks_ = 0;
   bool own_format_ = false;
