@@ -26,9 +26,10 @@
  *     very thread that calls. A seek belongs into the file-end callback, which runs between two pictures, or into a
  *     thread of your own;
  *   - opening, Kavra_Stop, closing and Kavra_FreePort of the callback's own port always fail with KAVRA_ERR_ORDER.
- * Records and data that a callback receives are valid until it returns. A callback is removed by setting NULL, and once
- * that call has returned, the old function is no longer running on any other thread. CLOSING A FILE OR STREAM ENDS ALL
- * CALLBACKS of the port, and opening closes what is open. So close first, then set callbacks, then open.
+ * Records and data that a callback receives are valid until it returns; an exception that it lets out is dropped. A
+ * callback is removed by setting NULL, and once that call has returned, the old function is no longer running on any
+ * other thread. CLOSING A FILE OR STREAM ENDS ALL CALLBACKS of the port, and opening closes what is open. So close
+ * first, then set callbacks, then open.
  *
  * SETTINGS of a port can be made at any time, unless their function says otherwise, and stay until its file or stream is
  * closed. CLOSING FORGETS ALL THAT WAS SET FOR THE PORT, the volume, the quality of snapshots and the stream mode too.

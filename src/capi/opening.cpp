@@ -1,5 +1,6 @@
 // Opening, the bytes of live streams, and closing.
 #include <string_view>
+#include <utility>
 
 #include "base/os/in_callback.h"
 #include "capi/port_call.h"
@@ -29,13 +30,11 @@ ResultCode OpenStream(CPortRecord& record, const uint8_t* header, uint32_t lengt
   return result;
 }
 
-// Closes whatever is open, but forgets the port's settings only when that was what the caller took it for.
+// Closes whatever is open; TQ_ERR_ORDER when the caller took it for something else.
 ResultCode Close(CPortRecord& record, OpenMode expected) {
   if (const ResultCode result = TQ_Close(record.player); result != TQ_OK) return result;
-  if (record.open_mode != expected) return TQ_ERR_ORDER;
-  record.open_mode = OpenMode::kNothing;
   record.ResetCallbacks();
-  return TQ_OK;
+  return std::exchange(record.open_mode, OpenMode::kNothing) == expected ? TQ_OK : TQ_ERR_ORDER;
 }
 
 ResultCode SilenceAndClose(CPortRecord& record, OpenMode expected) {

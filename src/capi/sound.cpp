@@ -56,9 +56,17 @@ void TurnSoundOff(CPortRecord& record) {
 using namespace tessel;
 
 KAVRA_BOOL Kavra_PlaySound(int32_t port) {
-  if (!Do(port, kAsks, Nothing)) return 0;  // a port without a player takes nobody's sound away
-  // Before our own port is locked: two threads that hold a port each must not wait for the other one.
-  if (!TakeExclusiveSound(port)) return SetPortResult(port, TQ_ERR_ORDER);
+  bool was_on = false;
+  const auto turn_on = [&](CPortRecord& record) {
+    was_on = record.sound_on;
+    return SwitchSound(record, true);
+  };
+  if (!Do(port, kActs, turn_on)) return 0;  // a port without sound takes nobody's away
+  // While our own port is not locked: two threads that hold a port each must not wait for the other one.
+  if (!TakeExclusiveSound(port)) {
+    if (!was_on) Kavra_StopSoundShare(port);
+    return SetPortResult(port, TQ_ERR_ORDER);
+  }
   return Do(port, kActs, [](CPortRecord& record) {
     return g_exclusive_port == record.port ? SwitchSound(record, true) : TQ_OK;  // else a third port has it already
   });

@@ -151,12 +151,16 @@ void CVideoDisplay::Show(FrameNode& frame, uint32_t region, const RegionSettings
   }
 }
 
-ResultCode CVideoDisplay::ShowAgain(uint32_t region, const RegionSettings& settings) {
+ResultCode CVideoDisplay::Repaint() {
   if (!pictures_.Exists()) return TQ_ERR_ORDER;
   FrameNode* const shown = pictures_.BorrowShown();
   if (!shown) return TQ_ERR_NO_OBJECT;
   WriteText(*shown);
-  Show(*shown, region, settings);
+  for (uint32_t each = 0; each < kMaxRegions; ++each) {
+    RegionSettings settings = Region(each);
+    if (blackened_) settings.effects = {};  // or it would not be black
+    Show(*shown, each, settings);
+  }
   ShowViews(*shown);
   pictures_.GiveBack();
   return TQ_OK;
@@ -164,28 +168,19 @@ ResultCode CVideoDisplay::ShowAgain(uint32_t region, const RegionSettings& setti
 
 // Nothing tells us when the application has drawn on its window.
 ResultCode CVideoDisplay::RefreshPlay(uint32_t region) {
-  if (region < kMaxRegions) displays_[region].Invalidate();
+  if (region >= kMaxRegions || !Region(region).in_use) return TQ_ERR_PARAM;
+  displays_[region].Invalidate();
   fisheye_.Invalidate();
-  return Repaint(region);
-}
-
-ResultCode CVideoDisplay::Repaint(uint32_t region) {
-  if (region >= kMaxRegions) return TQ_ERR_PARAM;
-  const RegionSettings settings = Region(region);
-  return settings.in_use ? ShowAgain(region, settings) : TQ_ERR_PARAM;
+  return Repaint();
 }
 
 // The picture itself turns black: snapshots of a stream that has stalled do not show the past.
-ResultCode CVideoDisplay::ShowBlackFrame(uint32_t region) {
-  if (region >= kMaxRegions) return TQ_ERR_PARAM;
-  RegionSettings settings = Region(region);
-  if (!settings.in_use) return TQ_ERR_ORDER;
+ResultCode CVideoDisplay::ShowBlackFrame() {
   if (!blackened_ && pictures_.BlackenShown()) {
     ++picture_count_;
     blackened_ = true;
   }
-  settings.effects = {};
-  return ShowAgain(region, settings);
+  return Repaint();
 }
 
 bool CVideoDisplay::HasFrame() {

@@ -54,8 +54,8 @@ class CVideoDisplay final : public IRenderer {
   // With the display's turn (display_step.cpp).
   ResultCode DisplayFrame(uint32_t region) override;
   ResultCode RefreshPlay(uint32_t region) override;
-  ResultCode Repaint(uint32_t region) override;
-  ResultCode ShowBlackFrame(uint32_t region) override;
+  ResultCode Repaint() override;
+  ResultCode ShowBlackFrame() override;
   void PopFrame() override;
   bool SkipComputed() override;
   bool HasFrame() override;
@@ -120,7 +120,6 @@ class CVideoDisplay final : public IRenderer {
   void ReportInterval(uint32_t interval_ms);
   void ReportSize(uint32_t width, uint32_t height);
   void Show(FrameNode& frame, uint32_t region, const RegionSettings& settings);
-  ResultCode ShowAgain(uint32_t region, const RegionSettings& settings);
 
   uint32_t StampOf(const PictureInfo& picture) const;
   template <class Read>

@@ -1,5 +1,6 @@
 #include "source/whole_unit.h"
 
+#include "format/media_header.h"
 #include "format/ts_packets.h"
 #include "source/group_limits.h"
 #include "source/ps_units.h"
@@ -30,16 +31,24 @@ bool BeginsWithPsPacket(ByteSpan unread) {
 
 bool BeginsWithTsPacket(ByteSpan unread) { return unread.size() >= kTsPacketSize && unread[0] == kTsSyncByte; }
 
+// Until the pump runs, the media header stands in front, and once more when the application feeds a whole recording.
+template <UnitTest kTest>
+bool BehindHeader(ByteSpan unread) {
+  MediaHeader header;
+  while (ReadMediaHeader(unread, &header)) unread = unread.subspan(kMediaHeaderSize);
+  return kTest(unread);
+}
+
 }  // namespace
 
 UnitTest WholeUnitTest(SystemFormat format) {
   switch (format) {
     case kFormatOwn:
-      return &BeginsWithGroup;
+      return &BehindHeader<BeginsWithGroup>;
     case kFormatProgramStream:
-      return &BeginsWithPsPacket;
+      return &BehindHeader<BeginsWithPsPacket>;
     case kFormatTransportStream:
-      return &BeginsWithTsPacket;
+      return &BehindHeader<BeginsWithTsPacket>;
     default:
       return nullptr;
   }

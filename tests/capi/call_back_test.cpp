@@ -112,6 +112,23 @@ TEST(CallBack, StopWaitsForACallbackThatUsesItsPort) {
   EXPECT_LT(set, 50);  // refused while the port waits for this callback
 }
 
+TEST(CallBack, WhatItThrowsEndsThere) {
+  std::atomic<int> shown = 0;  // outlives the port
+  Calls ends;
+  const Port port;
+  const auto throws = [](const _KAVRA_DISPLAY_INFO_* info) {
+    ++*static_cast<std::atomic<int>*>(info->user);
+    throw 42;
+  };
+  ASSERT_TRUE(Kavra_OpenFile(port, Recording(25).c_str()));
+  EXPECT_TRUE(Kavra_SetDisplayCallBackEx(port, throws, &shown));
+  EXPECT_TRUE(Kavra_SetFileEndCallback(port, Calls::Count, &ends));
+  ASSERT_TRUE(Kavra_Play(port, 0) && ends.Reach());
+  EXPECT_EQ(shown, 25);
+  EXPECT_TRUE(Kavra_Pause(port, 1) && Kavra_SetPlayPos(port, 0));  // shows its picture on this thread
+  EXPECT_EQ(shown, 26);
+}
+
 TEST(CallBack, IsOverWhenItWasRemoved) {
   Once once;  // outlives the port
   const Port port;

@@ -178,7 +178,7 @@ TEST(Play, SpeedsStandOnALadder) {
 }
 
 TEST(Sound, OfOnePortEndsThatOfTheOther) {
-  const Port first, second;
+  const Port first, second, silent;
   for (const int32_t port : {int32_t{first}, int32_t{second}}) {
     ASSERT_TRUE(Kavra_OpenFile(port, Recording(75, true).c_str()));
   }
@@ -186,7 +186,9 @@ TEST(Sound, OfOnePortEndsThatOfTheOther) {
   EXPECT_TRUE(Kavra_PlaySound(first));
   EXPECT_TRUE(Kavra_PlaySound(second));
   EXPECT_FALSE(Kavra_StopSoundShare(first));  // it is off already
-  EXPECT_FALSE(Kavra_PlaySound(-1));          // takes nobody's sound
+  EXPECT_FALSE(Kavra_PlaySound(silent));      // takes nobody's sound
+  EXPECT_TRUE(Kavra_StopSoundShare(second));  // so it was on
+  EXPECT_TRUE(Kavra_PlaySound(second));
   EXPECT_TRUE(Kavra_PlaySoundShare(first));
   EXPECT_TRUE(Kavra_StopSound());
   EXPECT_FALSE(Kavra_StopSound());

@@ -2,6 +2,7 @@
 #include "capi/decoded.h"
 #include "capi/port.h"
 #include "support/clip.h"
+#include "support/xvfb.h"
 
 namespace tessel::test {
 namespace {
@@ -22,9 +23,7 @@ TEST(Stream, AFullBufferTakesNothingAndLosesNothing) {
   while (taken < stream.size() && Kavra_InputData(port, &stream[taken], 1000)) taken += 1000;
   ASSERT_LT(taken, stream.size());
   EXPECT_EQ(Kavra_GetLastError(port), KAVRA_ERR_FULL);
-  const uint32_t waiting = Kavra_GetSourceBufferRemain(port);
-  EXPECT_FALSE(Kavra_InputData(port, &stream[taken], 1000));
-  EXPECT_EQ(Kavra_GetSourceBufferRemain(port), waiting);
+  EXPECT_EQ(Kavra_GetSourceBufferRemain(port), 40 + taken);  // with the header
 
   ASSERT_TRUE(Kavra_Play(port, 0));
   EXPECT_TRUE(Kavra_Fast(port) && Kavra_Fast(port) && Kavra_Fast(port));
@@ -97,6 +96,64 @@ TEST(Stream, GoesOnWithAnotherHeader) {
   EXPECT_TRUE(Kavra_SetDecCallBackMend(port, Decoded::Take, &decoded));
   Feed(port, ReadAll(Recording()));
   EXPECT_TRUE(decoded.WaitFor(60)) << decoded.size();
+}
+
+// Opened with its header, or without one, so that it starts by itself.
+class StreamWithSettings : public testing::TestWithParam<bool> {};
+INSTANTIATE_TEST_SUITE_P(HasHeader, StreamWithSettings, testing::Bool());
+
+TEST_P(StreamWithSettings, KeepsThemWithAnotherHeaderAndLosesItsCallbacks) {
+  // A minute: white at first, then red on the left and blue on the right. The only key frame is the first picture.
+  std::vector<uint8_t> stream =
+      ReadAll(MakeFile("ffmpeg -nostdin -y -v error -f lavfi -i \"color=white:size=368x256:rate=25:duration=60,"
+                       "drawbox=w=184:c=red:t=fill:enable='gte(n,25)',drawbox=x=184:c=blue:t=fill:enable='gte(n,25)'\" "
+                       "-c:v libx264 -bf 0 -g 9999 -sc_threshold 0 -f mpegts {out}",
+                       "ts"));
+  stream.insert(stream.begin() + 20 * 188, 100, 0);  // damage: whoever skips it waits for the next key frame
+  const std::vector<uint8_t> header = MediaHeader(kFormatTransportStream),
+                             other_header = MediaHeader(kFormatTransportStream, kCodecAac);
+  const _TQ_RECT_ right_half = {184, 0, 368, 256};
+  Decoded decoded;
+  Xvfb screen;
+  const uintptr_t main = screen.OpenWindow(100, 100), other = screen.OpenWindow(100, 100, 200);
+  const Port port;
+  ASSERT_TRUE(Kavra_SetStreamOpenMode(port, 1) && Open(port, GetParam() ? header : std::vector<uint8_t>()));
+  EXPECT_TRUE(Kavra_SetDisplayBuf(port, 15) && Kavra_SetVolume(port, 0x1234) && Kavra_SetPicQuality(port, 1));
+  EXPECT_TRUE(Kavra_SkipErrorData(port, 0) && Kavra_CheckDiscontinuousFrameNum(port, 0) && Kavra_SetJpegQuality(50));
+  EXPECT_TRUE(Kavra_SetRotateAngle(port, 0, 2) && Kavra_SetDisplayRegion(port, 1, &right_half, other, 1));
+  EXPECT_TRUE(Kavra_SetColor(port, 1, 64, 64, 0, 64));
+  EXPECT_TRUE(Kavra_SetDecCallBackExMend(port, Decoded::Take, nullptr, 0, &decoded));
+  ASSERT_TRUE(Kavra_Play(port, main));
+  for (const bool goes_on : {false, true}) {
+    SCOPED_TRACE(goes_on);
+    if (goes_on) {
+      EXPECT_TRUE(Kavra_MotionFlow(port, 1));  // it needs a known format
+      ASSERT_TRUE(Kavra_InputData(port, other_header.data(), other_header.size()));
+      decoded.Clear();
+      screen.FillWindow(main);
+      screen.FillWindow(other);
+    }
+    Feed(port, stream);
+    const auto shows = [&](uintptr_t window, uint32_t left, uint32_t right) {
+      return Comes([&] {
+        const Screenshot seen = screen.Look(window);
+        return seen.Shows(25, 50, left) && seen.Shows(75, 50, right);
+      });
+    };
+    EXPECT_TRUE(shows(main, 0x0000FF, 0xFF0000));
+    EXPECT_TRUE(shows(other, 0x1D1D1D, 0x1D1D1D));
+    EXPECT_EQ(decoded.size() == 0, goes_on);
+    uint32_t quality = 0, size = 0;
+    EXPECT_TRUE(Kavra_GetPictureQuality(port, &quality));
+    EXPECT_EQ(quality, 1u);
+    EXPECT_EQ(Kavra_GetDisplayBuf(port), 15u);
+    EXPECT_EQ(Kavra_GetVolume(port), 0x1234);
+    EXPECT_TRUE(Comes([&] { return Kavra_GetCurrentFrameRate(port) == (goes_on ? 50u : 25u); }));
+    std::vector<uint8_t> jpeg(368 * 256 * 3 / 2);
+    EXPECT_TRUE(Kavra_GetJPEG(port, jpeg.data(), jpeg.size(), &size));
+    EXPECT_EQ(jpeg[20], 16);  // the first quantiser step
+  }
+  Kavra_SetJpegQuality(80);
 }
 
 TEST(Stream, IsOpenedByASessionDescription) {
@@ -195,6 +252,7 @@ TEST(Stream, DropsTheBytesOfAFormatThatNobodyReads) {
 }
 
 TEST(Stream, OpeningClosesWhatIsOpen) {
+  Calls index;
   const Port port;
   ASSERT_TRUE(Open(port, MediaHeader(kFormatTransportStream)));
   ASSERT_TRUE(Kavra_OpenFile(port, Recording().c_str()));
@@ -202,6 +260,9 @@ TEST(Stream, OpeningClosesWhatIsOpen) {
   EXPECT_FALSE(Kavra_CloseStream(port));  // closes all the same
   EXPECT_EQ(Kavra_GetLastError(port), KAVRA_ERR_ORDER);
   EXPECT_EQ(Kavra_GetFileTotalFrames(port), 0xFFFFFFFF);
+  EXPECT_TRUE(Kavra_SetFileRefCallBack(port, Calls::Count, &index));
+  ASSERT_TRUE(Kavra_OpenFile(port, Recording().c_str()));  // nothing is open any more, so the callback stays
+  EXPECT_TRUE(index.Reach());
   EXPECT_TRUE(Open(port, MediaHeader(kFormatTransportStream)));
   EXPECT_TRUE(Kavra_CloseStream(port));
 }

@@ -85,15 +85,22 @@ TEST_F(Window, TheApplicationDrawsOnEachRegion) {
   EXPECT_TRUE(Shows(main_, kRed, kBlue));
 }
 
-TEST_F(Window, ARefreshWipesWhatTheApplicationHasDrawn) {
-  ASSERT_TRUE(Kavra_SetDisplayRegion(port_, 1, nullptr, other_, 1));  // nothing else paints this one again
-  ASSERT_TRUE(Shows(other_, kRed, kBlue));
-  ASSERT_TRUE(Kavra_Pause(port_, 1));
-  std::this_thread::sleep_for(std::chrono::milliseconds(300));  // a new window is painted in any case
-  for (int i = 0; i < 3; ++i) {
-    screen_.FillWindow(other_);
-    EXPECT_TRUE(Kavra_RefreshPlayEx(port_, 1));
-    ASSERT_TRUE(Shows(other_, kRed, kBlue));
+TEST_F(Window, OfEveryRegionIsPaintedAgainWhileAPictureStands) {
+  const std::string slow = MakeFile(
+      "ffmpeg -nostdin -y -v error -f lavfi -i color=red:size=320x240:rate=1/15,drawbox=x=160:c=blue:t=fill "
+      "-frames:v 3 -c:v libx264 -bf 0 -f mpegts {out}",
+      "ts");
+  for (const bool paused : {false, true}) {
+    const uintptr_t late = screen_.OpenWindow(kSide, kSide, 0, 2 * kSide);
+    ASSERT_TRUE(Kavra_OpenFile(port_, slow.c_str()) && Kavra_Play(port_, main_) && ShowsAPicture(port_));
+    for (int step = 0; step < 4; ++step) EXPECT_TRUE(Kavra_Slow(port_));  // minutes to the next picture
+    EXPECT_TRUE(!paused || Kavra_Pause(port_, 1));
+    ASSERT_TRUE(Kavra_SetDisplayRegion(port_, 2, nullptr, late, 1));
+    EXPECT_TRUE(Shows(late, kRed, kBlue)) << paused;
+    for (const uintptr_t window : {main_, late}) {
+      screen_.ResizeWindow(window, kSide + 10 + paused, kSide);
+      EXPECT_TRUE(Shows(window, kRed, kBlue)) << paused;
+    }
   }
 }
 

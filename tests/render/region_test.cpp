@@ -214,7 +214,7 @@ TEST_F(Regions, ARefreshShowsWhatChanged) {
   Show(Picture(kWidth, kHeight));
   display_.ClearShownFrame();
   EXPECT_EQ(TQ_ERR_NO_OBJECT, display_.RefreshPlay(0));
-  EXPECT_EQ(TQ_ERR_NO_OBJECT, display_.ShowBlackFrame(0));
+  EXPECT_EQ(TQ_ERR_NO_OBJECT, display_.ShowBlackFrame());
 
   Put(FourCorners(kWidth, kHeight));
   display_.PopFrame();  // it was late
@@ -230,7 +230,7 @@ TEST_F(Regions, ARefreshShowsWhatChanged) {
   ExpectCorners(Look(window, "refreshed_by_unit"), kAll);
   stand_.SetRegion(0, &RegionSettings::SetEffect, kVideoEffectBrightness, 128);  // however bright
   for (int stalls = 0; stalls < 2; ++stalls) {
-    EXPECT_EQ(TQ_OK, display_.ShowBlackFrame(0));
+    EXPECT_EQ(TQ_OK, display_.ShowBlackFrame());
     ExpectCorners(Look(window, "black"), {0, 0, 0, 0});
     Show(FourCorners(kWidth, kHeight));
   }
@@ -246,6 +246,17 @@ TEST_F(Regions, AWindowThatWasCoveredIsPaintedAgain) {
   ExpectCorners(Look(window, "uncovered"), {0, 0, 0, 0});
   display_.RefreshPlay(0);
   ExpectCorners(Look(window, "painted_again"), kAll);
+}
+
+TEST_F(Regions, ARefreshWipesWhatTheApplicationHasDrawn) {
+  const uintptr_t window = OpenWindow(1);
+  Show(FourCorners(kWidth, kHeight));
+  std::this_thread::sleep_for(std::chrono::milliseconds(300));  // a new window is painted in any case
+  for (int i = 0; i < 3; ++i) {
+    server_.FillWindow(window);
+    EXPECT_EQ(TQ_OK, display_.RefreshPlay(1));
+    ExpectCorners(Look(window, "wiped"), kAll);
+  }
 }
 
 TEST_F(Regions, ApplicationsDrawOnThem) {
@@ -351,7 +362,7 @@ TEST_F(Regions, ShowSurfacesAndThePicturesAfterThem) {
   ASSERT_EQ(TQ_OK, display_.InputData(surface.AsData(), 1, &record));
   display_.DisplayFrame(0);
   ExpectCorners(Look(window, "surface"), kAll);
-  EXPECT_EQ(TQ_OK, display_.ShowBlackFrame(0));
+  EXPECT_EQ(TQ_OK, display_.ShowBlackFrame());
   ExpectCorners(Look(window, "black_surface"), {0, 0, 0, 0});
   Show(FourCorners(kWidth, kHeight));
   ExpectCorners(Look(window, "after_surfaces"), {kYellow, kBlue, kGreen, kRed});

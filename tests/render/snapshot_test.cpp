@@ -143,7 +143,7 @@ TEST_F(Snapshots, OfAStalledStreamAreBlackWhileItsDecoderKeepsThePicture) {
   std::vector<uint8_t> bmp(64 * 48 * 4 + 54);
   uint32_t length = static_cast<uint32_t>(bmp.size());
   stand_.SetWindow(0, 0);
-  EXPECT_EQ(TQ_OK, display_.ShowBlackFrame(0));
+  EXPECT_EQ(TQ_OK, display_.ShowBlackFrame());
   EXPECT_EQ(TQ_OK, display_.GetPictureData({kPictureBmp, 80, bmp.data(), &length}));
   EXPECT_TRUE(IsNear(Pixel(bmp, 64, 48, 5, 5), 0));
   EXPECT_TRUE(std::equal(picture.bytes.begin(), picture.bytes.end(), storage.get()));

@@ -357,7 +357,7 @@ TEST_F(VideoDisplay, ServesSeveralThreads) {
   while (shown_.size() < kPictures) {
     display_.DisplayFrame(0);
     display_.RefreshPlay(0);
-    if (shown_.size() == kPictures / 2) display_.ShowBlackFrame(0);
+    if (shown_.size() == kPictures / 2) display_.ShowBlackFrame();
   }
   done = true;
   input.join();

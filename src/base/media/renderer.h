@@ -45,9 +45,11 @@ class IRenderer {
 
   // Display. Called with the player's display turn.
   virtual ResultCode DisplayFrame(uint32_t region) = 0;  // shows or plays the next unit
+  // The last picture, in every window that may have lost it; the second shows it in that region in any case, the third
+  // turns it black.
+  virtual ResultCode Repaint() { return kNo; }
   virtual ResultCode RefreshPlay(uint32_t /*region*/) { return kNo; }
-  virtual ResultCode Repaint(uint32_t /*region*/) { return kNo; }  // the same, unless the window seems untouched
-  virtual ResultCode ShowBlackFrame(uint32_t /*region*/) { return kNo; }
+  virtual ResultCode ShowBlackFrame() { return kNo; }
   virtual void PopFrame() {}
   virtual bool HasFrame() { return false; }
   virtual bool NeedsFrames() { return true; }

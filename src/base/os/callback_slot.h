@@ -1,6 +1,8 @@
 // One function of the application with its user value.
 #pragma once
 
+#include <cxxabi.h>
+
 #include <condition_variable>
 #include <cstdint>
 #include <mutex>
@@ -32,13 +34,19 @@ class CallbackSlot {
     return function_ != nullptr;
   }
 
-  // Runs `invoke` with the function and its user value; false when none is set.
+  // Runs `invoke` with the function and its user value; false when none is set. What the function throws ends here: it
+  // has had its picture, and the player goes on.
   template <class Invoke>
   bool Call(const void* player, Invoke&& invoke) {
     Visit visit(*this);
     if (!visit.function) return false;
     InCallback mark(player);
-    invoke(visit.function, visit.user);
+    try {
+      invoke(visit.function, visit.user);
+    } catch (const abi::__forced_unwind&) {  // the application ends this thread
+      throw;
+    } catch (...) {
+    }
     return true;
   }
 

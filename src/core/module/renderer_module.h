@@ -93,8 +93,8 @@ class CRenderer final : public StageModule<CRenderer, IRenderer, CRendererInput>
     return Call(kPinVideo, TQ_ERR_ORDER, &IRenderer::GetNextFrameTime, time);
   }
   ResultCode RefreshPlay(uint32_t region) { return Call(kPinVideo, TQ_ERR_ORDER, &IRenderer::RefreshPlay, region); }
-  ResultCode Repaint() { return Call(kPinVideo, TQ_ERR_ORDER, &IRenderer::Repaint, 0u); }
-  ResultCode ShowBlackFrame() { return Call(kPinVideo, TQ_ERR_ORDER, &IRenderer::ShowBlackFrame, 0u); }
+  ResultCode Repaint() { return Call(kPinVideo, TQ_ERR_ORDER, &IRenderer::Repaint); }
+  ResultCode ShowBlackFrame() { return Call(kPinVideo, TQ_ERR_ORDER, &IRenderer::ShowBlackFrame); }
   void EnableReverseCache(bool on) { Call(kPinVideo, {}, &IRenderer::EnableReverseCache, on); }
   void ClearShownFrame() { Call(kPinVideo, TQ_OK, &IRenderer::ClearShownFrame); }
   void SetStopped(bool stopped) { Call(kPinVideo, TQ_OK, &IRenderer::SetStopped, stopped); }

@@ -54,6 +54,7 @@ class Display {
   void TellWhatWaits();  // to the latency control
   Ms CatchUp(Ms now);
   Ms OnNoPicture(Ms now);
+  Ms RepaintStanding(Ms now);
   Ms Repaint(Ms now, bool black);
 
   void TimerDisplay(_TQ_TIMER_ type);
@@ -71,6 +72,7 @@ class Display {
   DisplayClock clock_;
   SoundPacer sound_;
   Ms last_picture_{0};  // when there last was one to show, or no need for one
+  Ms last_shown_{0};
   Ms last_repaint_{0};
   uint32_t ticks_ = 0;
   bool own_format_ = false;

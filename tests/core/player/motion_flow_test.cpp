@@ -92,7 +92,7 @@ TEST_F(BetweenTheQueues, PicturesInTheMemoryOfTheirNodesOutlastIt) {
   for (uint32_t number = 0; number < 12; ++number) {
     PutGrey(number, number >= 6 ? kDeinterlace : 0);
     const Numbers shown = ShowAll();
-    renderer_->ShowBlackFrame(0);  // writes into that memory
+    renderer_->ShowBlackFrame();  // writes into that memory
     ASSERT_EQ(shown.size(), number == 0 ? 1u : 2u);
     EXPECT_EQ(shown[0], std::max(4 * static_cast<int>(number) - 2, 0));
   }
