@@ -7,7 +7,7 @@
 
 #include "format/ts_tables.h"
 #include "splitter/frame_buffer.h"
-#include "splitter/rtp/rtp_packet.h"
+#include "splitter/rtp/packet_order.h"
 
 namespace tessel {
 
@@ -18,7 +18,7 @@ struct PrivatePiece {
 
 class PrivatePieces {
  public:
-  static bool Takes(const RtpPacket& packet);
+  static constexpr uint8_t kPayloadType = 112;
 
   // Descriptors go to the three records, data is gathered.
   PrivatePiece Take(const RtpPacket& packet, DescriptorGlobalInfo* program, DescriptorTrackInfo* video,
@@ -30,14 +30,18 @@ class PrivatePieces {
     FrameBuffer bytes;
     uint32_t sub_type = 0;
     uint32_t stamp = 0;
-    bool open = false;  // more packets of it are expected
-    bool damaged = false;
+    bool open = false;     // more packets of it are expected
+    bool damaged = false;  // some are missing; when it isn't open, maybe the first ones of the next piece
   };
 
   PrivatePiece Gather(const RtpPacket& packet, ByteSpan data);
 
   std::array<Gathered, 2> gathered_;  // one type of data comes in the middle of the others
-  uint16_t last_sequence_ = 0;
+  PacketOrder order_;
+  struct {
+    int missing = 0;     // packets
+    uint32_t stamp = 0;  // of the packet behind them
+  } gap_;                // the last one
 };
 
 }  // namespace tessel

@@ -7,7 +7,7 @@ namespace {
 bool TakePacket(ByteSpan bytes, RtpUnpackIo* io, RtpUnpackContext* context) {
   RtpPacket packet;
   if (!ParseRtpPacket(bytes, &packet)) return true;  // the media header, for one
-  if (PrivatePieces::Takes(packet)) {
+  if (packet.payload_type == PrivatePieces::kPayloadType) {
     const PrivatePiece piece =
         context->pieces.Take(packet, &context->program, &context->video.info, &context->audio.info);
     if (piece.bytes)
