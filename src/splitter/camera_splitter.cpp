@@ -1,6 +1,7 @@
 #include "splitter/camera_splitter.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "splitter/refresh_level.h"
 
@@ -22,7 +23,7 @@ ResultCode CameraSplitter::ClearStreamValues() {
 
 ResultCode CameraSplitter::Close() {
   key_probe_ = {};
-  std::ranges::fill(reported_, kNotEncrypted);
+  std::ranges::fill(encryption_, kNotEncrypted);
   live_ = key_sent_ = false;
   key_frame_.Clear();
   return ByteSplitter::Close();
@@ -41,15 +42,14 @@ std::optional<DecryptKey> CameraSplitter::KeyFor(Pin pin, EncryptionType type) {
 }
 
 void CameraSplitter::ReportEncryption(Pin pin, EncryptionType type) {
-  if (type == reported_[pin]) return;
   PlayerCallbacks& callbacks = owner_.Callbacks();
-  const bool only_when_it_begins = callbacks.encrypt_type_kind != 0;
-  if (only_when_it_begins && reported_[pin] != kNotEncrypted) return;
   // Without a function the change stays news for one that is registered later.
-  if (!callbacks.encrypt_type.IsSet()) return;
-  reported_[pin] = type;
+  if (type == encryption_[pin] || !callbacks.encrypt_type.IsSet()) return;
+  const bool begins = std::exchange(encryption_[pin], type) == kNotEncrypted;
+  const bool only_when_it_begins = callbacks.encrypt_type_kind != 0;
+  if (only_when_it_begins && !begins) return;
   const bool key_set = owner_.Settings().Get(&PlayerSettings::key).has_value();
-  const _TQ_ENCRYPT_INFO_ info{reported_[kPinVideo], reported_[kPinAudio], key_set};
+  const _TQ_ENCRYPT_INFO_ info{encryption_[kPinVideo], encryption_[kPinAudio], key_set};
   callbacks.encrypt_type.Call(owner_.Handle(), [&](EncryptTypeCB function, void* user) {
     function(owner_.Handle(), &info, user, static_cast<int32_t>(channel_));
   });

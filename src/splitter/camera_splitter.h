@@ -64,7 +64,7 @@ class CameraSplitter : public ByteSplitter {
   StreamProbe stream_probe_;
   FrameProbeInfo key_probe_;  // of the last key frame that told its size
   std::optional<uint32_t> running_time_ms_;
-  EncryptionType reported_[2] = {};  // by pin
+  EncryptionType encryption_[2] = {};  // by pin, as the application may know it
 
   // A layered stream, played backwards: its pictures refer to a key frame far ahead of them, which is decoded again
   // before each.
