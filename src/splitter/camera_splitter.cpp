@@ -74,18 +74,19 @@ ResultCode CameraSplitter::TakeVideo(const Payload& payload) {
   const bool layered = payload.program && payload.program->stream_flags & kFlagLayered;
   const RefreshLevel level = layered ? RefreshLevelOf(frame.bytes()) : kRefreshNone;
   const auto type = static_cast<FrameType>(probe.frame_type);
-  if (!AcceptVideo(type, payload.stamp_ms, payload.frame_number, level == kRefreshOnKeyFrame)) {
-    leading_.Clear();
-    return TQ_OK;
-  }
+  if (!AcceptVideo(type, payload.stamp_ms, payload.frame_number, level == kRefreshOnKeyFrame)) return TQ_OK;
   video_.picture_kind = level;
   Describe(payload, probe);
-  if (payload.codec == kCodecOwnH264) return TakeOwnPicture(payload);
+  if (payload.codec == kCodecOwnH264) {
+    DeliverLeadingPackets(payload.stamp_ms);
+    return TakeOwnPicture(payload);
+  }
 
   const bool may_be_marked = (payload.program || IsRtp()) && owner_.Callbacks().watermark.IsSet();
   if (may_be_marked && !private_data_.watermark().Capture(payload.codec, frame.bytes(), video_.stamp_ms)) {
     return TQ_ERR_PARAM;
   }
+  DeliverLeadingPackets(payload.stamp_ms);
   SetVideoReady(payload.codec, frame.unit());
   return TQ_OK;
 }
@@ -162,7 +163,6 @@ ResultCode CameraSplitter::TakeOwnPicture(const Payload& payload) {
 }
 
 ResultCode CameraSplitter::DeliverVideo(ByteSpan unit) {
-  DeliverLeadingPackets();
   if (live_ && video_.stream_flags & kFlagLayered && owner_.Settings().Get(&PlayerSettings::backwards)) {
     const bool key = video_.frame_type == kFrameI;
     if (key) {
@@ -195,11 +195,10 @@ void CameraSplitter::TakeAudio(const Payload& payload, bool alone) {
   SetAudioReady(payload.codec, payload.frame->bytes());
 }
 
-ResultCode CameraSplitter::TakePrivate(const PrivatePacket& packet) {
-  // A seek takes what stands in front of its key frame too.
+ResultCode CameraSplitter::TakePrivate(const PrivatePacket& packet, std::optional<uint32_t> stamp_ms) {
   if (Skips(kSkipPrivate)) return TQ_OK;
-  if (!pulling() && !Plays(kPinPrivate)) {
-    leading_.Keep(packet);
+  if (!Plays(kPinPrivate)) {
+    if (stamp_ms) leading_.Keep(packet, *stamp_ms);
     return TQ_OK;
   }
   ByteSpan unit;
@@ -208,9 +207,9 @@ ResultCode CameraSplitter::TakePrivate(const PrivatePacket& packet) {
   return result;
 }
 
-// The picture that starts the stream gets the data that was sent ahead of it.
-void CameraSplitter::DeliverLeadingPackets() {
-  leading_.Release(video_.stamp_ms, [this](const PrivatePacket& packet) {
+// The picture that starts the stream gets the data that was sent ahead of it. Only now is it known where that is.
+void CameraSplitter::DeliverLeadingPackets(uint32_t stamp_ms) {
+  leading_.Release(stamp_ms, video_.stamp_ms, [this](const PrivatePacket& packet) {
     ByteSpan unit;
     private_data_.Take(packet, &unit, &private_);
     if (!unit.empty() && Connect(kPinPrivate, kCodecPrivate) == TQ_OK) Deliver(kPinPrivate, unit, &private_);

@@ -80,8 +80,10 @@ ResultCode CMPEG2Splitter::Take(PsTsOutputRecord* frame) {
 }
 
 ResultCode CMPEG2Splitter::TakePrivatePackets(const PsTsOutputRecord& frame) {
+  std::optional<uint32_t> stamp_ms;
+  if (frame.stamp) stamp_ms = video_clock_.PeekMs(*frame.stamp);
   PrivatePacket packet;
-  packet.stamp_ms = frame.stamp ? timeline_.PlacePrivate(video_clock_.PeekMs(*frame.stamp)) : video_.stamp_ms;
+  packet.stamp_ms = stamp_ms ? timeline_.PlacePrivate(*stamp_ms) : video_.stamp_ms;
   // Private stream 2 has the stamp of whatever came before it. Within a picture's time it belongs to the picture.
   constexpr int32_t kPictureMs = 33;
   if (frame.stream_id == kPrivateStream2 && static_cast<int32_t>(packet.stamp_ms - video_.stamp_ms) <= kPictureMs) {
@@ -95,7 +97,7 @@ ResultCode CMPEG2Splitter::TakePrivatePackets(const PsTsOutputRecord& frame) {
     if (size > left.size() || (size != left.size() && packet.sub_type != kPrivateSegments)) return TQ_OK;
     packet.bytes = left.first(size);
     left = left.subspan(size);
-    if (const ResultCode result = TakePrivate(packet); result != TQ_OK || HasReady()) return result;
+    if (const ResultCode result = TakePrivate(packet, stamp_ms); result != TQ_OK || HasReady()) return result;
   }
   return TQ_OK;
 }

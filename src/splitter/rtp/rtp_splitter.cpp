@@ -104,8 +104,8 @@ ResultCode CRTPSplitter::Unpack(RtpUnpackIo* io) {
 ResultCode CRTPSplitter::Take(const RtpUnitRecord& record) {
   if (record.damaged && Skips(kSkipDamaged)) return TQ_OK;
   if (record.codec == kCodecPrivate) {
-    return TakePrivate(
-        {record.private_type, record.bytes->bytes(), timeline_.PlacePrivate(clock_.PeekMs(record.stamp))});
+    const uint32_t stamp_ms = clock_.PeekMs(record.stamp);
+    return TakePrivate({record.private_type, record.bytes->bytes(), timeline_.PlacePrivate(stamp_ms)}, stamp_ms);
   }
   Payload payload;
   payload.codec = record.codec;
