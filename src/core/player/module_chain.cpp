@@ -25,7 +25,6 @@ void ModuleChain::ReleaseChannels() {
 
 void ModuleChain::CloseChannels() {
   ReleaseChannels();
-  splitter.Close();
   renderer.ReleaseChannels();
   link.callbacks.Clear();
   link.settings.Change([](PlayerSettings& all) { all = {}; });

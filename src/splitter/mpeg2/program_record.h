@@ -63,6 +63,7 @@ class PsTsProgramRecord {
   PsTsOutputRecord* TakeLeaving(const StreamMap& map);
   void ForgetStreamsNotIn(const StreamMap& map);
 
+  const PsTsStreamRecord& Audio() const { return streams_[kAudio]; }
   bool HasVideo() const { return streams_[kVideo].id != 0; }
   bool IsFromOurDevice() const { return program_.our_device; }
 
