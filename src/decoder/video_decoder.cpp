@@ -207,7 +207,8 @@ bool CZOVDecoder::IsSkipped(const ParsedFrameInfo& info, Caller caller) const {
   if (info.frame_type == kFrameI) return false;
   const bool key_frames_only = flags & kDecodeKeyFramesOnly;
   if (caller == Caller::kSeek) return key_frames_only;
-  return (key_frames_only || IsTooFast(info, owner_.Settings().Get(&PlayerSettings::play_speed))) && (!layered_ || info.picture_kind == kLayerSkippable);
+  return (key_frames_only || IsTooFast(info, owner_.Settings().Get(&PlayerSettings::play_speed))) &&
+         (!layered_ || info.picture_kind == kLayerSkippable);
 }
 
 // Reverse play brings the last group of pictures first. Forwards an I picture may be shown before the last one too,

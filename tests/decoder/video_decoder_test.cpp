@@ -340,8 +340,8 @@ TEST_F(VideoDecoderTest, ADamagedPictureToWhichNoOtherRefersCostsOnlyItself) {
       SCOPED_TRACE(video.codec + " " + std::to_string(bad));
       owner_.shown.clear();
       CZOVDecoder decoder(owner_, kPinVideo, CodecOf(video));
-      decoder.SetDecodeType(kDecodeVideo | kDecodeWaitForKey);
-      decoder.SetVideoPostProcess(1, 1);
+      owner_.SetDecodeFlags(kDecodeVideo | kDecodeWaitForKey);
+      owner_.settings.Set(&PlayerSettings::high_quality, 1);
       for (VideoUnitData unit : stream.units) {
         if (unit.info.frame_number == bad) LoseLastSlice(&unit);
         Pump(decoder, unit);
