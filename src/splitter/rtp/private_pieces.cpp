@@ -35,11 +35,11 @@ ByteSpan ReadDescriptors(ByteSpan elements, DescriptorGlobalInfo* program, Descr
 
 }  // namespace
 
-PrivatePiece PrivatePieces::Take(const RtpPacket& packet, DescriptorGlobalInfo* program, DescriptorTrackInfo* video,
-                                 DescriptorTrackInfo* audio) {
+PrivatePiece PrivatePieces::Take(const RtpPacket& packet, bool is_next, DescriptorGlobalInfo* program,
+                                 DescriptorTrackInfo* video, DescriptorTrackInfo* audio) {
   constexpr uint32_t kTicksPerSecond = 90000;
   if (order_.IsOld(packet, kTicksPerSecond)) return {};
-  if (const int missing = order_.MoveTo(packet); missing != 0) {
+  if (const int missing = order_.MoveTo(packet); missing != 0 && !is_next) {
     gap_ = {missing, packet.stamp};
     for (Gathered& gathered : gathered_) gathered.damaged = gathered.open || missing > 0;
   }

@@ -20,8 +20,9 @@ class PrivatePieces {
  public:
   static constexpr uint8_t kPayloadType = 112;
 
-  // Descriptors go to the three records, data is gathered.
-  PrivatePiece Take(const RtpPacket& packet, DescriptorGlobalInfo* program, DescriptorTrackInfo* video,
+  // Descriptors go to the three records, data is gathered. `is_next`: the number follows that of the last packet, of
+  // whatever kind. Some senders count all of them together.
+  PrivatePiece Take(const RtpPacket& packet, bool is_next, DescriptorGlobalInfo* program, DescriptorTrackInfo* video,
                     DescriptorTrackInfo* audio);
   void Reset();
 

@@ -151,6 +151,16 @@ TEST_F(RtpCameraTest, HandsOnWholePiecesOnly) {
   }
 }
 
+TEST_F(RtpCameraTest, TakesPrivateDataThatIsCountedWithThePictures) {
+  for (uint32_t i = 0; i < 5; ++i) {
+    Private(3, Bytes(24, 7), i * 40);
+    Key(i * 40);
+  }
+  for (size_t i = 0; i < packets_.size(); ++i) StoreBe16(&packets_[i][2], static_cast<uint32_t>(i));
+  Play();
+  EXPECT_EQ(owner_.Of(kPinPrivate).size(), 5u);
+}
+
 // Also in a stream without descriptors.
 TEST_F(RtpCameraTest, ChecksWatermarks) {
   int checked = 0;
