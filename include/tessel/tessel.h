@@ -783,7 +783,8 @@ KAVRA_API KAVRA_BOOL Kavra_SetCheckWatermarkCallBack(int32_t port, KAVRA_WATERMA
 /*
  * 1 keeps the last seconds of a live stream, so that a recording can begin before the alarm. Set it before Kavra_Play;
  * the function then receives the stream from the key frame on the screen on, as an MPEG-2 program stream. It can be set
- * once a picture was shown, and may not change the flag or close its port.
+ * once a picture was shown, and may not change the flag or close its port. When it is removed the recording ends; set
+ * again, it receives a new one.
  */
 KAVRA_API KAVRA_BOOL Kavra_SetPreRecordFlag(int32_t port, int32_t on);
 KAVRA_API KAVRA_BOOL Kavra_SetPreRecordCallBack(int32_t port, KAVRA_PRE_RECORD_CB function, void* user);

@@ -82,6 +82,10 @@ MediaHeaderBytes WriteMediaHeader(const MediaHeader& header) {
   return bytes;
 }
 
+AudioTrackInfo SoundOf(const MediaHeader& header) {
+  return {header.audio_codec, header.channels, header.bits_per_sample, header.sample_rate, header.bit_rate};
+}
+
 bool ResolvePictureSize(uint32_t size_word, uint32_t video_standard, uint32_t* width, uint32_t* height) {
   uint32_t w = size_word & 0xFFFF;
   uint32_t h = size_word >> 16;

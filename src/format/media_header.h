@@ -7,6 +7,7 @@
 
 #include "base/bytes/byte_reader.h"
 #include "base/media/ids.h"
+#include "base/media/media_info.h"
 
 namespace tessel {
 
@@ -37,6 +38,8 @@ struct MediaHeader {
 bool ReadMediaHeader(ByteSpan bytes, MediaHeader* header);
 // Always the current layout.
 MediaHeaderBytes WriteMediaHeader(const MediaHeader& header);
+
+AudioTrackInfo SoundOf(const MediaHeader& header);
 
 // The picture size of an older header, or of a group of the own format: a size code, or width and height in one word.
 bool ResolvePictureSize(uint32_t size_word, uint32_t video_standard, uint32_t* width, uint32_t* height);

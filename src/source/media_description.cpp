@@ -13,11 +13,7 @@ _TQ_MEDIA_INFO_ DescribeHeader(const MediaHeader& header) {
   }
   if (header.audio_codec != kCodecNone) {
     info.audio_tracks = 1;
-    info.audio[0] = {.codec = header.audio_codec,
-                     .channels = header.channels,
-                     .bits_per_sample = header.bits_per_sample,
-                     .sample_rate = header.sample_rate,
-                     .bit_rate = header.bit_rate};
+    info.audio[0] = SoundOf(header);
   }
   return info;
 }

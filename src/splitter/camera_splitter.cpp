@@ -1,6 +1,7 @@
 #include "splitter/camera_splitter.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "format/refresh_level.h"
 
@@ -22,7 +23,7 @@ ResultCode CameraSplitter::ClearStreamValues() {
 
 ResultCode CameraSplitter::Close() {
   key_probe_ = {};
-  std::ranges::fill(reported_, kNotEncrypted);
+  std::ranges::fill(encryption_, kNotEncrypted);
   live_ = key_sent_ = false;
   key_frame_.Clear();
   return ByteSplitter::Close();
@@ -41,15 +42,14 @@ std::optional<DecryptKey> CameraSplitter::KeyFor(Pin pin, EncryptionType type) {
 }
 
 void CameraSplitter::ReportEncryption(Pin pin, EncryptionType type) {
-  if (type == reported_[pin]) return;
   PlayerCallbacks& callbacks = owner_.Callbacks();
-  const bool only_when_it_begins = callbacks.encrypt_type_kind != 0;
-  if (only_when_it_begins && reported_[pin] != kNotEncrypted) return;
   // Without a function the change stays news for one that is registered later.
-  if (!callbacks.encrypt_type.IsSet()) return;
-  reported_[pin] = type;
+  if (type == encryption_[pin] || !callbacks.encrypt_type.IsSet()) return;
+  const bool begins = std::exchange(encryption_[pin], type) == kNotEncrypted;
+  const bool only_when_it_begins = callbacks.encrypt_type_kind != 0;
+  if (only_when_it_begins && !begins) return;
   const bool key_set = owner_.Settings().Get(&PlayerSettings::key).has_value();
-  const _TQ_ENCRYPT_INFO_ info{reported_[kPinVideo], reported_[kPinAudio], key_set};
+  const _TQ_ENCRYPT_INFO_ info{encryption_[kPinVideo], encryption_[kPinAudio], key_set};
   callbacks.encrypt_type.Call(owner_.Handle(), [&](EncryptTypeCB function, void* user) {
     function(owner_.Handle(), &info, user, static_cast<int32_t>(channel_));
   });
@@ -74,18 +74,19 @@ ResultCode CameraSplitter::TakeVideo(const Payload& payload) {
   const bool layered = payload.program && payload.program->stream_flags & kFlagLayered;
   const RefreshLevel level = layered ? RefreshLevelOf(frame.bytes()) : kRefreshNone;
   const auto type = static_cast<FrameType>(probe.frame_type);
-  if (!AcceptVideo(type, payload.stamp, payload.frame_number, level == kRefreshOnKeyFrame)) {
-    leading_.Clear();
-    return TQ_OK;
-  }
+  if (!AcceptVideo(type, payload.stamp, payload.frame_number, level == kRefreshOnKeyFrame)) return TQ_OK;
   video_.picture_kind = level;
   Describe(payload, probe);
-  if (payload.codec == kCodecOwnH264) return TakeOwnPicture(payload);
+  if (payload.codec == kCodecOwnH264) {
+    DeliverLeadingPackets(payload.stamp);
+    return TakeOwnPicture(payload);
+  }
 
   const bool may_be_marked = (payload.program || IsRtp()) && owner_.Callbacks().watermark.IsSet();
   if (may_be_marked && !private_data_.watermark().Capture(payload.codec, frame.bytes(), video_.stamp_ms)) {
     return TQ_ERR_PARAM;
   }
+  DeliverLeadingPackets(payload.stamp);
   SetVideoReady(payload.codec, frame.unit());
   return TQ_OK;
 }
@@ -162,7 +163,6 @@ ResultCode CameraSplitter::TakeOwnPicture(const Payload& payload) {
 }
 
 ResultCode CameraSplitter::DeliverVideo(ByteSpan unit) {
-  DeliverLeadingPackets();
   if (live_ && video_.stream_flags & kFlagLayered && owner_.Settings().Get(&PlayerSettings::backwards)) {
     const bool key = video_.frame_type == kFrameI;
     if (key) {
@@ -195,11 +195,10 @@ void CameraSplitter::TakeAudio(const Payload& payload, bool alone) {
   SetAudioReady(payload.codec, payload.frame->bytes());
 }
 
-ResultCode CameraSplitter::TakePrivate(const PrivatePacket& packet) {
-  // A seek takes what stands in front of its key frame too.
+ResultCode CameraSplitter::TakePrivate(const PrivatePacket& packet, std::optional<uint32_t> stamp) {
   if (Skips(kSkipPrivate)) return TQ_OK;
-  if (!pulling() && !Plays(kPinPrivate)) {
-    leading_.Keep(packet);
+  if (!Plays(kPinPrivate)) {
+    if (stamp) leading_.Keep(packet, *stamp);
     return TQ_OK;
   }
   ByteSpan unit;
@@ -208,9 +207,9 @@ ResultCode CameraSplitter::TakePrivate(const PrivatePacket& packet) {
   return result;
 }
 
-// The picture that starts the stream gets the data that was sent ahead of it.
-void CameraSplitter::DeliverLeadingPackets() {
-  leading_.Release(video_.stamp_ms, [this](const PrivatePacket& packet) {
+// The picture that starts the stream gets the data that was sent ahead of it. Only now is it known where that is.
+void CameraSplitter::DeliverLeadingPackets(uint32_t stamp) {
+  leading_.Release(stamp, video_.stamp_ms, [this](const PrivatePacket& packet) {
     ByteSpan unit;
     private_data_.Take(packet, &unit, &private_);
     if (!unit.empty() && Connect(kPinPrivate, kCodecPrivate) == TQ_OK) Deliver(kPinPrivate, unit, &private_);

@@ -43,7 +43,13 @@ class CameraSplitter : public ByteSplitter {
   // frame or more pictures belong to the unit.
   ResultCode TakeVideo(const Payload& payload);
   void TakeAudio(const Payload& payload, bool alone);  // `alone`: the stream has no pictures
-  ResultCode TakePrivate(const PrivatePacket& packet);
+  // `stamp` is the container's; empty: the packet belongs to the picture before it.
+  ResultCode TakePrivate(const PrivatePacket& packet, std::optional<uint32_t> stamp);
+
+  // Cameras of others name the codec alone.
+  static AudioTrackInfo SoundOf(CodecId codec, const DescriptorTrackInfo& track) {
+    return {codec, track.channels, track.bits_per_sample, track.sample_rate, track.bit_rate};
+  }
 
   PrivateData private_data_;
 
@@ -56,7 +62,7 @@ class CameraSplitter : public ByteSplitter {
   void CountRunningTime();
   ResultCode TakeOwnPicture(const Payload& payload);
   ResultCode DeliverVideo(ByteSpan unit) override;
-  void DeliverLeadingPackets();
+  void DeliverLeadingPackets(uint32_t stamp);
 
   PictureMerger merger_;
   PictureInfo last_p_picture_;
@@ -64,7 +70,7 @@ class CameraSplitter : public ByteSplitter {
   StreamProbe stream_probe_;
   FrameProbeInfo key_probe_;  // of the last key frame that told its size
   std::optional<uint32_t> running_time_ms_;
-  EncryptionType reported_[2] = {};  // by pin
+  EncryptionType encryption_[2] = {};  // by pin, as the application may know it
 
   // A layered stream, played backwards: its pictures refer to a key frame far ahead of them, which is decoded again
   // before each.

@@ -1,4 +1,5 @@
-// Private packets that come while a splitter waits for a key frame. Those right in front of it are its own.
+// Private packets that come while a splitter waits for a key frame. Those with its stamp are its own; the others belong
+// to pictures that are passed over.
 #pragma once
 
 #include <cstdint>
@@ -11,17 +12,19 @@ namespace tessel {
 
 class LeadingPackets {
  public:
-  void Keep(const PrivatePacket& packet) {
-    if (packets_.size() == kMostPackets || packet.bytes.size() > kLargestPacket) return;
-    packets_.push_back({packet.sub_type, packet.stamp_ms, {packet.bytes.begin(), packet.bytes.end()}});
+  // `stamp` is the container's: nothing tells yet where the key frame will be.
+  void Keep(const PrivatePacket& packet, uint32_t stamp) {
+    if (packet.bytes.size() > kLargestPacket) return;
+    if (packets_.size() == kMostPackets) packets_.erase(packets_.begin());
+    packets_.push_back({packet.sub_type, stamp, {packet.bytes.begin(), packet.bytes.end()}});
   }
-  void Clear() { packets_.clear(); }  // their picture is passed over
+  void Clear() { packets_.clear(); }
 
-  // Calls `take` with those of that stamp, and forgets all.
+  // Calls `take` with those of the key frame, whose stamp is told in both forms, and forgets all.
   template <class Take>
-  void Release(uint32_t stamp_ms, Take take) {
+  void Release(uint32_t stamp, uint32_t stamp_ms, Take take) {
     for (Kept& packet : std::exchange(packets_, {})) {
-      if (packet.stamp_ms == stamp_ms) take(PrivatePacket{packet.sub_type, packet.bytes, stamp_ms});
+      if (packet.stamp == stamp) take(PrivatePacket{packet.sub_type, packet.bytes, stamp_ms});
     }
   }
 
@@ -30,7 +33,7 @@ class LeadingPackets {
 
   struct Kept {
     uint32_t sub_type;
-    uint32_t stamp_ms;
+    uint32_t stamp;
     std::vector<uint8_t> bytes;
   };
   std::vector<Kept> packets_;

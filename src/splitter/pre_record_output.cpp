@@ -50,14 +50,11 @@ PsMuxKind KindOf(FrameType type) {
 }  // namespace
 
 void PreRecordOutput::Put(const PreRecordFrame& frame) {
+  if (frame.sound.codec != kCodecNone) sound_ = frame.sound;
   if (const auto* video = std::get_if<ParsedFrameInfo>(&frame.info)) {
     if (!std::exchange(header_sent_, true)) PutHeader(frame.codec);
     PutVideo(frame, *video);
-  } else if (const auto* audio = std::get_if<AudioFrameInfo>(&frame.info)) {
-    // The media information may not have known the sound yet; the next map says it.
-    if (CodecIdToStreamType(frame.codec) != CodecIdToStreamType(sound_.codec)) {
-      sound_ = {frame.codec, audio->channels, audio->bits_per_sample, audio->sample_rate, audio->bit_rate};
-    }
+  } else if (std::holds_alternative<AudioFrameInfo>(frame.info)) {
     PutWhole(kRecordAudio, frame.data, frame.stamp_ms);
   } else {
     const std::vector<uint8_t> packet = WritePrivatePacket(std::get<PrivateFrameInfo>(frame.info), frame.data);
@@ -145,8 +142,9 @@ void PreRecordOutput::PutWhole(RecordKind kind, ByteSpan data, uint32_t stamp_ms
 void PreRecordOutput::Call(TQ_RECORD_DATA_INFO info, ByteSpan bytes) {
   info.data = bytes.data();
   info.data_size = static_cast<uint32_t>(bytes.size());
-  owner_.Callbacks().pre_record.Call(
-      owner_.Handle(), [&](PreRecordCB function, void* user) { function(owner_.Handle(), &info, user, channel_); });
+  owner_.Callbacks().pre_record.Call(owner_.Handle(), [&](PreRecordCB function, void* user) {
+    if (number_ == current_) function(owner_.Handle(), &info, user, channel_);
+  });
 }
 
 }  // namespace tessel

@@ -1,7 +1,8 @@
-// Hands frames to the application's pre-record callback as a program stream: the media header, then a piece for each
-// picture, sound frame and private unit.
+// Hands the frames of one recording to the application's pre-record callback as a program stream: the media header,
+// then a piece for each picture, sound frame and private unit.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <optional>
 #include <variant>
@@ -20,13 +21,17 @@ struct PreRecordFrame {
   uint32_t stamp_ms = 0;               // as it will be written
   std::optional<uint32_t> number;      // the same; empty: the pictures are counted
   std::optional<uint32_t> b_pictures;  // codec 1: how many follow each P picture of the stream; empty: not known
+  AudioTrackInfo sound;                // of the stream, whatever the frame is; codec 0: none is known
   std::variant<ParsedFrameInfo, AudioFrameInfo, PrivateFrameInfo> info;
 };
 
 class PreRecordOutput {
  public:
-  PreRecordOutput(IStageOwner& owner, uint32_t channel, const AudioTrackInfo& sound)
-      : owner_(owner), channel_(static_cast<int32_t>(channel)), sound_(sound) {}
+  // Once `current` has another number the callback belongs to the next recording.
+  PreRecordOutput(IStageOwner& owner, uint32_t channel, uint32_t number, const std::atomic<uint32_t>& current)
+      : owner_(owner), channel_(static_cast<int32_t>(channel)), number_(number), current_(current) {}
+
+  uint32_t number() const { return number_; }
 
   // The first frame must be a key frame.
   void Put(const PreRecordFrame& frame);
@@ -43,8 +48,10 @@ class PreRecordOutput {
 
   IStageOwner& owner_;
   const int32_t channel_;
-  AudioTrackInfo sound_;
+  const uint32_t number_;
+  const std::atomic<uint32_t>& current_;
 
+  AudioTrackInfo sound_;  // as it was told last
   bool header_sent_ = false;
   uint32_t pictures_ = 0;
   PsMuxContext packer_;

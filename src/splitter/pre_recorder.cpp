@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <new>
+#include <utility>
 
 #include "base/os/port_lock.h"
 #include "base/os/thread.h"
@@ -21,10 +22,10 @@ bool LacksBCount(const PreRecordFrame& frame) { return frame.codec == kCodecOwnH
 
 }  // namespace
 
-ResultCode PreRecorder::TurnOn(const _TQ_MEDIA_INFO_& info) {
+ResultCode PreRecorder::TurnOn() {
   std::lock_guard lock(mutex_);
   if (state_ != kOff) return state_ == kOn ? TQ_OK : TQ_ERR_ORDER;
-  thread_ = SYS_CreateThread("pre-record", [this, info] { Run(info); });
+  thread_ = SYS_CreateThread("pre-record", [this] { Run(); });
   if (!thread_.joinable()) return TQ_ERR_ALLOC;
   if (owner_.Callbacks().pre_record.IsSet()) start_stamp_ms_ = 0;
   state_ = kOn;
@@ -66,6 +67,14 @@ ResultCode PreRecorder::StartAt(uint32_t start_stamp_ms) {
   return TQ_OK;
 }
 
+ResultCode PreRecorder::EndRecording() {
+  std::lock_guard lock(mutex_);
+  ++recording_;
+  started_ = false;
+  start_stamp_ms_.reset();
+  return TQ_OK;
+}
+
 bool PreRecorder::IsOn() const {
   std::lock_guard lock(mutex_);
   return state_ == kOn;
@@ -79,10 +88,6 @@ ResultCode PreRecorder::Store(const PreRecordFrame& frame) try {
   {
     std::lock_guard lock(mutex_);
     if (state_ != kOn) return TQ_OK;
-    if (!owner_.Callbacks().pre_record.IsSet()) {
-      started_ = false;
-      start_stamp_ms_.reset();
-    }
     while (!nodes_.empty() && (nodes_.size() >= kMaxNodes || stored_bytes_ + size > kMaxBytes)) TakeOldest();
     if (frame.codec == kCodecOwnH264) CountBPictures(&node.frame);
     nodes_.push_back(std::move(node));
@@ -120,27 +125,32 @@ bool PreRecorder::StartsWith(const PreRecordFrame& frame) const {
   return info->frame_type == kFrameI || (info->picture_kind == kRefreshOnKeyFrame && last_key_.bytes);
 }
 
-bool PreRecorder::WaitForFrame(Node* reference, Node* node) {
+std::optional<uint32_t> PreRecorder::WaitForFrame(Node* reference, Node* node) {
   const auto is_wanted = [this] { return start_stamp_ms_ && owner_.Callbacks().pre_record.IsSet(); };
   std::unique_lock lock(mutex_);
   do {
     changed_.wait(
         lock, [&] { return state_ != kOn || (!nodes_.empty() && !LacksBCount(nodes_.front().frame) && is_wanted()); });
-    if (state_ != kOn) return false;
+    if (state_ != kOn) return {};
     *node = TakeOldest();
   } while (!started_ && !StartsWith(node->frame));
-  const bool needs_key = !started_ && std::get<ParsedFrameInfo>(node->frame.info).frame_type != kFrameI;
-  *reference = needs_key ? last_key_ : Node();
-  started_ = true;
-  return true;
+  *reference = {};
+  if (!std::exchange(started_, true)) {
+    if (std::get<ParsedFrameInfo>(node->frame.info).frame_type != kFrameI) *reference = last_key_;
+    // Its header tells of sound that comes behind the first picture too.
+    if (!nodes_.empty()) reference->frame.sound = node->frame.sound = nodes_.back().frame.sound;
+  }
+  return recording_;
 }
 
-void PreRecorder::Run(const _TQ_MEDIA_INFO_& info) {
-  PreRecordOutput output(owner_, channel_, info.audio[0]);
-  for (Node reference, node; WaitForFrame(&reference, &node);) {
+void PreRecorder::Run() {
+  std::optional<PreRecordOutput> output;
+  Node reference, node;
+  while (const std::optional<uint32_t> recording = WaitForFrame(&reference, &node)) {
     try {
-      if (reference.bytes) output.Put(reference.frame);
-      output.Put(node.frame);
+      if (!output || output->number() != recording) output.emplace(owner_, channel_, *recording, recording_);
+      if (reference.bytes) output->Put(reference.frame);
+      output->Put(node.frame);
     } catch (const std::bad_alloc&) {  // costs this frame
     }
   }

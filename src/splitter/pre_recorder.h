@@ -2,6 +2,7 @@
 // thread of its own.
 #pragma once
 
+#include <atomic>
 #include <condition_variable>
 #include <cstdint>
 #include <deque>
@@ -20,11 +21,13 @@ class PreRecorder {
   ~PreRecorder() { TurnOff(); }
 
   // A callback that is registered already gets everything from the next key frame on.
-  ResultCode TurnOn(const _TQ_MEDIA_INFO_& info);
+  ResultCode TurnOn();
   // Waits for the thread, so TQ_ERR_ORDER from inside the pre-record callback.
   ResultCode TurnOff();
   // A callback was registered. Output begins with the first key frame at or behind the stamp; output under way goes on.
   ResultCode StartAt(uint32_t start_stamp_ms);
+  // The callback was removed. The next one gets a recording of its own.
+  ResultCode EndRecording();
 
   bool IsOn() const;
   // Copies the frame. The oldest ones make room for it.
@@ -37,9 +40,10 @@ class PreRecorder {
     std::shared_ptr<uint8_t[]> bytes;  // of frame.data; null: no frame
   };
 
-  void Run(const _TQ_MEDIA_INFO_& info);
-  // Waits for the next frame to put out, and for the key frame that goes in front of it. False when it is turned off.
-  bool WaitForFrame(Node* reference, Node* node);
+  void Run();
+  // Waits for the next frame to put out, and for the key frame that goes in front of it. Gives the number of their
+  // recording; none when it is turned off.
+  std::optional<uint32_t> WaitForFrame(Node* reference, Node* node);
 
   // These expect the lock.
   void CountBPictures(PreRecordFrame* frame);
@@ -59,6 +63,7 @@ class PreRecorder {
   std::optional<uint32_t> start_stamp_ms_;  // empty: nobody has asked for output yet
   std::optional<uint32_t> b_pictures_;      // codec 1: behind each P picture
   bool started_ = false;
+  std::atomic<uint32_t> recording_{0};  // its number
 };
 
 }  // namespace tessel

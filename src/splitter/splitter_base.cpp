@@ -138,6 +138,7 @@ ResultCode SplitterBase::StorePreRecordFrame() {
   PreRecordFrame frame;
   frame.codec = ready_.codec;
   frame.data = ready_.bytes;
+  frame.sound = Sound();
   switch (ready_.pin) {
     case kPinVideo:
       if (ready_.codec != kCodecOwnH264) frame.data = frame.data.subspan(kVideoFrameHeaderSize);

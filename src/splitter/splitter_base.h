@@ -25,10 +25,10 @@ class SplitterBase : public ISplitter {
   ResultCode DeliverFrame() override;
 
   ResultCode StorePreRecordFrame() override;
-  ResultCode SetPreRecordFlag(bool on, const _TQ_MEDIA_INFO_& info) override {
-    return on ? pre_recorder_.TurnOn(info) : pre_recorder_.TurnOff();
+  ResultCode SetPreRecordFlag(bool on) override { return on ? pre_recorder_.TurnOn() : pre_recorder_.TurnOff(); }
+  ResultCode RegisterPreRecordCB(std::optional<uint32_t> start_stamp_ms) override {
+    return start_stamp_ms ? pre_recorder_.StartAt(*start_stamp_ms) : pre_recorder_.EndRecording();
   }
-  ResultCode RegisterPreRecordCB(uint32_t start_stamp_ms) override { return pre_recorder_.StartAt(start_stamp_ms); }
 
  protected:
   bool Skips(SkipType type) const { return (owner_.Settings().Get(&PlayerSettings::skip) & 1u << type) != 0; }
@@ -61,6 +61,8 @@ class SplitterBase : public ISplitter {
   ResultCode Deliver(Pin pin, ByteSpan bytes, const UnitInfo& info) {
     return owner_.Deliver(pin, bytes.data(), static_cast<uint32_t>(bytes.size()), info);
   }
+  // What the container tells of the stream's sound before any comes.
+  virtual AudioTrackInfo Sound() const { return {}; }
   // The last step of a video frame's delivery, for containers that put something in front of it.
   virtual ResultCode DeliverVideo(ByteSpan unit) { return Deliver(kPinVideo, unit, &video_); }
 

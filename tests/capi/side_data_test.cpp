@@ -191,5 +191,38 @@ TEST(SideData, ARecordingBeginsBeforeItWasAskedFor) {
   EXPECT_TRUE(Kavra_SetPreRecordCallBack(port, nullptr, nullptr));
 }
 
+// Nothing has told of the sound when pre-record is switched on. Two recordings of one stream are two files.
+TEST(SideData, RecordingsOfAStreamWithoutAHeaderHaveItsSound) {
+  Notes pieces;
+  const auto take = [](int32_t, const _KAVRA_RECORD_DATA_INFO_* info, void* user) {
+    static_cast<Notes*>(user)->Add({info->kind, {info->data, info->data + info->size}});
+  };
+  const Port port;
+  ASSERT_TRUE(Kavra_SetStreamOpenMode(port, 1) && Kavra_OpenStream(port, nullptr, 0, 1 << 20));
+  ASSERT_TRUE(Kavra_SetPreRecordFlag(port, 1) && Kavra_Play(port, 0));
+  Feed(port, ReadAll(Recording(250, true)));
+  EXPECT_TRUE(Kavra_PlaySoundShare(port));
+  for (const char* name : {"pre_record_1.mpg", "pre_record_2.mpg"}) {
+    pieces.Clear();
+    ASSERT_TRUE(Comes([&] { return Kavra_SetPreRecordCallBack(port, take, &pieces) != 0; }));
+    ASSERT_TRUE(pieces.WaitFor(40));
+    EXPECT_TRUE(Kavra_SetPreRecordCallBack(port, nullptr, nullptr));
+    ByteWriter recording;
+    for (const Note& piece : pieces.Entries()) recording.Add(piece.bytes);
+    const std::filesystem::path file = StreamFolder() / name;
+    WriteAll(file, recording.bytes);
+    EXPECT_EQ(Output("ffprobe -v error -show_entries stream=codec_name -of csv=p=0 " + Quoted(file)), "h264\naac\n");
+
+    Decoded decoded;
+    const Port saved;
+    ASSERT_TRUE(Kavra_OpenFile(saved, file.c_str()));
+    EXPECT_TRUE(Kavra_SetDecCBStream(saved, KAVRA_STREAM_SOUND));
+    EXPECT_TRUE(Kavra_SetDecCallBackMend(saved, Decoded::Take, &decoded));
+    EXPECT_TRUE(Kavra_PlaySoundShare(saved));
+    EXPECT_TRUE(Kavra_Play(saved, 0));
+    EXPECT_TRUE(decoded.WaitFor(1));
+  }
+}
+
 }  // namespace
 }  // namespace tessel::test

@@ -192,13 +192,14 @@ TEST_F(RecorderStreamTest, ReportsEncryptionAndDecryptsSound) {
     owner_.settings.Set(&PlayerSettings::key, kKey);
     owner_.Callbacks().encrypt_type_kind = only_when_it_begins;
     reports.clear();
-    for (const uint8_t type : {0, 3, 3, 2}) {
+    for (const uint8_t type : {0, 3, 3, 0, 2, 3, 2}) {
       scrambling_ = type;
       Video(kFrameI, 0);
     }
     Add(PsMuxKind::kAudio, Encrypt(sound), 0);
     Play();
-    EXPECT_EQ(reports, (only_when_it_begins ? Reports{{3, 0}, {3, 2}} : Reports{{3, 0}, {2, 0}, {2, 2}}));
+    EXPECT_EQ(reports, (only_when_it_begins ? Reports{{3, 0}, {2, 0}, {2, 2}}
+                                            : Reports{{3, 0}, {0, 0}, {2, 0}, {3, 0}, {2, 0}, {2, 2}}));
     EXPECT_EQ(owner_.units.back().bytes, sound);
   }
 }

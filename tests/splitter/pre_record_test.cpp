@@ -60,13 +60,13 @@ TEST_P(SavedStreamTest, PlaysAndReadsBack) {
   Recorder<Piece> recorder;
   owner.Callbacks().pre_record.Set(&Keep, &recorder);
   CMPEG2Splitter splitter(owner, 0, kFormatTransportStream);
-  ASSERT_EQ(splitter.SetPreRecordFlag(true, {}), TQ_OK);
+  ASSERT_EQ(splitter.SetPreRecordFlag(true), TQ_OK);
   ASSERT_EQ(splitter.RegisterPreRecordCB(0), TQ_OK);
   Feed(&splitter, ReadAll(file), 100000);
   const auto delivered = owner.Of(kPinVideo);
   ASSERT_TRUE(recorder.WaitFor(delivered.size() + 1));
   EXPECT_GT(delivered[0].bytes.size(), GetParam().key_frame_above);
-  EXPECT_EQ(splitter.SetPreRecordFlag(false, {}), TQ_OK);
+  EXPECT_EQ(splitter.SetPreRecordFlag(false), TQ_OK);
 
   const std::vector<Piece> pieces = recorder.Entries();
   EXPECT_EQ(pieces[0].kind, 1u);
@@ -116,9 +116,7 @@ TEST(SavedLiveStream, PlaysWithItsSound) {
     CRTPSplitter rtp_splitter(owner, 0);
     CZorSplitter own_splitter(owner, 0);
     ISplitter& splitter = rtp ? static_cast<ISplitter&>(rtp_splitter) : own_splitter;
-    _TQ_MEDIA_INFO_ info;
-    info.audio[0] = {.codec = kCodecG711A, .channels = 1, .bits_per_sample = 16, .sample_rate = 8000};
-    ASSERT_EQ(splitter.SetPreRecordFlag(true, info), TQ_OK);
+    ASSERT_EQ(splitter.SetPreRecordFlag(true), TQ_OK);
     Feed(&splitter, stream.bytes, kRandomChunks);
     ASSERT_TRUE(recorder.WaitFor(1 + owner.units.size()));
     splitter.Close();
@@ -144,7 +142,7 @@ TEST(SavedLiveStream, PlaysWithItsSound) {
 
 class KeptFramesTest : public RefreshStreamTest {
  protected:
-  void TearDown() override { splitter_.SetPreRecordFlag(false, {}); }
+  void TearDown() override { splitter_.SetPreRecordFlag(false); }
   // The last frame has no end yet when the others are kept.
   void PlayLive() {
     Refresh(kStep, 0);
@@ -170,7 +168,7 @@ class KeptFramesTest : public RefreshStreamTest {
 };
 
 TEST_F(KeptFramesTest, BeginWithTheKeyFrameAskedFor) {
-  ASSERT_EQ(splitter_.SetPreRecordFlag(true, {}), TQ_OK);
+  ASSERT_EQ(splitter_.SetPreRecordFlag(true), TQ_OK);
   uint32_t stamp = 0;
   for (const uint8_t nal : {kKey, kStep, kKey, kStep, kStep}) Refresh(nal, stamp += 40);
   PlayLive();
@@ -182,7 +180,7 @@ TEST_F(KeptFramesTest, BeginWithTheKeyFrameAskedFor) {
 }
 
 TEST_F(KeptFramesTest, BeginWithARefreshAndItsKeyFrame) {
-  ASSERT_EQ(splitter_.SetPreRecordFlag(true, {}), TQ_OK);
+  ASSERT_EQ(splitter_.SetPreRecordFlag(true), TQ_OK);
   uint32_t stamp = 0;
   for (const uint8_t nal : {kKey, kStep, kOnKeyFrame, kStep}) Refresh(nal, stamp += 40);
   PlayLive();
@@ -193,7 +191,7 @@ TEST_F(KeptFramesTest, BeginWithARefreshAndItsKeyFrame) {
 }
 
 TEST_F(KeptFramesTest, BeginAgainWithTheLatestKeyFrame) {
-  ASSERT_EQ(splitter_.SetPreRecordFlag(true, {}), TQ_OK);
+  ASSERT_EQ(splitter_.SetPreRecordFlag(true), TQ_OK);
   Refresh(kKey, 0);
   Refresh(kKey, 40);
   start_ = 40;
@@ -201,18 +199,20 @@ TEST_F(KeptFramesTest, BeginAgainWithTheLatestKeyFrame) {
   Register();
   ASSERT_TRUE(pieces_.WaitFor(2));
   owner_.Callbacks().pre_record.Set(nullptr, nullptr);
+  ASSERT_EQ(splitter_.RegisterPreRecordCB({}), TQ_OK);
   pieces_.Clear();
 
   Refresh(kOnKeyFrame, start_ = 120);
   PlayLive();
   Register();
-  ASSERT_TRUE(pieces_.WaitFor(2));
-  EXPECT_EQ(pieces_.Entries()[0].stamp_45k, 40u * 45);
-  EXPECT_EQ(pieces_.Entries()[1].stamp_45k, 120u * 45);
+  ASSERT_TRUE(pieces_.WaitFor(3));
+  EXPECT_EQ(pieces_.Entries()[0].kind, 1u);  // the other file has a header of its own
+  EXPECT_EQ(pieces_.Entries()[1].stamp_45k, 40u * 45);
+  EXPECT_EQ(pieces_.Entries()[2].stamp_45k, 120u * 45);
 }
 
 TEST_F(KeptFramesTest, AreTheLastTwoHundred) {
-  ASSERT_EQ(splitter_.SetPreRecordFlag(true, {}), TQ_OK);
+  ASSERT_EQ(splitter_.SetPreRecordFlag(true), TQ_OK);
   for (uint32_t i = 0; i < 300; ++i) Refresh(kKey, i * 40);
   PlayLive();
   Register();
@@ -226,11 +226,11 @@ TEST_F(KeptFramesTest, AreNotTurnedOffFromInside) {
     CMPEG2Splitter* splitter;
     Recorder<ResultCode> results;
   } call{&splitter_, {}};
-  ASSERT_EQ(splitter_.SetPreRecordFlag(true, {}), TQ_OK);
+  ASSERT_EQ(splitter_.SetPreRecordFlag(true), TQ_OK);
   owner_.Callbacks().pre_record.Set(
       [](PlayerHandle, const TQ_RECORD_DATA_INFO*, void* user, int32_t) {
         auto* inside = static_cast<Call*>(user);
-        inside->results.Add(inside->splitter->SetPreRecordFlag(false, {}));
+        inside->results.Add(inside->splitter->SetPreRecordFlag(false));
       },
       &call);
   ASSERT_EQ(splitter_.RegisterPreRecordCB(0), TQ_OK);
@@ -238,15 +238,15 @@ TEST_F(KeptFramesTest, AreNotTurnedOffFromInside) {
   PlayLive();
   ASSERT_TRUE(call.results.WaitFor(1));
   EXPECT_EQ(call.results.Entries()[0], TQ_ERR_ORDER);
-  EXPECT_EQ(splitter_.SetPreRecordFlag(false, {}), TQ_OK);
+  EXPECT_EQ(splitter_.SetPreRecordFlag(false), TQ_OK);
 }
 
 TEST_F(Mpeg2SplitterTest, RecordsSoundAndPrivateDataToo) {
-  Recorder<Piece> pieces;
-  _TQ_MEDIA_INFO_ info;
-  info.audio[0] = {.codec = kCodecG711A, .channels = 1, .bits_per_sample = 16, .sample_rate = 8000, .bit_rate = 64000};
-  owner_.Callbacks().pre_record.Set(&Keep, &pieces);
-  ASSERT_EQ(splitter_.SetPreRecordFlag(true, info), TQ_OK);
+  PSMUX_SetParam(&packer_, {.video_type = 0x02,
+                            .audio_type = 0x90,
+                            .descriptors = kWriteTime | kWriteAudio,
+                            .audio = {.channels = 1, .sample_rate = 8000, .bit_rate = 64000}});
+  ASSERT_EQ(splitter_.SetPreRecordFlag(true), TQ_OK);  // before anything is known of the stream
 
   Video(kFrameI, 1000);
   Audio(1000);
@@ -260,8 +260,13 @@ TEST_F(Mpeg2SplitterTest, RecordsSoundAndPrivateDataToo) {
   Video(kFrameP, 1040);
   Video(kFrameP, 1080);
   Feed(&splitter_, stream_, kRandomChunks);
+  Recorder<Piece> pieces;
+  owner_.Callbacks().pre_record.Set(&Keep, &pieces);
+  ASSERT_EQ(splitter_.RegisterPreRecordCB(0), TQ_OK);
   ASSERT_TRUE(pieces.WaitFor(1 + owner_.units.size()));
-  EXPECT_EQ(splitter_.SetPreRecordFlag(false, info), TQ_OK);
+  EXPECT_EQ(splitter_.SetPreRecordFlag(false), TQ_OK);
+  EXPECT_EQ(pieces.Entries()[0].bytes,
+            Hex("494D4F5A 00000000 0200 0200 1171 01 10 401F0000 00FA0000" + std::string(32, '0')));
 
   UnitCollector reader;
   CMPEG2Splitter again(reader, 0, kFormatProgramStream);
@@ -283,7 +288,7 @@ TEST_F(Mpeg2SplitterTest, RecordsSoundAndPrivateDataToo) {
 TEST_F(OwnCodecTest, RecordsJoinedPicturesOneByOne) {
   Recorder<Piece> pieces;
   owner_.Callbacks().pre_record.Set(&Keep, &pieces);
-  ASSERT_EQ(splitter_.SetPreRecordFlag(true, {}), TQ_OK);
+  ASSERT_EQ(splitter_.SetPreRecordFlag(true), TQ_OK);
   OwnPicture(kFrameI, 1000);
   OwnPicture(kFrameP, 1120);
   OwnPicture(kFrameB, 1040);
@@ -291,7 +296,7 @@ TEST_F(OwnCodecTest, RecordsJoinedPicturesOneByOne) {
   OwnPicture(kFrameI, 1160);
   Feed(&splitter_, stream_, kRandomChunks);
   ASSERT_TRUE(pieces.WaitFor(6));  // the header and five pictures
-  EXPECT_EQ(splitter_.SetPreRecordFlag(false, {}), TQ_OK);
+  EXPECT_EQ(splitter_.SetPreRecordFlag(false), TQ_OK);
 
   const std::vector<Piece> all = pieces.Entries();
   Numbers stamps, numbers;

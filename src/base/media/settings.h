@@ -40,6 +40,7 @@ struct PlayerSettings {
   std::optional<DecryptKey> key;
   uint32_t vehicle_level = 0;  // of that data every n-th packet reaches the application
   bool backwards = false;      // a stream comes last group first
+  bool pre_record = false;     // the last seconds of a live stream are kept
 
   // Decoders.
   std::array<uint32_t, kMaxChannels> decode_flags;

@@ -3,8 +3,8 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
-#include "base/media/media_info.h"
 #include "base/media/settings.h"
 #include "base/media/units.h"
 #include "base/os/result_code.h"
@@ -50,10 +50,9 @@ class ISplitter {
   virtual void SetNextFrameNumber(uint32_t /*number*/, uint32_t /*stamp_ms*/) {}
 
   virtual ResultCode StorePreRecordFrame() { return TQ_OK; }
-  virtual ResultCode SetPreRecordFlag(bool /*on*/, const _TQ_MEDIA_INFO_& /*info*/) { return TQ_OK; }
-  virtual ResultCode RegisterPreRecordCB(uint32_t /*start_stamp_ms*/) {
-    return TQ_ERR_ORDER;
-  }  // a callback was registered
+  virtual ResultCode SetPreRecordFlag(bool /*on*/) { return TQ_OK; }
+  // A callback was registered, and wants the stream from there on; empty: it was removed, and its recording ends.
+  virtual ResultCode RegisterPreRecordCB(std::optional<uint32_t> /*start_stamp_ms*/) { return TQ_ERR_ORDER; }
 
   virtual ResultCode GetExtraInfo(uint8_t* /*twelve_bytes*/) { return TQ_ERR_NOT_SUPPORTED; }
 };

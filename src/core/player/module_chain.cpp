@@ -26,7 +26,6 @@ void ModuleChain::ReleaseChannels() {
 
 void ModuleChain::CloseChannels() {
   ReleaseChannels();
-  splitter.Close();
   renderer.ReleaseChannels();
   link.callbacks.Clear();
   link.settings.Change([](PlayerSettings& all) { all = {}; });

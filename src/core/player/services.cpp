@@ -230,15 +230,14 @@ ResultCode CPlayer::RegisterPreRecordCB(PreRecordCB function, void* user) {
   chain_.renderer.GetLastFlaggedStamp(&start_ms);
   if (function && start_ms == kNoneYet) return TQ_ERR_ORDER;
   chain_.link.callbacks.pre_record.Set(function, user);
-  return function ? chain_.splitter.RegisterPreRecordCB(start_ms) : TQ_OK;
+  const ResultCode result = chain_.splitter.RegisterPreRecordCB(function ? std::optional(start_ms) : std::nullopt);
+  return function ? result : TQ_OK;
 }
 
 ResultCode CPlayer::SetPreRecordFlag(uint32_t on) {
-  if (status_.state != kOpened && status_.state != kClosed) return TQ_ERR_ORDER;
+  if (status_.state != kOpened && status_.source != SourceKind::kPendingStream) return TQ_ERR_ORDER;
   if (on > 1) return TQ_ERR_PARAM;
-  _TQ_MEDIA_INFO_ info;
-  ResultCode result = chain_.source.GetMediaInfo(&info);
-  if (result == TQ_OK) result = chain_.splitter.SetPreRecordFlag(on != 0, info);
+  const ResultCode result = chain_.splitter.SetPreRecordFlag(on != 0);
   if (result == TQ_OK && on == 0) chain_.link.callbacks.pre_record.Set(nullptr, nullptr);
   return result;
 }

@@ -88,7 +88,7 @@ ResultCode CMPEG2Splitter::TakePrivatePackets(const PsTsOutputRecord& frame) {
     if (size > left.size() || (size != left.size() && packet.sub_type != kPrivateSegments)) return TQ_OK;
     packet.bytes = left.first(size);
     left = left.subspan(size);
-    if (const ResultCode result = TakePrivate(packet); result != TQ_OK || HasReady()) return result;
+    if (const ResultCode result = TakePrivate(packet, frame.stamp); result != TQ_OK || HasReady()) return result;
   }
   return TQ_OK;
 }

@@ -22,6 +22,10 @@ class CMPEG2Splitter final : public CameraSplitter {
  private:
   ResultCode Parse(ByteSpan* bytes) override { return Demultiplex(bytes, false); }
   ResultCode Flush() override;
+  AudioTrackInfo Sound() const override {
+    const PsTsStreamRecord& sound = demuxer_->program.Audio();
+    return SoundOf(sound.codec, sound.track);
+  }
   ResultCode Demultiplex(ByteSpan* bytes, bool flush);
   ResultCode Take(PsTsOutputRecord* frame);
   ResultCode TakePrivatePackets(const PsTsOutputRecord& frame);

@@ -1,13 +1,13 @@
 #include "splitter/rtp/private_pieces.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "splitter/private_data.h"
 
 namespace tessel {
 namespace {
 
-constexpr uint8_t kPayloadType = 112;
 constexpr uint32_t kDescriptors = 1;  // nothing else; watermarks may have some in front of them
 constexpr size_t kLongestPiece = 2u << 20;
 
@@ -35,48 +35,52 @@ ByteSpan ReadDescriptors(ByteSpan elements, DescriptorGlobalInfo* program, Descr
 
 }  // namespace
 
-bool PrivatePieces::Takes(const RtpPacket& packet) {
-  return packet.payload_type == kPayloadType && packet.extension_kind != 0 && packet.payload.empty();
-}
+PrivatePiece PrivatePieces::Take(const RtpPacket& packet, bool is_next, DescriptorGlobalInfo* program,
+                                 DescriptorTrackInfo* video, DescriptorTrackInfo* audio) {
+  constexpr uint32_t kTicksPerSecond = 90000;
+  if (order_.IsOld(packet, kTicksPerSecond)) return {};
+  if (const int missing = order_.MoveTo(packet); missing != 0 && !is_next) {
+    gap_ = {missing, packet.stamp};
+    for (Gathered& gathered : gathered_) gathered.damaged = gathered.open || missing > 0;
+  }
+  order_.MoveBehind(packet);
 
-PrivatePiece PrivatePieces::Take(const RtpPacket& packet, DescriptorGlobalInfo* program, DescriptorTrackInfo* video,
-                                 DescriptorTrackInfo* audio) {
+  if (!packet.payload.empty()) return {};
   ByteSpan data = packet.extension;
   if (packet.extension_kind == kDescriptors || packet.extension_kind == kPrivateWatermark) {
     data = ReadDescriptors(data, program, video, audio);
     constexpr size_t kShortest = 12;  // less only fills the last word
     if (data.size() < kShortest) data = {};
   }
-  const PrivatePiece piece = IsData(packet.extension_kind) && !data.empty() ? Gather(packet, data) : PrivatePiece();
-  last_sequence_ = packet.sequence;
-  return piece;
+  return IsData(packet.extension_kind) && !data.empty() ? Gather(packet, data) : PrivatePiece();
 }
 
 PrivatePiece PrivatePieces::Gather(const RtpPacket& packet, ByteSpan data) {
   Gathered& gathered = gathered_[packet.extension_kind == kPrivateRecord13];
-  const bool lost = static_cast<uint16_t>(packet.sequence - last_sequence_) > 1;
-  if (gathered.open && lost) {
-    gathered.damaged = true;
-    gathered.open = packet.stamp == gathered.stamp;  // or the lost packet was its last one
-  }
-  if (!gathered.open || gathered.sub_type != packet.extension_kind) {
+  const bool same_kind = gathered.sub_type == packet.extension_kind;
+  const bool goes_on = gathered.open && same_kind && (!gathered.damaged || packet.stamp == gathered.stamp);
+  if (!goes_on) {
+    // Nothing marks the first packet of a piece. Behind a gap this may be a later one, unless only the end of the piece
+    // before it is missing.
+    const bool only_end_missing = gathered.open && gap_.missing <= 1;
+    gathered.damaged = gathered.damaged && packet.stamp == gap_.stamp && !only_end_missing;
     gathered.bytes.Clear();
     gathered.sub_type = packet.extension_kind;
-    gathered.damaged = false;
   } else if (gathered.sub_type != kPrivateWatermark) {
     constexpr size_t kRepeatedHeader = 8;
     if (data.size() < kRepeatedHeader) gathered.damaged = true;
     data = data.subspan(std::min(kRepeatedHeader, data.size()));
   }
-  gathered.open = !packet.marker;
   gathered.stamp = packet.stamp;
   if (gathered.bytes.size() + data.size() > kLongestPiece || !gathered.bytes.Append(data)) gathered.damaged = true;
-  if (gathered.open || gathered.damaged) return {};
+  gathered.open = !packet.marker;
+  if (gathered.open || std::exchange(gathered.damaged, false)) return {};
   return {gathered.sub_type, &gathered.bytes};
 }
 
 void PrivatePieces::Reset() {
-  for (Gathered& gathered : gathered_) gathered.open = false;
+  order_.Reset();
+  for (Gathered& gathered : gathered_) gathered.open = gathered.damaged = false;
 }
 
 }  // namespace tessel

@@ -7,7 +7,7 @@
 
 #include "format/ts_tables.h"
 #include "format/frame_buffer.h"
-#include "splitter/rtp/rtp_packet.h"
+#include "splitter/rtp/packet_order.h"
 
 namespace tessel {
 
@@ -18,10 +18,11 @@ struct PrivatePiece {
 
 class PrivatePieces {
  public:
-  static bool Takes(const RtpPacket& packet);
+  static constexpr uint8_t kPayloadType = 112;
 
-  // Descriptors go to the three records, data is gathered.
-  PrivatePiece Take(const RtpPacket& packet, DescriptorGlobalInfo* program, DescriptorTrackInfo* video,
+  // Descriptors go to the three records, data is gathered. `is_next`: the number follows that of the last packet, of
+  // whatever kind. Some senders count all of them together.
+  PrivatePiece Take(const RtpPacket& packet, bool is_next, DescriptorGlobalInfo* program, DescriptorTrackInfo* video,
                     DescriptorTrackInfo* audio);
   void Reset();
 
@@ -30,14 +31,18 @@ class PrivatePieces {
     FrameBuffer bytes;
     uint32_t sub_type = 0;
     uint32_t stamp = 0;
-    bool open = false;  // more packets of it are expected
-    bool damaged = false;
+    bool open = false;     // more packets of it are expected
+    bool damaged = false;  // some are missing; when it isn't open, maybe the first ones of the next piece
   };
 
   PrivatePiece Gather(const RtpPacket& packet, ByteSpan data);
 
   std::array<Gathered, 2> gathered_;  // one type of data comes in the middle of the others
-  uint16_t last_sequence_ = 0;
+  PacketOrder order_;
+  struct {
+    int missing = 0;     // packets
+    uint32_t stamp = 0;  // of the packet behind them
+  } gap_;                // the last one
 };
 
 }  // namespace tessel

@@ -1,6 +1,5 @@
 #include "splitter/rtp/rtp_track.h"
 
-#include <cstdlib>
 #include <utility>
 
 #include "format/stream_types.h"
@@ -13,7 +12,7 @@ constexpr uint32_t kMostHeaders = 64u << 10;  // in front of a picture
 }  // namespace
 
 void RtpTrackState::Reset() {
-  next_.reset();
+  order_.Reset();
   frame_.Clear();
   state_ = kGathering;
   lost_ = false;
@@ -30,22 +29,10 @@ uint32_t RtpTrackState::TicksPerSecond() const {
   return info.sample_rate >= kLowestRate ? info.sample_rate : kUsualRate;
 }
 
-// A packet that came twice, or behind those that follow it, would give a wrong picture.
-bool RtpTrackState::IsOld(const RtpPacket& packet) const {
-  constexpr uint32_t kOldestPackets = 100, kOldestMs = 500;  // further back the sender began anew (RFC 3550, A.1)
-  const uint16_t behind = next_.value_or(packet.sequence) - packet.sequence;
-  if (behind == 0 || behind > kOldestPackets) return false;
-  // The last number with another stamp is no copy either: that sender doesn't count.
-  const int64_t oldest = behind == 1 ? 0 : int64_t{kOldestMs} * (TicksPerSecond() / 1000);
-  // To either side: pictures that are shown later than the next ones are stamped ahead.
-  return std::abs(int64_t{static_cast<int32_t>(packet.stamp - last_stamp_)}) <= oldest;
-}
-
 bool RtpTrackState::Take(const RtpPacket& packet) {
   Release();
-  if (IsOld(packet)) return true;
-  if (next_ && packet.sequence != *next_) NoteLoss();
-  next_ = packet.sequence;
+  if (order_.IsOld(packet, TicksPerSecond())) return true;
+  if (order_.MoveTo(packet) != 0) NoteLoss();
   if (packet.stamp != frame_.stamp && EndsAtNewStamp()) {
     EndFrame();
     return false;
@@ -58,8 +45,7 @@ bool RtpTrackState::Take(const RtpPacket& packet) {
     // Cameras may send parameter sets as a frame of their own: they belong to the picture that follows.
     if (frame_.has_picture || frame_.damaged || frame_.bytes.size() > kMostHeaders) EndFrame();
   }
-  ++*next_;
-  last_stamp_ = packet.stamp;
+  order_.MoveBehind(packet);
   return true;
 }
 

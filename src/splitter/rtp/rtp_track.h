@@ -2,9 +2,9 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
 
 #include "format/rtp_tracks.h"
+#include "splitter/rtp/packet_order.h"
 #include "splitter/rtp/rtp_frame.h"
 #include "splitter/rtp/rtp_packet.h"
 
@@ -35,15 +35,13 @@ class RtpTrackState {
  private:
   enum State { kGathering, kComplete, kTaken };
 
-  bool IsOld(const RtpPacket& packet) const;
   bool EndsAtNewStamp() const;
   void EndFrame();
   void Release();
   void NoteLoss();
 
   RtpTrackSpec spec_;
-  std::optional<uint16_t> next_;  // sequence number
-  uint32_t last_stamp_ = 0;       // of the packet before that one
+  PacketOrder order_;
   RtpFrame frame_;
   State state_ = kGathering;
   bool marks_frames_ = false;  // the sender marks the last packet of a frame

@@ -1,5 +1,7 @@
 #include "splitter/rtp/rtp_unpacker.h"
 
+#include <utility>
+
 namespace tessel {
 namespace {
 
@@ -7,9 +9,11 @@ namespace {
 bool TakePacket(ByteSpan bytes, RtpUnpackIo* io, RtpUnpackContext* context) {
   RtpPacket packet;
   if (!ParseRtpPacket(bytes, &packet)) return true;  // the media header, for one
-  if (PrivatePieces::Takes(packet)) {
+  const bool is_next =
+      packet.sequence == static_cast<uint16_t>(std::exchange(context->last_sequence, packet.sequence) + 1);
+  if (packet.payload_type == PrivatePieces::kPayloadType) {
     const PrivatePiece piece =
-        context->pieces.Take(packet, &context->program, &context->video.info, &context->audio.info);
+        context->pieces.Take(packet, is_next, &context->program, &context->video.info, &context->audio.info);
     if (piece.bytes)
       io->record = {
           .codec = kCodecPrivate, .private_type = piece.sub_type, .stamp = packet.stamp, .bytes = piece.bytes};

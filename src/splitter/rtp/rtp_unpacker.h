@@ -21,6 +21,7 @@ struct RtpUnpackContext {
   RtpTrackState audio;
   PrivatePieces pieces;
   DescriptorGlobalInfo program;
+  uint16_t last_sequence = 0;  // of any packet
 };
 
 struct RtpUnitRecord {

@@ -210,6 +210,40 @@ TEST_F(Mpeg2SplitterTest, StampsPrivateData) {
   EXPECT_EQ(Stamps(kPinPrivate), (Numbers{10, 10, 0, 40, 0}));
 }
 
+// Behind the middle of a group comes the data of pictures that nobody sees. They themselves wait for the map.
+TEST_F(Mpeg2SplitterTest, GivesTheFirstPictureItsOwnPrivateData) {
+  const auto two_packets = [&](uint8_t content, uint32_t stamp_ms) {
+    for (int i = 0; i < 2; ++i) Add(PsMuxKind::kPrivate, {0, 8, 0, 1, content, 0, 0, 0}, stamp_ms);
+  };
+  for (uint8_t i = 0; i < 20; ++i) {
+    two_packets(i, 1000 + 40 * i);
+    Video(kFrameP, 1000 + 40 * i);
+  }
+  two_packets(99, 1800);
+  Video(kFrameI, 1800);
+  two_packets(100, 1840);
+  Video(kFrameP, 1840);
+  for (const bool pulled : {false, true}) {
+    for (const uint32_t jump_ms : {0, 5000}) {
+      SCOPED_TRACE(testing::Message() << pulled << " " << jump_ms);
+      owner_.units.clear();
+      splitter_.Close();
+      if (jump_ms != 0) splitter_.SetNextFrameNumber(125, jump_ms);
+      if (pulled) {
+        Pull(&splitter_, stream_);
+      } else {
+        Feed(&splitter_, stream_, kRandomChunks);
+      }
+      const std::vector<DeliveredUnit> units = owner_.Of(kPinPrivate);
+      ASSERT_EQ(units.size(), pulled ? 2u : 4u);  // what is pulled behind the picture goes to the caller
+      for (size_t i = 0; i < 2; ++i) {
+        EXPECT_EQ(units[i].bytes[0], 99);
+        EXPECT_EQ(units[i].private_data.stamp_ms, jump_ms);
+      }
+    }
+  }
+}
+
 // Written out by hand, so that reader and packer cannot agree on a mistake.
 TEST_F(Mpeg2SplitterTest, DescribesFramesAsTheRecorderDoes) {
   ByteWriter stream;

@@ -110,6 +110,57 @@ TEST_F(RtpCameraTest, GathersPrivateData) {
   EXPECT_EQ(units[2].private_data.value, 0x12345678u);
 }
 
+// Of a piece in three packets; other data comes before and after it.
+TEST_F(RtpCameraTest, HandsOnWholePiecesOnly) {
+  const struct {
+    const char* name;
+    std::vector<size_t> arriving;
+    std::vector<uint32_t> stamps;
+  } cases[] = {
+      {"all", {0, 1, 2}, {0, 40, 80}},
+      {"all twice", {0, 0, 1, 1, 2, 2}, {0, 40, 80}},
+      {"one late copy", {0, 1, 0, 2}, {0, 40, 80}},
+      {"not the first", {1, 2}, {0, 80}},
+      {"only the last", {2}, {0, 80}},
+      {"not the second", {0, 2}, {0, 80}},
+      {"not the last", {0, 1}, {0, 80}},
+      {"none", {}, {0}},  // the next one may be a rest, for all that its packet tells
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    UnitCollector owner;
+    CRTPSplitter splitter(owner, 0);
+    RtpTrack private_data(kCodecPrivate, 112);
+    packets_.clear();
+    Key(1000);
+    const auto packet = [&](uint32_t stamp_ms, bool last) {
+      return private_data.PrivatePacket(3, Bytes(24, 7), stamp_ms * 90, last);
+    };
+    packets_.push_back(packet(1000, true));
+    const Bytes piece[] = {packet(1040, false), packet(1040, false), packet(1040, true)};
+    for (const size_t i : c.arriving) packets_.push_back(piece[i]);
+    packets_.push_back(packet(1080, true));
+    const Bytes stream = Blocks(kCodecH264, kCodecNone, packets_);
+    Feed(&splitter, stream, stream.size());
+    std::vector<uint32_t> stamps;
+    for (const DeliveredUnit& unit : owner.Of(kPinPrivate)) {
+      stamps.push_back(unit.private_data.stamp_ms);
+      EXPECT_EQ(unit.bytes.size(), stamps.back() == 40 ? 48u : 16u);
+    }
+    EXPECT_EQ(stamps, c.stamps);
+  }
+}
+
+TEST_F(RtpCameraTest, TakesPrivateDataThatIsCountedWithThePictures) {
+  for (uint32_t i = 0; i < 5; ++i) {
+    Private(3, Bytes(24, 7), i * 40);
+    Key(i * 40);
+  }
+  for (size_t i = 0; i < packets_.size(); ++i) StoreBe16(&packets_[i][2], static_cast<uint32_t>(i));
+  Play();
+  EXPECT_EQ(owner_.Of(kPinPrivate).size(), 5u);
+}
+
 // Also in a stream without descriptors.
 TEST_F(RtpCameraTest, ChecksWatermarks) {
   int checked = 0;

@@ -1,0 +1,44 @@
+// Follows the sequence numbers of the packets of one payload type (RFC 3550, A.1).
+#pragma once
+
+#include <cstdint>
+#include <cstdlib>
+#include <optional>
+
+#include "splitter/rtp/rtp_packet.h"
+
+namespace tessel {
+
+class PacketOrder {
+ public:
+  void Reset() { next_.reset(); }  // other packets follow than those expected
+
+  // A packet that came twice, or behind those that follow it, would give a wrong frame.
+  bool IsOld(const RtpPacket& packet, uint32_t ticks_per_second) const {
+    constexpr uint32_t kOldestPackets = 100, kOldestMs = 500;  // further back the sender began anew
+    const uint16_t behind = next_.value_or(packet.sequence) - packet.sequence;
+    if (behind == 0 || behind > kOldestPackets) return false;
+    // The last number with another stamp is no copy either: that sender doesn't count.
+    const int64_t oldest = behind == 1 ? 0 : int64_t{kOldestMs} * (ticks_per_second / 1000);
+    // To either side: pictures that are shown later than the next ones are stamped ahead.
+    return std::abs(int64_t{static_cast<int32_t>(packet.stamp - last_stamp_)}) <= oldest;
+  }
+
+  // Goes to this packet. Gives the number of those that are missing in front of it; below 0 the sender began anew, or
+  // doesn't count.
+  int MoveTo(const RtpPacket& packet) {
+    const int missing = static_cast<int16_t>(packet.sequence - next_.value_or(packet.sequence));
+    next_ = packet.sequence;
+    return missing;
+  }
+  void MoveBehind(const RtpPacket& packet) {
+    next_ = static_cast<uint16_t>(packet.sequence + 1);
+    last_stamp_ = packet.stamp;
+  }
+
+ private:
+  std::optional<uint16_t> next_;
+  uint32_t last_stamp_ = 0;  // of the packet before that one
+};
+
+}  // namespace tessel
