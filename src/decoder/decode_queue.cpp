@@ -82,7 +82,8 @@ bool DecodeQueue::StartJob() {
   if (waiting_.empty() || IsCodecFull() || IsHeldBack()) return false;
   VideoUnit& unit = waiting_.front();
   const bool far_before = wanted_ != 0 && waiting_.size() > HeldBack() && !unit.IsKey();
-  const bool left_out = far_before && unit.unreferenced;
+  // Not where the display order counts the pictures that were decoded.
+  const bool left_out = far_before && unit.unreferenced && !library_.traits.orders_by_type;
   const bool anew = unit.IsKey() && !Suits(unit);
   if (anew) {
     if (!jobs_.empty()) return false;

@@ -237,7 +237,7 @@ ArrivalStamps StampsOf(SystemFormat format, CodecId codec = kCodecH264) {
 
 constexpr uint8_t kSlice[] = {0, 0, 0, 1, 0x41, 0x9A, 1, 2, 3};
 
-TEST(ArrivalStamps, GoOnWhereThoseOfTheContainerWrap) {
+TEST(ArrivalStamps, AreThoseThatThePicturesCarryAlsoWhereTheyWrap) {
   ArrivalStamps pes = StampsOf(kFormatProgramStream), rtp = StampsOf(kFormatRtp);
   RtpTrack track(kCodecH264, 96);
   const auto find = [&](int64_t from_the_wrap_90k) {
@@ -246,9 +246,9 @@ TEST(ArrivalStamps, GoOnWhereThoseOfTheContainerWrap) {
     return std::pair(pes.Find(stream.bytes()).value(),
                      rtp.Find(track.Packets(kSlice, static_cast<uint32_t>(from_the_wrap_90k)).back()).value());
   };
-  const auto before = find(-3600), behind = find(3600);
-  EXPECT_EQ(behind.first - before.first, 80u);
-  EXPECT_EQ(behind.second - before.second, 80u);
+  EXPECT_EQ(find(-3600), std::pair(95443677u, 47721818u));
+  EXPECT_EQ(find(3600), std::pair(40u, 40u));
+  EXPECT_FALSE(pes.HaveLeapt() || rtp.HaveLeapt());
 }
 
 TEST(ArrivalStamps, AreThoseOfPicturesOnly) {
