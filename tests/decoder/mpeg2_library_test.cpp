@@ -71,7 +71,7 @@ TEST_F(Mpeg2FrontEnd, ADamagedBPictureCostsOnlyItself) {
   CodedVideo::Unit& damaged = video.units[2];
   damaged.bytes.resize(damaged.bytes.size() / 2);
   video.shown.erase(video.shown.begin() + damaged.place);
-  decoder_.SetDecodeType(kDecodeVideo | kDecodeWaitForKey);
+  owner_.SetDecodeFlags(kDecodeVideo | kDecodeWaitForKey);
   Pump(video);
   EXPECT_TRUE(Shown() == video.shown);
 }
