@@ -57,11 +57,11 @@ TEST_F(Mpeg2SplitterTest, CountsSoundSoThatItFitsThePictures) {
 }
 
 TEST_F(Mpeg2SplitterTest, SoundThatIsTurnedOnCountsFromTheFirstThatWasSkipped) {
-  splitter_.SetSkipType(kSkipAudio, true);
+  owner_.settings.Set(&PlayerSettings::skip, 1u << kSkipAudio);
   Video(kFrameI, 20000);
   Audio(19980);
   Play();
-  splitter_.SetSkipType(kSkipAudio, false);
+  owner_.settings.Set(&PlayerSettings::skip, 0);
   Audio(20060);
   Play();
   EXPECT_EQ(Stamps(kPinAudio), (Numbers{80}));
