@@ -33,6 +33,8 @@ ResultCode CPlayer::Start() {
 ResultCode CPlayer::Pause() {
   if (!status_.IsDisplayActive()) return TQ_ERR_ORDER;
   SetState(kPaused);
+  // A picture that is being shown still comes, and whoever asks next wants to hear of it.
+  if (!InCallback::Of(this)) const Control settled(*this, Control::kDisplay);
   return TQ_OK;
 }
 

@@ -40,6 +40,21 @@ TEST_P(Playback, ShowsEveryPictureOfAFileAndEndsOnce) {
 }
 INSTANTIATE_TEST_SUITE_P(Files, Playback, FileContainers(), ContainerName);
 
+TEST(Pause, WaitsForThePictureThatIsBeingShown) {
+  TestPlayer player(SmallClip(Container::kMp4, 60));
+  player.OpenFile();
+  std::atomic<int> begun = 0;
+  player.on_picture = [&](const TestPlayer::Shown&) {
+    ++begun;
+    std::this_thread::sleep_for(20ms);
+  };
+  ASSERT_EQ(TQ_Play(player), TQ_OK);
+  ASSERT_TRUE(Eventually([&] { return begun >= 2; }));
+  ASSERT_EQ(TQ_Pause(player, 1), TQ_OK);
+  EXPECT_EQ(player.shown.size(), static_cast<size_t>(begun));
+  EXPECT_EQ(player.Frame(), begun - 1);
+}
+
 TEST(Stream, GivesTheSamePicturesInChunksOfAnySize) {
   TestVideo hevc = SmallVideo(12);
   hevc.codec = "libx265";
@@ -119,6 +134,13 @@ TEST(Stream, WithoutAHeaderStartsByItselfAndLosesNothing) {
   EXPECT_EQ(TQ_GetVideoTrackCnt(player), 0u);  // not what the noise had in its place
 }
 
+bool IsBlack(PlayerHandle player) {
+  std::vector<uint8_t> bmp(128 * 96 * 4 + 54);
+  uint32_t size = static_cast<uint32_t>(bmp.size());
+  return TQ_GetPictureData(player, {kPictureBmp, 0, bmp.data(), &size}) == TQ_OK &&
+         std::count(bmp.begin(), bmp.end(), 0) >= 128 * 96 * 3;
+}
+
 TEST(Stream, ThatHasDriedUpTurnsBlackAfterFiveSeconds) {
   const Clip& clip = SmallClip(Container::kProgramStream, 12);
   TestPlayer player(clip);
@@ -126,12 +148,7 @@ TEST(Stream, ThatHasDriedUpTurnsBlackAfterFiveSeconds) {
   ASSERT_EQ(TQ_Play(player), TQ_OK);
   player.Feed(BytesOf(clip));
   ASSERT_TRUE(player.shown.WaitFor(1));
-  std::vector<uint8_t> bmp(128 * 96 * 4 + 54);
-  EXPECT_TRUE(Eventually([&] {
-    uint32_t size = static_cast<uint32_t>(bmp.size());
-    return TQ_GetPictureData(player, {kPictureBmp, 0, bmp.data(), &size}) == TQ_OK &&
-           std::count(bmp.begin(), bmp.end(), 0) >= 128 * 96 * 3;
-  }));
+  EXPECT_TRUE(Eventually([&] { return IsBlack(player); }));
   EXPECT_GE(Clock::now() - player.shown.Entries().back().time, 5s);
 }
 
