@@ -161,6 +161,7 @@ void CPlayer::LeaveReverse() {
 
 // Plays on forwards from the picture that is shown.
 ResultCode CPlayer::ReverseToForward() {
+  if (status_.IsLive()) return TQ_ERR_NOT_SUPPORTED;
   const Control control(*this, Control::kBothTurns);
   if (!control) return TQ_ERR_ORDER;
   LeaveReverse();

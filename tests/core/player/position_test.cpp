@@ -388,6 +388,7 @@ TEST(StreamPosition, ASeekDropsWhatWasFedAndAStepDoesNotWaitForInput) {
   TestPlayer live(clip);
   live.OpenStream(TestPlayer::kLive);
   ASSERT_EQ(TQ_Play(live), TQ_OK);
+  EXPECT_EQ(TQ_BackPlay(live), TQ_ERR_NOT_SUPPORTED);
   EXPECT_EQ(live.Seek(kPosTime, 0), TQ_ERR_NOT_SUPPORTED);
 }
 
