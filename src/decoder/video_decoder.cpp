@@ -1,6 +1,7 @@
 #include "decoder/video_decoder.h"
 
 #include <bit>
+#include <cstdlib>
 #include <new>
 #include <thread>
 #include <utility>
@@ -93,6 +94,7 @@ CZOVDecoder::CZOVDecoder(IStageOwner& owner, uint32_t channel, CodecId codec, st
 ResultCode CZOVDecoder::Decode(const uint8_t* data, uint32_t length, const UnitInfo& info) try {
   if (!queue_) return TQ_ERR_NOT_SUPPORTED;
   ResultCode accepted = TQ_OK;
+  if (spare_) UseSpare(data != nullptr);
   if (data) {
     const auto* frame = InfoAs<ParsedFrameInfo>(info);
     accepted = frame ? Accept({data, length}, *frame, Caller::kPump) : TQ_ERR_PARAM;
@@ -141,7 +143,21 @@ ResultCode CZOVDecoder::Accept(ByteSpan unit, const ParsedFrameInfo& info, Calle
   taken.temporal_reference = summary.temporal_reference;
   taken.bytes = std::move(summary.prefix);
   taken.bytes.insert(taken.bytes.end(), payload.begin(), payload.end());
-  return JoinFields(&taken, caller) ? Enqueue(std::move(taken), caller) : TQ_OK;
+  if (!JoinFields(&taken, caller)) return TQ_OK;
+  NotePace(taken.info, caller);
+  const bool first_left_out = keys_only_ && !taken.IsKey() && behind_key_ && !queue_->NeedsKey();
+  if (!first_left_out || caller == Caller::kSeek) return Enqueue(std::move(taken), caller);
+  spare_ = std::move(taken);
+  return TQ_OK;
+}
+
+void CZOVDecoder::NotePace(const ParsedFrameInfo& info, Caller caller) {
+  const bool thins = Thins(info, caller);
+  thinned_ = thins ? std::optional(info) : std::nullopt;
+  keys_only_ = thins && !layered_;
+  left_out_ += keys_only_ && info.frame_type != kFrameI;
+  const uint32_t step_ms = std::abs(static_cast<int32_t>(info.stamp_ms - std::exchange(last_stamp_ms_, info.stamp_ms)));
+  if (step_ms <= kLongestUnitMs) units_ms_ += step_ms;
 }
 
 // Some of our older devices give an I frame the number of the three pictures before it, and a stamp before theirs.
@@ -170,6 +186,15 @@ bool CZOVDecoder::JoinFields(VideoUnit* unit, Caller caller) {
   return !field;
 }
 
+// Slower play goes on with it.
+void CZOVDecoder::UseSpare(bool another_comes) {
+  const bool thins = Thins(spare_->info, Caller::kPump);
+  if (thins && !another_comes) return;
+  keys_only_ = thins;
+  if (!thins) thinned_.reset();
+  Enqueue(*std::exchange(spare_, std::nullopt), Caller::kPump);
+}
+
 ResultCode CZOVDecoder::Enqueue(VideoUnit unit, Caller caller) {
   const ParsedFrameInfo& info = unit.info;
   brings_b_pictures_ |= library_->traits.orders_by_type && (unit.b_picture || info.reordered);
@@ -184,6 +209,8 @@ ResultCode CZOVDecoder::Enqueue(VideoUnit unit, Caller caller) {
   if (brings_b_pictures_) stream_.reorder = {1, 1};
   last_frame_number_ = info.frame_number;
   unit.stream = stream_;
+  unit.info.units_ms = std::exchange(units_ms_, 0);
+  behind_key_ = unit.IsKey();
   queue_->Push(std::move(unit));
   return TQ_OK;
 }
@@ -201,13 +228,16 @@ bool CZOVDecoder::Admit(const ParsedFrameInfo& info, Caller caller) {
   return admitted;
 }
 
+// Whether pictures are left out now: all but key frames, or in a layered stream those of the upper layer.
+bool CZOVDecoder::Thins(const ParsedFrameInfo& info, Caller caller) const {
+  if (Flags() & kDecodeKeyFramesOnly) return true;
+  return caller == Caller::kPump && IsTooFast(info, owner_.Settings().Get(&PlayerSettings::play_speed));
+}
+
 bool CZOVDecoder::IsSkipped(const ParsedFrameInfo& info, Caller caller) const {
-  const uint32_t flags = Flags();
-  if (!(flags & (kDecodeVideo | kDecodeKeyFramesOnly))) return true;
-  if (info.frame_type == kFrameI) return false;
-  const bool key_frames_only = flags & kDecodeKeyFramesOnly;
-  if (caller == Caller::kSeek) return key_frames_only;
-  return (key_frames_only || IsTooFast(info, owner_.Settings().Get(&PlayerSettings::play_speed))) && (!layered_ || info.picture_kind == kLayerSkippable);
+  if (!(Flags() & (kDecodeVideo | kDecodeKeyFramesOnly))) return true;
+  const bool lower_layer = layered_ && info.picture_kind != kLayerSkippable && caller == Caller::kPump;
+  return info.frame_type != kFrameI && !lower_layer && Thins(info, caller);
 }
 
 // Reverse play brings the last group of pictures first. Forwards an I picture may be shown before the last one too,
@@ -279,6 +309,7 @@ ResultCode CZOVDecoder::DecodeDirect(const uint8_t* data, uint32_t length, const
                                      DecodedUnit* out) try {
   if (!data || !out) return TQ_ERR_PARAM;
   if (!queue_) return TQ_ERR_NOT_SUPPORTED;
+  spare_.reset();  // the source has moved and brings it again
   const ResultCode accepted = Accept({data, length}, info, Caller::kSeek);
   // Also a unit that is not decoded lets the pictures go that have waited for it.
   const ResultCode result = GetOutput(out, false);
@@ -321,6 +352,8 @@ bool CZOVDecoder::DecodeWaiting() {
 ResultCode CZOVDecoder::Reset() {
   if (!queue_) return TQ_OK;
   queue_->Reset();
+  keys_only_ = false;
+  spare_.reset();
   previous_ = {};
   first_field_.reset();
   cache_.Clear();
@@ -333,6 +366,7 @@ ResultCode CZOVDecoder::Release() {
   if (queue_) queue_->Release();
   Reset();
   cache_ = {};
+  thinned_.reset();
   layered_ = brings_b_pictures_ = hardware_failed_ = false;
   return TQ_OK;
 }

@@ -31,6 +31,9 @@ class CZOVDecoder final : public IDecoder {
   ResultCode GetOutput(DecodedUnit* out, bool at_end) override;
   ResultCode Reset() override;
   ResultCode Release() override;
+  bool HasGap() override { return thinned_ && !Thins(*thinned_, Caller::kPump); }
+  bool HasSpare() override { return spare_.has_value(); }
+  uint32_t GetLeftOut() override { return left_out_; }
 
   ResultCode SetPlayMode(uint32_t mode, uint32_t limit_base, uint32_t limit_offset) override;
   ResultCode GetVideoPostProcess(uint32_t which, uint32_t* value) override;
@@ -42,8 +45,11 @@ class CZOVDecoder final : public IDecoder {
   ResultCode Accept(ByteSpan unit, const ParsedFrameInfo& info, Caller caller);
   uint32_t StampOf(const ParsedFrameInfo& info) const;
   bool JoinFields(VideoUnit* unit, Caller caller);
+  void NotePace(const ParsedFrameInfo& info, Caller caller);
+  void UseSpare(bool another_comes);
   ResultCode Enqueue(VideoUnit unit, Caller caller);
   bool Admit(const ParsedFrameInfo& info, Caller caller);
+  bool Thins(const ParsedFrameInfo& info, Caller caller) const;
   bool IsSkipped(const ParsedFrameInfo& info, Caller caller) const;
   bool StartsEarlierGroup(const ParsedFrameInfo& key) const;
   uint32_t Flags() const { return owner_.Settings().Get(&PlayerSettings::decode_flags)[channel_]; }
@@ -52,8 +58,8 @@ class CZOVDecoder final : public IDecoder {
   bool OutputPictures(bool at_end, ResultCode* result);
   bool DecodeNext();
   bool DecodeWaiting();
-  // After a loss nothing more comes before the next key frame, so no picture has to wait for an earlier one.
-  bool IsCutOff() const { return queue_->IsEmpty() && queue_->NeedsKey(); }
+  // When nothing more comes before the next key frame, no picture has to wait for an earlier one.
+  bool IsCutOff() const { return queue_->IsEmpty() && (queue_->NeedsKey() || keys_only_); }
   void NoteState() { empty_ = queue_->IsEmpty() && cache_.IsEmpty(), busy_ = queue_->IsBusy(); }
 
   IStageOwner& owner_;
@@ -62,6 +68,7 @@ class CZOVDecoder final : public IDecoder {
   std::atomic<bool> asks_deflash_{false};  // the last unit does
   std::atomic<bool> empty_{true};
   std::atomic<bool> busy_{false};
+  std::atomic<uint32_t> left_out_{0};
 
   // The rest belongs to whoever decodes: the pump's step, or a seek.
   std::unique_ptr<VideoLibrary> library_;
@@ -70,6 +77,12 @@ class CZOVDecoder final : public IDecoder {
   std::optional<VideoUnit> first_field_;  // waits for the second one
   uint32_t last_key_ms_ = 0;
   uint32_t last_frame_number_ = 0;
+  uint32_t last_stamp_ms_ = 0;              // of any unit
+  uint32_t units_ms_ = 0;                   // the units since the last one that was decoded
+  std::optional<ParsedFrameInfo> thinned_;  // of the last unit, when it came while pictures were left out
+  bool keys_only_ = false;                  // it did, and all but key frames are
+  bool behind_key_ = false;                 // a key frame is the last one that was decoded
+  std::optional<VideoUnit> spare_;    // the first one that is left out behind a key frame, until the next one comes
   bool layered_ = false;              // once a unit has said so
   bool brings_b_pictures_ = false;    // likewise, whatever the headers say
   bool layer_lost_ = false;           // skippable pictures have lost their references

@@ -47,6 +47,9 @@ class CDecoder final : public StageModule<CDecoder, IDecoder, CDecoderInput> {
     return Call(kPinVideo, TQ_ERR_PARAM, &IDecoder::SetPlayMode, mode, stamp_ms, span_ms);
   }
   ResultCode HasPendingFrames();
+  bool HasGap() { return Call(kPinVideo, false, &IDecoder::HasGap); }
+  uint32_t GetLeftOut() { return Call(kPinVideo, 0u, &IDecoder::GetLeftOut); }
+  bool HasSpare() { return Call(kPinVideo, false, &IDecoder::HasSpare); }
   bool IsBusy() { return changes_codec_ || Call(kPinVideo, false, &IDecoder::IsBusy); }
   ResultCode IsQueueEmpty(bool* empty) { return Call(kPinVideo, TQ_ERR_ORDER, &IDecoder::IsQueueEmpty, empty); }
 

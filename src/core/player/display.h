@@ -69,6 +69,7 @@ class Display {
   SoundPacer sound_;
   Ms last_picture_{0};  // when there last was one to show, or no need for one
   Ms last_repaint_{0};
+  uint32_t left_out_ = 0;  // pictures, when there was last none to show
   uint32_t ticks_ = 0;
   bool own_format_ = false;
   bool first_at_once_ = false;

@@ -71,9 +71,19 @@ Ms Pump::Step() {
   if (sound_held_) sound_held_ = chain_.decoder.Flush(kPinAudio) == TQ_ERR_AUDIO_OUT_FULL;
   if (sound_held_ && (pictures_held || !ReadsOnForPictures())) return kPoll;
   if (pictures_held && !ReadsOnForSound()) return kUntilRung;
+  if (IsFarEnough()) return kUntilRung;
   if (phase_ == Phase::kEndingSegment) return EndSegment();
   if (phase_ == Phase::kDraining && status_.IsFile()) return Drain();
   return ReadStep();  // a stream may go on behind its end
+}
+
+// What the decoder has left out is gone. So while a key frame waits for its time the units behind it stay unread, and
+// slower play can go on from there.
+bool Pump::IsFarEnough() {
+  if (status_.IsLive() || status_.IsBackwards() || status_.audible || !chain_.decoder.HasSpare()) return false;
+  bool decoded = true;
+  chain_.decoder.IsQueueEmpty(&decoded);
+  return !decoded || Queued(kBufferVideoRemain) != 0;
 }
 
 bool Pump::ReadsOnForPictures() {

@@ -34,6 +34,7 @@ class Pump {
   Ms PumpLoop();
   bool MayRun() const;
   Ms Step();
+  bool IsFarEnough();
   bool ReadsOnForPictures();  // although the sound is held
   bool ReadsOnForSound();     // although the pictures are
   uint32_t Queued(_TQ_BUFFER_ kind);

@@ -152,6 +152,22 @@ TEST(Stream, ThatHasDriedUpTurnsBlackAfterFiveSeconds) {
   EXPECT_GE(Clock::now() - player.shown.Entries().back().time, 5s);
 }
 
+TEST(Stream, OfWhichOnlyKeyFramesAreShownIsNotBlackBetweenThem) {
+  TestVideo video = SmallVideo(60);
+  video.key_distance = 60;
+  const Clip& clip = ClipOf(Container::kProgramStream, {video});
+  TestPlayer player(clip);
+  player.OpenStream(TestPlayer::kLive);
+  ASSERT_EQ(TQ_SetDecodeType(player, kDecodingKeyFrames, kPinVideo), TQ_OK);
+  ASSERT_EQ(TQ_Play(player), TQ_OK);
+  for (const Clip::Piece& piece : clip.live) {
+    player.Feed(piece.bytes);
+    std::this_thread::sleep_for(90ms);
+  }
+  EXPECT_EQ(player.Places(), Numbers{0});
+  EXPECT_FALSE(IsBlack(player));
+}
+
 TEST(Speed, NeverShowsPicturesBeforeTheirTime) {
   struct Case {
     int speed;
@@ -187,6 +203,78 @@ TEST(Speed, AboveOneIsFaster) {
   ASSERT_EQ(player.Seek(kPosFrame, 35), TQ_OK);
   EXPECT_TRUE(Eventually([&] { return player.ends == 1 || Span(player.shown.Entries()) > 25s; }));
   EXPECT_EQ(player.ends, 1);
+}
+
+// Large pictures of which fast play decodes the key frames only, 25 frames apart.
+const Clip& LargeClip() {
+  static const Clip clip = MakeClipToPlay(
+      Container::kTransportStream,
+      {{.width = 1920, .height = 1080, .frames = 150, .rate = 12, .more = "-preset ultrafast -bf 2 -sc_threshold 0"}});
+  return clip;
+}
+
+ResultCode StepTwice(PlayerHandle player) {
+  const ResultCode result = TQ_FrameForward(player);
+  return result == TQ_OK ? TQ_FrameForward(player) : result;
+}
+
+TEST(Speed, PlayAndStepsGoOnFromTheLastPictureOfFastPlay) {
+  struct Case {
+    const char* name;
+    TestPlayer::Index index;
+    bool backwards;
+    ResultCode (*leave)(PlayerHandle);
+    Numbers then;  // from that picture on
+  };
+  const auto normal = [](PlayerHandle player) { return TQ_SetPlaySpeed(player, 1); };
+  const auto slower = [](PlayerHandle player) { return TQ_SetPlaySpeed(player, 4); };
+  const Case cases[] = {
+      {"normal", TestPlayer::kIndexed, false, normal, {0, 1, 2}},
+      {"slower", TestPlayer::kIndexed, false, slower, {0, 1, 2}},
+      {"steps", TestPlayer::kIndexed, false, StepTwice, {1, 2}},
+      {"normal backwards", TestPlayer::kIndexed, true, normal, {-1, -2, -3}},
+      {"steps backwards", TestPlayer::kIndexed, true, StepTwice, {-1, -2}},
+      {"without an index at the latest from the next key frame", TestPlayer::kNoIndex, false, normal, {25, 26, 27}},
+  };
+  for (const Case& row : cases) {
+    SCOPED_TRACE(row.name);
+    TestPlayer player(LargeClip());
+    player.OpenFile(row.index);
+    player.PauseAt(row.backwards ? 149 : 0);
+    std::atomic<int> last = -1;
+    player.on_picture = [&](const TestPlayer::Shown& picture) {
+      const int number = static_cast<int>(picture.frame_number);
+      if (last < 0 && number % 25 == 0 && number >= 50 && number <= 100 && TQ_Pause(player, 1) == TQ_OK) last = number;
+    };
+    ASSERT_EQ(row.backwards ? TQ_BackPlay(player) : TQ_Play(player), TQ_OK);
+    ASSERT_EQ(TQ_SetPlaySpeed(player, 8), TQ_OK);
+    ASSERT_TRUE(Eventually([&] {
+      const std::vector<TestPlayer::Shown> shown = player.shown.Entries();
+      return !shown.empty() && static_cast<int>(shown.back().frame_number) == last;
+    }));
+    player.shown.Clear();
+    ASSERT_EQ(row.leave(player), TQ_OK);
+    ASSERT_TRUE(player.shown.WaitFor(row.then.size()));
+    Numbers then;
+    for (const TestPlayer::Shown& picture : player.shown.Entries()) then.push_back(picture.frame_number - last);
+    then.resize(row.then.size());
+    const bool all_unread = row.index == TestPlayer::kNoIndex && then[0] == 1;  // the pump was not that far
+    EXPECT_EQ(then, all_unread ? Range(1, 3) : row.then);
+  }
+}
+
+TEST(Speed, KeyFramesFarApartAreNoJumps) {
+  TestVideo slides = SmallVideo(41);
+  slides.rate = 1;
+  slides.key_distance = 20;
+  TestPlayer player(ClipOf(Container::kMp4, {slides}));
+  player.OpenFile();
+  ASSERT_EQ(TQ_SetDecodeType(player, kDecodingKeyFrames, kPinVideo), TQ_OK);
+  player.PauseAt(0);
+  ASSERT_EQ(TQ_SetPlaySpeed(player, 16), TQ_OK);
+  ASSERT_TRUE(player.WaitForEnd());
+  EXPECT_EQ(player.Places(), (Numbers{20, 40}));
+  EXPECT_GE(Span(player.shown.Entries()), 1200ms);
 }
 
 TEST(TimerMode, ShowsEveryPictureAtTheRateOfTheStream) {
