@@ -32,6 +32,7 @@ ResultCode SplitterBase::ClearStreamValues() {
 
 bool SplitterBase::AcceptVideo(FrameType type, uint32_t absolute_ms, std::optional<uint32_t> own_number,
                                bool refreshes) {
+  read_ms_ = absolute_ms;
   const bool starts = !started_ && (type == kFrameI || refreshes);
   if (!started_ && !starts) {
     timeline_.PassOver(absolute_ms);
@@ -45,10 +46,12 @@ bool SplitterBase::AcceptVideo(FrameType type, uint32_t absolute_ms, std::option
 }
 
 bool SplitterBase::AcceptAudio(uint32_t absolute_ms, bool alone) {
+  read_ms_ = absolute_ms;
   sound_alone_ = alone;
   if (!HasStarted(kPinAudio)) return false;
   timeline_.PlaceAudio(absolute_ms, &audio_);  // skipped sound too: what is turned on later counts from its first frame
-  return Plays(kPinAudio);
+  passed_over_ = !Plays(kPinAudio);
+  return !passed_over_;
 }
 
 bool SplitterBase::Plays(Pin pin) const {

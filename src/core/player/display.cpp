@@ -16,8 +16,6 @@ constexpr Ms kLongestWaitForData{500};
 constexpr uint32_t kLongestSteeredIntervalMs = 100;  // slower streams have too few pictures in the queue to judge by
 constexpr int kMostPicturesATick = 5;
 
-Ms GetPerfMs() { return std::chrono::steady_clock::now().time_since_epoch(); }
-
 }  // namespace
 
 Display::Display(ModuleChain& chain, const PlayStatus& status, LatencyControl& latency, const Pump& pump)

@@ -105,6 +105,7 @@ std::optional<ResultCode> CPlayer::StepOverGap() {
 // One picture on in the direction of play.
 ResultCode CPlayer::FrameForward() {
   if (status_.IsIdle()) return TQ_ERR_ORDER;
+  if (status_.IsFile() && !chain_.HasPictures()) return TQ_ERR_NOT_SUPPORTED;
   if (const std::optional<ResultCode> result = StepOverGap()) return *result;
   const Control control(*this, Control::kDisplay);
   if (!control) return TQ_ERR_ORDER;

@@ -42,7 +42,7 @@ ResultCode CMPEG2Splitter::Demultiplex(ByteSpan* bytes, bool flush) {
   const TrackChoice tracks{settings.Get(&PlayerSettings::video_track), settings.Get(&PlayerSettings::audio_track)};
   PsTsDemuxIo io{.data = *bytes, .flush = flush, .tracks = tracks};
   ResultCode result = TQ_OK;
-  while (result == TQ_OK && !HasReady()) {
+  while (result == TQ_OK && !HasUnit()) {
     PSTSDEMUX_Parse(&io, demuxer_.get());
     if (io.record) {
       result = Take(io.record);

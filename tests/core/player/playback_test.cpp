@@ -40,6 +40,22 @@ TEST_P(Playback, ShowsEveryPictureOfAFileAndEndsOnce) {
 }
 INSTANTIATE_TEST_SUITE_P(Files, Playback, FileContainers(), ContainerName);
 
+TEST(File, ThatNobodySeesOrHearsPassesInItsOwnTime) {
+  Clip sound;
+  sound.file = MakeFile("ffmpeg -nostdin -y -v error -f lavfi -i sine=d=1 -c:a aac -f mpegts {out}", "ts");
+  for (const Clip* clip : std::initializer_list<const Clip*>{&sound, &SmallClip(Container::kMp4, 25)}) {
+    SCOPED_TRACE(clip->file);
+    TestPlayer player(*clip);
+    player.OpenFile(TestPlayer::kNoIndex);
+    ASSERT_EQ(TQ_SetDecodeType(player, kDecodingNothing, kPinVideo), TQ_OK);
+    const auto begin = Clock::now();
+    ASSERT_EQ(TQ_Play(player), TQ_OK);
+    ASSERT_TRUE(player.WaitForEnd());
+    EXPECT_GE(Clock::now() - begin, 800ms);
+    EXPECT_EQ(player.shown.size(), 0u);
+  }
+}
+
 TEST(Pause, WaitsForThePictureThatIsBeingShown) {
   TestPlayer player(SmallClip(Container::kMp4, 60));
   player.OpenFile();
