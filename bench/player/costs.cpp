@@ -4,6 +4,7 @@
 //   bench_costs MINUTES    only the delay of a live view in the default setting, minute by minute
 //   bench_costs codecs     only one camera of each codec
 //   bench_costs flow       only the table of motion flow
+//   bench_costs reopen     only the memory of cameras that connect again and again
 #include <malloc.h>
 #include <sys/resource.h>
 
@@ -125,21 +126,19 @@ struct LiveView {
   bool KeptUp() const { return delays_ms.size() * 100 >= sent * 99 && Percentile(delays_ms, 100) < 500; }
 };
 
-// Hands a clip in as its camera would.
-LiveView Watch(const Clip& clip, const LiveSetting& setting = {}) {
-  std::this_thread::sleep_for(setting.start_after);
-  Port port;
+void OpenLive(int32_t port, const Clip& clip) {
   Must(Kavra_OpenStream(port, clip.header.data(), static_cast<uint32_t>(clip.header.size()), 2 << 20), "cannot open");
-  if (setting.display_buffer) Must(Kavra_SetDisplayBuf(port, setting.display_buffer), "no such display buffer");
-  Must(Kavra_MotionFlow(port, setting.motion_flow) && Kavra_SetDisplayMode(port, !setting.by_timer), "cannot set up");
-  port.Play(0);
+}
 
+// Hands the first frames of a clip in as its camera would. Returns when the last byte of each was in.
+std::vector<Clock::time_point> Feed(int32_t port, const Clip& clip, size_t frames, Ms jitter) {
   std::vector<Clock::time_point> arrived;
   std::minstd_rand random(1);
   const Clock::time_point start = Clock::now();
   for (const Clip::Piece& piece : clip.live) {
+    if (piece.frame == frames) break;
     if (piece.frame == arrived.size()) {
-      std::this_thread::sleep_until(start + piece.frame * kInterval + setting.jitter * (random() % 1000) / 1000);
+      std::this_thread::sleep_until(start + piece.frame * kInterval + jitter * (random() % 1000) / 1000);
       arrived.emplace_back();
     }
     while (!Kavra_InputData(port, piece.bytes.data(), static_cast<uint32_t>(piece.bytes.size()))) {
@@ -147,6 +146,17 @@ LiveView Watch(const Clip& clip, const LiveSetting& setting = {}) {
     }
     arrived.back() = Clock::now();
   }
+  return arrived;
+}
+
+LiveView Watch(const Clip& clip, const LiveSetting& setting = {}) {
+  std::this_thread::sleep_for(setting.start_after);
+  Port port;
+  OpenLive(port, clip);
+  if (setting.display_buffer) Must(Kavra_SetDisplayBuf(port, setting.display_buffer), "no such display buffer");
+  Must(Kavra_MotionFlow(port, setting.motion_flow) && Kavra_SetDisplayMode(port, !setting.by_timer), "cannot set up");
+  port.Play(0);
+  const std::vector<Clock::time_point> arrived = Feed(port, clip, SIZE_MAX, setting.jitter);
   Kavra_InputData(port, nullptr, KAVRA_END_OF_STREAM);
   port.shown.WaitFor(arrived.size(), 1s);
 
@@ -193,6 +203,25 @@ void OneCamera(const Clip& clip, const Clip& mp4) {
               ffmpeg.processor_seconds / kSeconds * 100);
   std::printf("| Memory of one player | %.0f MB | %.0f MB, the whole process | under 100 MB |\n",
               MemoryMb("VmHWM") - memory, ffmpeg.memory_mb);
+}
+
+// What a program holds whose cameras connect again and again.
+void Reopenings(const Clip& clip) {
+  constexpr int kPlayers = 6, kTimes = 15;
+  std::vector<double> memory;
+  {
+    std::vector<Port> ports(kPlayers);
+    for (int time = 0; time <= kTimes; ++time) {
+      AllAtOnce(kPlayers, [&](int i) {
+        OpenLive(ports[i], clip);  // closes what is open
+        ports[i].Play(0);
+        return Feed(ports[i], clip, kRate, Ms(0)).size();
+      });
+      memory.push_back(MemoryMb("VmRSS"));
+    }
+  }
+  std::printf("| Memory of %d players; after %d reopenings; when they are freed | %.0f MB; %.0f MB; %.0f MB | | |\n",
+              kPlayers, kTimes, memory.front(), memory.back(), MemoryMb("VmRSS"));
 }
 
 void ManyCameras(const Clip& clip, const Clip& mp4) {
@@ -272,6 +301,7 @@ void PrintTable() {
              mp4 = MakeClipToPlay(Container::kMp4, {kFullHd});
   std::puts("| 1080p25, H.264, 4 Mbit/s | Tessel | ffmpeg, one thread | aim |\n|---|---|---|---|");
   OneCamera(rtp, mp4);
+  Reopenings(rtp);
   Delay("RTP", rtp);
   Delay("own format", own);
   Seeks(mp4);
@@ -420,6 +450,8 @@ int main(int argc, char** argv) try {
     tessel::test::PrintCodecs();
   } else if (argv[1] == std::string("flow")) {
     tessel::test::PrintMotionFlow();
+  } else if (argv[1] == std::string("reopen")) {
+    tessel::test::Reopenings(tessel::test::MakeClipToPlay(tessel::test::Container::kRtp, {tessel::test::kFullHd}));
   } else {
     tessel::test::PrintLongDelay(std::stoi(argv[1]));
   }

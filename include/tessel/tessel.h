@@ -36,7 +36,8 @@
  *
  * MEMORY. Keys, paths, headers and stream data are copied before a function returns. The one exception is the buffer of
  * Kavra_SetDecCallBackExMend. What a player takes follows the picture size that its stream announces: about 30 MB for
- * 1080p, more than 1.5 GB for 8K.
+ * 1080p, more than 1.5 GB for 8K. When it is closed, this goes back to the system, up to 32 MB that are kept for the
+ * next player.
  *
  * STANDARD OUTPUT. The library prints a short line there for some kinds of damaged or unsupported video. It never waits
  * for that and raises no signal: what cannot be written at once is dropped.
@@ -308,10 +309,10 @@ KAVRA_API KAVRA_BOOL Kavra_OpenFile(int32_t port, const char* path);
 KAVRA_API KAVRA_BOOL Kavra_CloseFile(int32_t port);
 
 /*
- * How a live stream is paced: 0 (at first) keeps up with the camera and drops pictures that come late; 1 shows every
- * picture at its time and lets the source buffer fill up, as for a recording that is sent over a network. Set it before
- * the stream is opened; In mode 1 a seek empties the player for input from the new place,
- * and reverse play expects the groups of pictures last to first.
+ * How a live stream is paced: 0 (at first) keeps up with the camera, drops pictures that come late, and leaves out what
+ * has gathered while something held the view up; 1 shows every picture at its time and lets the source buffer fill up,
+ * as for a recording that is sent over a network. Set it before the stream is opened. In mode 1 a seek empties the player
+ * for input from the new place, and reverse play expects the groups of pictures last to first.
  */
 KAVRA_API KAVRA_BOOL Kavra_SetStreamOpenMode(int32_t port, uint32_t mode);
 /* The mode, or -1. */

@@ -12,7 +12,9 @@ constexpr uint32_t kLongestPacket = 0xFFFF;  // the prefix has room for more, it
 
 }  // namespace
 
-CStreamBuffer::CStreamBuffer(uint32_t capacity) : block_(new uint8_t[uint64_t{2} * capacity]), capacity_(capacity) {}
+CStreamBuffer::CStreamBuffer(uint32_t capacity) : block_(AllocAligned(size_t{2} * capacity)), capacity_(capacity) {
+  if (!block_) throw std::bad_alloc();
+}
 
 void CStreamBuffer::SetLengthPrefix(bool on) {
   std::lock_guard lock(mutex_);
@@ -88,7 +90,7 @@ ResultCode CStreamBuffer::Resize(uint32_t capacity) {
   std::lock_guard lock(mutex_);
   if (capacity == capacity_) return TQ_OK;
   const uint32_t unread = write_ - read_;
-  std::unique_ptr<uint8_t[]> block(new (std::nothrow) uint8_t[std::max(uint64_t{2} * capacity, uint64_t{unread})]);
+  AlignedBytes block = AllocAligned(std::max(size_t{2} * capacity, size_t{unread}));
   if (!block) return TQ_ERR_ALLOC;
   std::memcpy(&block[0], &block_[read_], unread);
   std::swap(block, block_);

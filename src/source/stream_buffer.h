@@ -2,11 +2,11 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
 #include <mutex>
 #include <span>
 
 #include "base/bytes/byte_reader.h"
+#include "base/os/memory.h"
 #include "base/os/result_code.h"
 
 namespace tessel {
@@ -55,8 +55,8 @@ class CStreamBuffer {
   void MoveToStart();
 
   std::mutex mutex_;  // a leaf; guards all that follows
-  std::unique_ptr<uint8_t[]> block_;
-  std::unique_ptr<uint8_t[]> lent_block_;  // the reader's window lies in it, though block_ has replaced it
+  AlignedBytes block_;
+  AlignedBytes lent_block_;  // the reader's window lies in it, though block_ has replaced it
   uint32_t capacity_;
   uint32_t read_ = 0;   // first unread byte; below the capacity
   uint32_t write_ = 0;  // behind the last one

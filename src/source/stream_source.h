@@ -30,7 +30,6 @@ class CStreamSource final : public ISource {
   ResultCode ResetBuffer() override;
   ResultCode ResetSourceBufFlag() override;
 
-
  private:
   struct Stream {                           // what is open
     std::shared_ptr<CStreamBuffer> buffer;  // null: nothing

@@ -57,9 +57,12 @@ TEST(Stream, WithoutAHeaderPlaysOnceItsBytesTellTheFormat) {
   const Port port;
   ASSERT_TRUE(Kavra_OpenStream(port, nullptr, 0, 1 << 20));
   EXPECT_TRUE(Kavra_SetDecCallBackMend(port, Decoded::Take, &decoded));
+  EXPECT_TRUE(Kavra_SetDisplayBuf(port, 15));
+  EXPECT_EQ(Kavra_GetDisplayBuf(port), 15u);
   EXPECT_TRUE(Kavra_Play(port, 0));
   Feed(port, ReadAll(Recording()));
   ASSERT_TRUE(decoded.WaitFor(25));
+  EXPECT_EQ(Kavra_GetDisplayBuf(port), 15u);
   EXPECT_NEAR(decoded.Entries()[0].luma, GreyOf(0), 3);
 }
 

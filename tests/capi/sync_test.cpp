@@ -289,7 +289,7 @@ struct Crowd {
                                           MakeDatedClip(Container::kRecorderStream, 20, 40).file};
   std::atomic<bool> ending = false;
   std::atomic<int> pictures = 0;
-  const std::array<Port, 6> ports;
+  const std::array<Port, 6> ports{};
 };
 
 TEST(Sync, MembersComeAndGoAtRandom) {

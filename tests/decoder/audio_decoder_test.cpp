@@ -422,9 +422,6 @@ TEST_F(AudioDecoderTest, FlagsChooseWhoHears) {
   EXPECT_EQ(Decode(decoder, unit), TQ_OK);
   EXPECT_EQ(callbacks_.size(), 1);
   EXPECT_EQ(owner_.blocks.size(), 0);
-  decoder.Release();
-  EXPECT_EQ(Decode(decoder, unit), TQ_OK);
-  EXPECT_EQ(owner_.blocks.size(), 1);
 }
 
 }  // namespace

@@ -334,14 +334,14 @@ TEST_F(VideoDecoderTest, ADamagedPictureToWhichNoOtherRefersCostsOnlyItself) {
        .key_distance = kDistance,
        .more = "-x265-params log-level=0:open-gop=0:bframes=3:b-adapt=0:temporal-layers=1:slices=3:ctu=32:pools=4"},
   };
-  owner_.SetDecodeFlags(kDecodeVideo | kDecodeWaitForKey);
-  owner_.settings.Set(&PlayerSettings::high_quality, 1);
   for (const TestVideo& video : videos) {
     const VideoStreamData& stream = StreamOf(video);
     for (uint32_t bad = 1; bad < kDistance; ++bad) {
       SCOPED_TRACE(video.codec + " " + std::to_string(bad));
       owner_.shown.clear();
       CZOVDecoder decoder(owner_, kPinVideo, CodecOf(video));
+      owner_.SetDecodeFlags(kDecodeVideo | kDecodeWaitForKey);
+      owner_.settings.Set(&PlayerSettings::high_quality, 1);
       for (VideoUnitData unit : stream.units) {
         if (unit.info.frame_number == bad) LoseLastSlice(&unit);
         Pump(decoder, unit);

@@ -87,8 +87,9 @@ TEST_F(ReversePlay, LeavesPicturesOutOfGroupsThatAreTooLong) {
 
 TEST_F(ReversePlay, FindsTheGroupsOfLayeredStreams) {
   // Kind 1 is a key picture, which comes again before each group, 3 one that refers to nothing else.
-  constexpr struct { uint32_t kind, number; } kPictures[] = {{2, 29}, {1, 20}, {2, 21}, {3, 22}, {2, 23}, {1, 10},
-                                                             {3, 15}, {2, 16}, {1, 10}, {2, 11}, {2, 12}};
+  constexpr struct {
+    uint32_t kind, number;
+  } kPictures[] = {{2, 29}, {1, 20}, {2, 21}, {3, 22}, {2, 23}, {1, 10}, {3, 15}, {2, 16}, {1, 10}, {2, 11}, {2, 12}};
   for (const auto& [kind, number] : kPictures) {
     DecodedFrameRecord record = RecordOf(64, 48, number);
     record.stream_flags = kFlagLayered;

@@ -1,6 +1,7 @@
 #include "support/damage.h"
 
 #include <fcntl.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -128,21 +129,35 @@ long PeakMemoryMb() {
 }
 
 #ifdef TESSEL_FUZZER
-void Fuzz(const std::filesystem::path& corpus, ByteSpan good, const std::function<void(ByteSpan)>& parse,
-          double seconds) {
+// libFuzzer ends its process, so each call gets one of its own.
+std::string Fuzz(const std::filesystem::path& corpus, ByteSpan good, const std::function<void(ByteSpan)>& parse,
+                 double seconds, const DamageLimits& limits) {
+  static int calls = 0;
   std::filesystem::create_directories(corpus);
-  WriteAll(corpus / "good", {good.begin(), good.end()});
-  std::string words[] = {"fuzz", "-max_total_time=" + std::to_string(1 + static_cast<int>(seconds)), "-timeout=25",
-                         "-artifact_prefix=" + corpus.string() + "-", corpus};
+  WriteAll(corpus / ("good-" + std::to_string(++calls)), {good.begin(), good.end()});
+  fflush(nullptr);
+  if (const pid_t child = fork(); child != 0) {
+    int status = -1;
+    waitpid(child, &status, 0);
+    return status == 0 ? "" : "libFuzzer has kept an input beside " + corpus.string();
+  }
+  constexpr int kOfTheSanitizer = 2048;
+  std::string words[] = {"fuzz",
+                         "-max_total_time=" + std::to_string(1 + static_cast<int>(seconds)),
+                         "-timeout=" + std::to_string(2 * static_cast<int>(limits.slowest_call)),
+                         "-rss_limit_mb=" + std::to_string(kOfTheSanitizer + limits.memory_mb),
+                         "-artifact_prefix=" + corpus.string() + "-",
+                         corpus};
   std::vector<char*> arguments;
   for (std::string& word : words) arguments.push_back(word.data());
   int count = static_cast<int>(arguments.size());
   char** list = arguments.data();
   static const auto* const target = &parse;
-  LLVMFuzzerRunDriver(&count, &list, [](const uint8_t* data, size_t size) {
+  LLVMFuzzerRunDriver(&count, &list, [](const uint8_t* data, size_t size) noexcept {  // a failed check ends it too
     (*target)({data, size});
     return 0;
   });
+  _exit(0);
 }
 #endif
 
@@ -152,7 +167,7 @@ std::string TryDamaged(ByteSpan good, const std::function<void(ByteSpan)>& parse
   const char* more_time = getenv("TESSEL_DAMAGE_SECONDS");
   const double seconds = more_time ? atof(more_time) : limits.seconds;
 #ifdef TESSEL_FUZZER
-  if (const char* corpus = getenv("TESSEL_FUZZ_CORPUS")) Fuzz(corpus, good, parse, seconds);
+  if (const char* corpus = getenv("TESSEL_FUZZ_CORPUS")) return Fuzz(corpus, good, parse, seconds, limits);
 #endif
   const auto end = Clock::now() + std::chrono::duration<double>(seconds);
   std::mt19937 random(limits.seed);

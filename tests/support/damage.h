@@ -19,8 +19,7 @@ struct DamageLimits {
 // its size, so that a sanitizer sees every byte read behind it. Before each call it is also written to
 // test_streams/damaged-PID in the build folder, where the input of a crash is found. The answer is empty, or says which
 // limit was passed.
-// In a build of the preset `fuzz`, with TESSEL_FUZZ_CORPUS naming a folder, libFuzzer makes the inputs instead, and
-// ends the process when the time is up.
+// In a build of the preset `fuzz`, with TESSEL_FUZZ_CORPUS naming a folder, libFuzzer makes the inputs instead.
 std::string TryDamaged(ByteSpan good, const std::function<void(ByteSpan)>& parse, const DamageLimits& limits = {});
 
 }  // namespace tessel::test

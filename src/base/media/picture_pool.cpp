@@ -38,8 +38,8 @@ PictureMemory PicturePool::Take(size_t size, bool clear_new) {
     if (!bytes) return nullptr;
     if (clear_new) std::memset(bytes.get(), 0, size);
   }
-  return PictureMemory(bytes.release(), [home = std::weak_ptr(shelf_)](uint8_t* returned) {
-    AlignedBytes owned(returned);
+  return PictureMemory(bytes.release(), [home = std::weak_ptr(shelf_), free = bytes.get_deleter()](uint8_t* returned) {
+    AlignedBytes owned(returned, free);
     if (const std::shared_ptr<Shelf> shelf = home.lock()) shelf->Give(std::move(owned));
   });
 }

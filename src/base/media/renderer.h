@@ -63,7 +63,7 @@ class IRenderer {
   virtual bool EnableReverseCache(bool) { return false; }  // false: this kind has none
 
   // Motion flow: pictures wait in a queue of their own, from which the player's thread sends them on.
-  virtual void ReleaseDiverted() {}  // it was switched off: what still waits goes on
+  virtual void ReleaseDiverted() {}                              // it was switched off: what still waits goes on
   virtual bool PeekDiverted(DivertedPicture*) { return false; }  // true: there is room for one of these two
   virtual void PutComputed(const DecodedFrameRecord&) {}         // the picture in its storage
   virtual void PassDiverted(float /*frame_rate*/) {}

@@ -27,18 +27,18 @@ static int OpenFlags(int mode) {
     case kFileUpdateShared:
       return O_RDWR | O_CREAT;
     default:
-      return O_RDONLY;
+      return O_RDONLY | O_NONBLOCK;  // a pipe that nobody writes to would never open
   }
 }
 
 SysFile* SYS_OpenFile(const char* path, int mode) {
   if (!path) return nullptr;
-  const int descriptor = open(path, OpenFlags(mode) | O_CLOEXEC | O_NOCTTY, 0666);
+  const int flags = OpenFlags(mode), descriptor = open(path, flags | O_CLOEXEC | O_NOCTTY, 0666);
   if (descriptor < 0) return nullptr;
   struct stat about;
-  // A folder can be opened for reading too.
-  SysFile* file =
-      fstat(descriptor, &about) == 0 && !S_ISDIR(about.st_mode) ? new (std::nothrow) SysFile{descriptor} : nullptr;
+  // Folders, pipes and devices can be opened for reading too, but have no size and no positions.
+  const bool usable = fstat(descriptor, &about) == 0 && (S_ISREG(about.st_mode) || (flags & O_ACCMODE) != O_RDONLY);
+  SysFile* file = usable ? new (std::nothrow) SysFile{descriptor} : nullptr;
   if (!file) close(descriptor);
   return file;
 }

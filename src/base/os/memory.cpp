@@ -1,11 +1,66 @@
 #include "base/os/memory.h"
 
+#include <sys/mman.h>
+
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <cstdint>
 #include <cstdlib>
+#include <mutex>
 
 namespace tessel {
+namespace {
+
+#ifdef TESSEL_SANITIZED
+constexpr size_t kMappedFrom = SIZE_MAX;  // the sanitizer watches only what the allocator gives
+#else
+constexpr size_t kMappedFrom = 128 << 10;
+#endif
+constexpr size_t kLeastPage = 4096;
+
+// Blocks of a picture's size come straight from the system: freed ones would stay in the allocator's arenas, of which
+// each thread may have its own, and a player that is opened again has new threads. New pages cost much, though, so what
+// a player or a snapshot has just given back is kept for the next one.
+class SpareBlocks {
+ public:
+  void* Take(size_t size) {
+    const std::lock_guard lock(mutex_);
+    for (size_t i = count_; i-- > 0;) {
+      if (blocks_[i].size == size) return Remove(i).start;
+    }
+    return nullptr;
+  }
+  void Give(void* start, size_t size) {
+    if (size > kMostBytes) return Unmap({start, size});
+    const std::lock_guard lock(mutex_);
+    while (count_ == blocks_.size() || bytes_ + size > kMostBytes) Unmap(Remove(0));
+    blocks_[count_++] = {start, size};
+    bytes_ += size;
+  }
+
+ private:
+  static constexpr size_t kMostBytes = 32 << 20;  // about what a player of 1080p takes
+  struct Block {
+    void* start;
+    size_t size;
+  };
+
+  Block Remove(size_t index) {
+    const Block block = blocks_[index];
+    std::copy(&blocks_[index + 1], &blocks_[count_], &blocks_[index]);
+    --count_;
+    bytes_ -= block.size;
+    return block;
+  }
+  static void Unmap(Block block) { munmap(block.start, block.size); }
+
+  std::mutex mutex_;              // a leaf; guards all that follows
+  std::array<Block, 32> blocks_;  // the oldest first
+  size_t count_ = 0, bytes_ = 0;
+} spare_blocks;
+
+}  // namespace
 
 void* SYS_AlignedAlloc(size_t size, size_t alignment) {
   if (alignment != 0 && !std::has_single_bit(alignment)) return nullptr;
@@ -16,5 +71,18 @@ void* SYS_AlignedAlloc(size_t size, size_t alignment) {
 }
 
 void SYS_AlignedFree(void* block) { free(block); }
+
+void AlignedFree::operator()(void* block) const {
+  mapped != 0 ? spare_blocks.Give(block, mapped) : SYS_AlignedFree(block);
+}
+
+AlignedBytes AllocAligned(size_t size, size_t alignment) {
+  if (size < kMappedFrom || alignment > kLeastPage) {
+    return AlignedBytes(static_cast<uint8_t*>(SYS_AlignedAlloc(size, alignment)));
+  }
+  void* block = spare_blocks.Take(size);
+  if (!block) block = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  return block != MAP_FAILED ? AlignedBytes(static_cast<uint8_t*>(block), AlignedFree{size}) : nullptr;
+}
 
 }  // namespace tessel

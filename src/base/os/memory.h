@@ -16,13 +16,12 @@ void* SYS_AlignedAlloc(size_t size, size_t alignment);
 void SYS_AlignedFree(void* block);  // null is ignored
 
 struct AlignedFree {
-  void operator()(void* block) const { SYS_AlignedFree(block); }
+  size_t mapped = 0;  // the size of a block that came straight from the system
+  void operator()(void* block) const;
 };
 using AlignedBytes = std::unique_ptr<uint8_t[], AlignedFree>;
 
-// An empty pointer when memory runs out.
-inline AlignedBytes AllocAligned(size_t size, size_t alignment = 64) {
-  return AlignedBytes(static_cast<uint8_t*>(SYS_AlignedAlloc(size, alignment)));
-}
+// An empty pointer when memory runs out. Blocks of a picture's size go back to the system when they are freed.
+AlignedBytes AllocAligned(size_t size, size_t alignment = 64);
 
 }  // namespace tessel

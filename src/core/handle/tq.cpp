@@ -295,9 +295,7 @@ ResultCode TQ_GetCropPictureData(PlayerHandle handle, _TQ_PICTURE_ format, int32
 ResultCode TQ_SetVolume(PlayerHandle handle, uint16_t volume) {
   return Forward(handle, kActs, &CRenderer::SetVolume, volume);
 }
-ResultCode TQ_GetVolume(PlayerHandle handle, uint16_t* volume) {
-  return Get(handle, &CRenderer::GetVolume, volume);
-}
+ResultCode TQ_GetVolume(PlayerHandle handle, uint16_t* volume) { return Get(handle, &CRenderer::GetVolume, volume); }
 ResultCode TQ_AdjustWaveAudio(PlayerHandle handle, int32_t level) {
   return Forward(handle, kActs, &CRenderer::AdjustWaveAudio, level);
 }

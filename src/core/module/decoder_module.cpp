@@ -8,7 +8,7 @@
 namespace tessel {
 namespace {
 
-constexpr uint32_t PlayerSettings::* kPostProcesses[] = {&PlayerSettings::deflicker, &PlayerSettings::high_quality};
+constexpr uint32_t PlayerSettings::*kPostProcesses[] = {&PlayerSettings::deflicker, &PlayerSettings::high_quality};
 
 struct FlagChange {
   uint32_t set = 0;

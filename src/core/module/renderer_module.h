@@ -24,7 +24,7 @@ class CRenderer final : public StageModule<CRenderer, IRenderer, CRendererInput>
   // queued for callbacks and snapshots.
   std::shared_ptr<IRenderer> GetRenderer(MediaType kind, uint32_t channel) { return GetOrMake(kind, channel); }
 
-  ResultCode SetVideoWindow(WindowHandle window, uint32_t region);  // makes the video renderer
+  ResultCode SetVideoWindow(WindowHandle window, uint32_t region);           // makes the video renderer
   ResultCode SetVideoDisplayRegion(const _TQ_RECT_* rect, uint32_t region);  // null: the whole picture
   ResultCode SetVideoEffect(uint32_t effect, int32_t value, uint32_t region);
   ResultCode GetVideoEffect(uint32_t effect, int32_t* value, uint32_t region);

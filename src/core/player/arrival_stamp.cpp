@@ -1,6 +1,7 @@
 #include "core/player/arrival_stamp.h"
 
 #include "format/own_groups.h"
+#include "format/rtp_tracks.h"
 
 namespace tessel {
 namespace {
@@ -58,10 +59,11 @@ std::optional<uint32_t> PesStamp(ByteSpan bytes) {
 }
 
 // Of the last packet of a picture.
-std::optional<uint32_t> RtpStamp(ByteSpan bytes) {
+std::optional<uint32_t> RtpStamp(ByteSpan bytes, uint32_t video_codec) {
   constexpr size_t kHeaderSize = 12;
-  constexpr uint8_t kMarkedVideo = 0x80 | 96;
-  if (bytes.size() <= kHeaderSize || bytes[1] != kMarkedVideo) return {};
+  constexpr uint8_t kMarker = 0x80;
+  const RtpTrackSpec video = RtpTrackOf(video_codec, true);
+  if (video.codec == kCodecNone || bytes.size() <= kHeaderSize || bytes[1] != (kMarker | video.payload_type)) return {};
   return ByteReader(bytes.subspan(4)).U32();
 }
 
@@ -75,7 +77,7 @@ ArrivalStamps::ArrivalStamps(const _TQ_MEDIA_INFO_& stream)
 std::optional<uint32_t> ArrivalStamps::Find(ByteSpan bytes) {
   if (format_ == kFormatOwn) return OwnFormatStamp(bytes, video_codec_);
   std::optional<uint32_t> ticks;
-  if (format_ == kFormatRtp) ticks = RtpStamp(bytes);
+  if (format_ == kFormatRtp) ticks = RtpStamp(bytes, video_codec_);
   if (format_ == kFormatProgramStream || format_ == kFormatTransportStream) ticks = PesStamp(bytes);
   return ticks ? std::optional(clock_.ToMs(*ticks)) : std::nullopt;
 }

@@ -50,6 +50,9 @@ class Display {
   bool MayDropLatePicture();
   bool HasBacklog();  // more than one picture of the stream waits
   void DisplayOneFrame();
+  bool MustCatchUp();
+  void TellWhatWaits();  // to the latency control
+  Ms CatchUp(Ms now);
   Ms OnNoPicture(Ms now);
   Ms Repaint(Ms now, bool black);
 

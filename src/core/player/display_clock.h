@@ -39,7 +39,6 @@ class DisplayClock {
 
   // Live views: the latency control has its say.
   void Steer(const LatencyControl::Shown& shown) { anchor_.shift_ms += latency_.OnShown(shown); }
-  void OnQueueEmpty();
 
  private:
   struct Anchor {

@@ -45,7 +45,7 @@ DecodedFrameRecord HalfwayRecord(const DecodedFrameRecord& earlier, const Decode
 }
 
 bool MotionFlowThread::StartMotionFlowThread() {
-  work_.emplace();
+  work_ = Work{};
   if (!loop_.Start("motion flow", [this] { return MotionFlowLoop(); })) {
     work_.reset();
     return false;

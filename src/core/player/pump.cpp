@@ -131,7 +131,8 @@ uint32_t Pump::Queued(_TQ_BUFFER_ kind) {
 
 // What the device has refused cannot wait for the next block: some multiplexers bring sound in lumps, far apart.
 bool Pump::HandOnUntimedSound() {
-  return !chain_.link.settings.Get(&PlayerSettings::sound_timed) && chain_.renderer.PumpOutput(kPinAudio) == TQ_ERR_END_OF_DATA;
+  return !chain_.link.settings.Get(&PlayerSettings::sound_timed) &&
+         chain_.renderer.PumpOutput(kPinAudio) == TQ_ERR_END_OF_DATA;
 }
 
 Ms Pump::ReadStep() {

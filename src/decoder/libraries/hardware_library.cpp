@@ -103,7 +103,9 @@ class HardwareCodec final : public VideoCodec {
 class HardwareLibrary final : public AvcLibrary {
  public:
   HardwareLibrary(Sibling::Reference entries, const SharedSettings& settings)
-      : AvcLibrary({.keeps_instance = true, .lends_surfaces = true}), entries_(std::move(entries)), settings_(settings) {}
+      : AvcLibrary({.keeps_instance = true, .lends_surfaces = true}),
+        entries_(std::move(entries)),
+        settings_(settings) {}
 
   std::unique_ptr<VideoCodec> CreateVideoCodec(const VideoStream& stream, float, Bell& bell) override {
     auto device = std::make_shared<Device>(entries_);

@@ -55,7 +55,7 @@ void MakeRow(const Columns& columns, const Projection::Row row, const Axis acros
     if constexpr (kNormalise) d = 1 / std::sqrt(Dot(d, d)) * d;
     const Axis::Place column = across.PlaceOf(d.x), line = down.PlaceOf(d.y);
     offsets[i] = line.sample * source_width + column.sample;
-    rights[i] = static_cast<uint8_t>(column.inside & line.inside & (d.z >= 0) ? column.fraction : kUnseen);
+    rights[i] = static_cast<uint8_t>((column.inside & line.inside & (d.z >= 0)) ? column.fraction : kUnseen);
     belows[i] = static_cast<uint8_t>(line.fraction);
   }
 }

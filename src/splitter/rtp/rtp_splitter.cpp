@@ -1,47 +1,9 @@
 #include "splitter/rtp/rtp_splitter.h"
 
 #include "format/media_header.h"
-#include "format/stream_types.h"
+#include "format/rtp_tracks.h"
 
 namespace tessel {
-namespace {
-
-// The payload types that cameras and applications agree on; a session's own numbers do not get here.
-constexpr struct {
-  CodecId header_codec;
-  RtpTrackSpec spec;
-} kTracks[] = {
-    {kCodecOwnH264, {kCodecH264, 96, 90000}},
-    {kCodecH264, {kCodecH264, 96, 90000}},
-    {kCodecH265, {kCodecH265, 96, 90000}},
-    {kCodecMpeg4, {kCodecMpeg4, 96, 90000}},
-    {kCodecSvac, {kCodecSvac, 99, 90000}},
-    {kCodecMpeg2, {kCodecMpeg2, 32, 90000}},
-    {kCodecMjpeg, {kCodecMjpeg, 26, 90000}},
-    {kCodecMpegAudio, {kCodecMpegAudio, 14, 90000}},
-    {kCodecAac, {kCodecAac, 104, 0}},
-    {kCodecPcm, {kCodecPcm2, 11, 0}},
-    {kCodecPcm2, {kCodecPcm2, 11, 0}},
-    {kCodecG711Mu, {kCodecG711Mu, 0, 8000}},
-    {kCodecG711A, {kCodecG711A, 8, 8000}},
-    {kCodecG7221, {kCodecG7221, 98, 16000}},
-    {kCodecG7221Old1, {kCodecG7221, 98, 16000}},
-    {kCodecG7221Old2, {kCodecG7221, 98, 16000}},
-    {kCodecG7221Old3, {kCodecG7221, 98, 16000}},
-    {kCodecG726, {kCodecG726, 102, 8000}},
-    {kCodecG726b, {kCodecG726, 102, 8000}},
-    {kCodecG726At16k, {kCodecG726At16k, 102, 8000}},
-};
-
-// A header may name sound in the place of the pictures, or the other way round: that is no track.
-RtpTrackSpec SpecOf(uint32_t header_codec, bool video) {
-  for (const auto& track : kTracks) {
-    if (track.header_codec == header_codec && IsVideo(track.spec.codec) == video) return track.spec;
-  }
-  return {};
-}
-
-}  // namespace
 
 ResultCode CRTPSplitter::ResetParser() {
   if (unpacker_) unpacker_->Reset();
@@ -82,7 +44,7 @@ ResultCode CRTPSplitter::ReadHeader(ByteSpan* bytes) {
   if (!ReadMediaHeader(block, &header) || header.older || (header.video_codec == 0 && header.audio_codec == 0)) {
     return TQ_ERR_PARAM;
   }
-  RtpUnpackParam param{SpecOf(header.video_codec, true), SpecOf(header.audio_codec, false), {}};
+  RtpUnpackParam param{RtpTrackOf(header.video_codec, true), RtpTrackOf(header.audio_codec, false), {}};
   param.sound.channels = header.channels;
   param.sound.bits_per_sample = header.bits_per_sample;
   param.sound.sample_rate = header.sample_rate;

@@ -4,17 +4,11 @@
 #include <cstdint>
 #include <optional>
 
-#include "base/media/ids.h"
+#include "format/rtp_tracks.h"
 #include "splitter/rtp/rtp_frame.h"
 #include "splitter/rtp/rtp_packet.h"
 
 namespace tessel {
-
-struct RtpTrackSpec {
-  CodecId codec = kCodecNone;  // none: the track takes no packets
-  uint8_t payload_type = 0;
-  uint32_t ticks_per_second = 0;  // 0: the sample rate
-};
 
 class RtpTrackState {
  public:

@@ -1,6 +1,7 @@
 #include "base/os/file.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include <string>
 
@@ -69,9 +70,14 @@ TEST(File, PositionsPassFourGigabytes) {
   EXPECT_EQ(-1, SYS_SeekFile(file.get(), 0, 3));
 }
 
-TEST(File, NoFileAndAFolderAreRefused) {
+TEST(File, NoFileAFolderAndAPipeAreRefused) {
   EXPECT_EQ(nullptr, SYS_OpenFile(nullptr, kFileReadShared));
   EXPECT_EQ(nullptr, SYS_OpenFile("/tmp", kFileReadShared));
+  const auto pipe = test::StreamFolder() / "file_test_pipe";  // that nobody writes to
+  std::filesystem::remove(pipe);
+  ASSERT_EQ(0, mkfifo(pipe.c_str(), 0600));
+  EXPECT_EQ(nullptr, SYS_OpenFile(pipe.c_str(), kFileReadShared));
+  std::filesystem::remove(pipe);
   char byte = 0;
   EXPECT_EQ(0u, SYS_ReadFile(nullptr, 1, &byte));
   EXPECT_EQ(-1, SYS_SeekFile(nullptr, 0, kSeekStart));

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <map>
 #include <stdexcept>
 #include <utility>
 
@@ -15,6 +16,9 @@ namespace tessel::test::avc {
 namespace {
 
 constexpr std::align_val_t kBlockAlignment{64};
+
+constexpr size_t kMostSpareBlocks = 100;
+auto& spare_blocks = *new std::multimap<size_t, uint8_t*>;  // by their sizes
 
 // The rows of the two fields in turn.
 Bytes Weave(const Bytes& fields, size_t width, size_t height) {
@@ -70,21 +74,34 @@ std::string Differences(std::vector<Picture> pictures, const std::string& refere
 
 }  // namespace
 
-Memory::Memory(const AvcDecParams& wanted) : params(wanted) {
+Memory::Memory(const AvcDecParams& wanted, bool old) : params(wanted), old_(old) {
   if (AVCDEC_GetMemSize(&params) != CODEC_OK) throw std::runtime_error("AVCDEC_GetMemSize failed");
   for (int i = 0; i < kAvcMemBlocks && params.mem_sizes[i] != 0; ++i) {
-    params.mem_blocks[i] = static_cast<uint8_t*>(::operator new(params.mem_sizes[i], kBlockAlignment));
-    std::memset(params.mem_blocks[i], 0xC9, params.mem_sizes[i]);
+    const size_t size = params.mem_sizes[i];
+    if (const auto spare = spare_blocks.find(size); old_ && spare != spare_blocks.end()) {
+      params.mem_blocks[i] = spare->second;
+      spare_blocks.erase(spare);
+    } else {
+      params.mem_blocks[i] = static_cast<uint8_t*>(::operator new(size, kBlockAlignment));
+      std::memset(params.mem_blocks[i], 0xC9, size);
+    }
   }
 }
 
 Memory::~Memory() {
-  for (uint8_t* const block : params.mem_blocks) ::operator delete(block, kBlockAlignment);
+  for (int i = 0; i < kAvcMemBlocks && params.mem_blocks[i] != nullptr; ++i) {
+    if (old_ && spare_blocks.size() < kMostSpareBlocks) {
+      spare_blocks.emplace(params.mem_sizes[i], params.mem_blocks[i]);
+    } else {
+      ::operator delete(params.mem_blocks[i], kBlockAlignment);
+    }
+  }
 }
 
 Decoder::Decoder(int width, int height, int ref_count, const Options& options)
     : options_(options),
-      memory_({width, height, ref_count, options.threads, options.tolerate_errors, options.kernels}) {
+      memory_({width, height, ref_count, options.threads, options.tolerate_errors, options.kernels},
+              options.old_memory) {
   if (AVCDEC_Create(&memory_.params, &decoder_) != CODEC_OK) throw std::runtime_error("AVCDEC_Create failed");
   AVCDEC_SetOutputCallback(decoder_, Deliver, this);
   AVCDEC_SetBSliceDeblocking(decoder_, options.bslice_deblocking);

@@ -33,15 +33,19 @@ struct Options {
   bool watermark = true;
   bool interleaved = false;
   const AvcKernels* kernels = nullptr;
+  bool old_memory = false;  // that of earlier decoders: under a sanitizer new pages cost more than decoding
 };
 
 // The caller's memory for a decoder: blocks of exactly their sizes, full of rubbish.
 struct Memory {
-  explicit Memory(const AvcDecParams& wanted);
+  explicit Memory(const AvcDecParams& wanted, bool old = false);
   ~Memory();
   Memory(const Memory&) = delete;
 
   AvcDecParams params;
+
+ private:
+  const bool old_;
 };
 
 class Decoder {

@@ -24,16 +24,22 @@ class Recovery {
 
   void Try(const Units& damaged) {
     const AvcKernels kernels = AvcKernelsUpTo(AvcKernelSets()[tries_ % AvcKernelSets().size()]);
-    const Options options = {.threads = 1 + tries_ % 4, .tolerate_errors = tries_ % 3 != 0, .kernels = &kernels};
+    const Options options = {
+        .threads = 1 + tries_ % 4, .tolerate_errors = tries_ % 3 != 0, .kernels = &kernels, .old_memory = true};
     ++tries_;
     std::optional<Decoder> decoder;
-    const auto start = [&] {
-      decoder.emplace(info_.width, info_.height, static_cast<int>(info_.max_num_ref_frames), options);
+    const auto start = [&](const AvcSpsInfo& info) {
+      decoder.emplace(info.width, info.height, static_cast<int>(info.max_num_ref_frames), options);
     };
-    start();
+    // For the size that the input itself names, as long as that is no bigger than conformance streams are.
+    AvcSpsInfo named = StreamInfo(damaged);
+    if (named.width == 0 || named.width * named.height > 1920 * 1088) named = info_;
+    start(named);
     for (const Bytes& unit : damaged) decoder->Decode(unit);
     std::vector<Picture> pictures = decoder->Flush();
-    if (!pictures.empty() && pictures.back().result == kAvcStopped) start();
+    const bool suits = named.width == info_.width && named.height == info_.height &&
+                       named.max_num_ref_frames >= info_.max_num_ref_frames;
+    if (!suits || (!pictures.empty() && pictures.back().result == kAvcStopped)) start(info_);
 
     for (const Bytes& unit : good_) decoder->Decode(unit);
     pictures = decoder->Flush();

@@ -213,8 +213,8 @@ TEST_F(Modules, EffectsAreJudgedAndKeptForTheirRegion) {
   EXPECT_EQ(renderer.SetVideoEffect(8, 1, 0), TQ_ERR_NOT_SUPPORTED);
   EXPECT_EQ(renderer.GetVideoEffect(kVideoEffectBrightness, &value, 1), TQ_ERR_ORDER);  // no window
   EXPECT_EQ(renderer.SetVideoWindow(77, 1), TQ_OK);
-  for (const auto& [effect, kept] : {std::pair{kVideoEffectSaturation, 90}, {kVideoEffectBrightness, 64},
-                                     {kVideoEffectSharpness, 3}}) {
+  for (const auto& [effect, kept] :
+       {std::pair{kVideoEffectSaturation, 90}, {kVideoEffectBrightness, 64}, {kVideoEffectSharpness, 3}}) {
     EXPECT_EQ(renderer.GetVideoEffect(effect, &value, 1), TQ_OK);
     EXPECT_EQ(value, kept) << effect;
   }
@@ -224,8 +224,10 @@ TEST_F(Modules, EffectsAreJudgedAndKeptForTheirRegion) {
 TEST_F(Modules, BuffersAndVolumeCanBeSetAtAnyTime) {
   CRenderer& renderer = chain_.renderer;
   uint32_t nodes = 0;
-  for (const auto& [kind, wanted, told] : {std::tuple{kBufferVideo, 10u, 6u}, {kBufferVideo, 15u, 15u},
-                                           {kBufferAudio, 30u, 15u}, {kBufferVideoRemain, 0u, 0u}}) {
+  for (const auto& [kind, wanted, told] : {std::tuple{kBufferVideo, 10u, 6u},
+                                           {kBufferVideo, 15u, 15u},
+                                           {kBufferAudio, 30u, 15u},
+                                           {kBufferVideoRemain, 0u, 0u}}) {
     if (wanted != 0) renderer.SetBufferValue(kind, wanted);
     EXPECT_EQ(renderer.GetBufferValue(kind, &nodes), TQ_OK);
     EXPECT_EQ(nodes, told) << kind << " " << wanted;
