@@ -94,7 +94,7 @@ CZOVDecoder::CZOVDecoder(IStageOwner& owner, uint32_t channel, CodecId codec, st
 ResultCode CZOVDecoder::Decode(const uint8_t* data, uint32_t length, const UnitInfo& info) try {
   if (!queue_) return TQ_ERR_NOT_SUPPORTED;
   ResultCode accepted = TQ_OK;
-  if (spare_) UseSpare(data != nullptr);
+  if (undecided_) Decide(data != nullptr);
   if (data) {
     const auto* frame = InfoAs<ParsedFrameInfo>(info);
     accepted = frame ? Accept({data, length}, *frame, Caller::kPump) : TQ_ERR_PARAM;
@@ -147,7 +147,7 @@ ResultCode CZOVDecoder::Accept(ByteSpan unit, const ParsedFrameInfo& info, Calle
   NotePace(taken.info, caller);
   const bool first_left_out = keys_only_ && !taken.IsKey() && behind_key_ && !queue_->NeedsKey();
   if (!first_left_out || caller == Caller::kSeek) return Enqueue(std::move(taken), caller);
-  spare_ = std::move(taken);
+  undecided_ = std::move(taken);
   return TQ_OK;
 }
 
@@ -187,12 +187,12 @@ bool CZOVDecoder::JoinFields(VideoUnit* unit, Caller caller) {
 }
 
 // Slower play goes on with it.
-void CZOVDecoder::UseSpare(bool another_comes) {
-  const bool thins = Thins(spare_->info, Caller::kPump);
+void CZOVDecoder::Decide(bool another_comes) {
+  const bool thins = Thins(undecided_->info, Caller::kPump);
   if (thins && !another_comes) return;
   keys_only_ = thins;
   if (!thins) thinned_.reset();
-  Enqueue(*std::exchange(spare_, std::nullopt), Caller::kPump);
+  Enqueue(*std::exchange(undecided_, std::nullopt), Caller::kPump);
 }
 
 ResultCode CZOVDecoder::Enqueue(VideoUnit unit, Caller caller) {
@@ -309,7 +309,7 @@ ResultCode CZOVDecoder::DecodeDirect(const uint8_t* data, uint32_t length, const
                                      DecodedUnit* out) try {
   if (!data || !out) return TQ_ERR_PARAM;
   if (!queue_) return TQ_ERR_NOT_SUPPORTED;
-  spare_.reset();  // the source has moved and brings it again
+  undecided_.reset();  // the source has moved and brings it again
   const ResultCode accepted = Accept({data, length}, info, Caller::kSeek);
   // Also a unit that is not decoded lets the pictures go that have waited for it.
   const ResultCode result = GetOutput(out, false);
@@ -353,7 +353,7 @@ ResultCode CZOVDecoder::Reset() {
   if (!queue_) return TQ_OK;
   queue_->Reset();
   keys_only_ = false;
-  spare_.reset();
+  undecided_.reset();
   previous_ = {};
   first_field_.reset();
   cache_.Clear();

@@ -32,7 +32,7 @@ class CZOVDecoder final : public IDecoder {
   ResultCode Reset() override;
   ResultCode Release() override;
   bool HasGap() override { return thinned_ && !Thins(*thinned_, Caller::kPump); }
-  bool HasSpare() override { return spare_.has_value(); }
+  bool IsUndecided() override { return undecided_.has_value(); }
   uint32_t GetLeftOut() override { return left_out_; }
 
   ResultCode SetPlayMode(uint32_t mode, uint32_t limit_base, uint32_t limit_offset) override;
@@ -46,7 +46,7 @@ class CZOVDecoder final : public IDecoder {
   uint32_t StampOf(const ParsedFrameInfo& info) const;
   bool JoinFields(VideoUnit* unit, Caller caller);
   void NotePace(const ParsedFrameInfo& info, Caller caller);
-  void UseSpare(bool another_comes);
+  void Decide(bool another_comes);
   ResultCode Enqueue(VideoUnit unit, Caller caller);
   bool Admit(const ParsedFrameInfo& info, Caller caller);
   bool Thins(const ParsedFrameInfo& info, Caller caller) const;
@@ -82,12 +82,12 @@ class CZOVDecoder final : public IDecoder {
   std::optional<ParsedFrameInfo> thinned_;  // of the last unit, when it came while pictures were left out
   bool keys_only_ = false;                  // it did, and all but key frames are
   bool behind_key_ = false;                 // a key frame is the last one that was decoded
-  std::optional<VideoUnit> spare_;    // the first one that is left out behind a key frame, until the next one comes
-  bool layered_ = false;              // once a unit has said so
-  bool brings_b_pictures_ = false;    // likewise, whatever the headers say
-  bool layer_lost_ = false;           // skippable pictures have lost their references
-  bool hardware_failed_ = false;      // nothing more is decoded
-  std::optional<DecodeQueue> queue_;  // none without a library
+  std::optional<VideoUnit> undecided_;  // the first one that is left out behind a key frame, until the next one comes
+  bool layered_ = false;                // once a unit has said so
+  bool brings_b_pictures_ = false;      // likewise, whatever the headers say
+  bool layer_lost_ = false;             // skippable pictures have lost their references
+  bool hardware_failed_ = false;        // nothing more is decoded
+  std::optional<DecodeQueue> queue_;    // none without a library
   CPictureCache cache_;
   PictureOutput output_;
 };

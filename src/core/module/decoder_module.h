@@ -49,7 +49,7 @@ class CDecoder final : public StageModule<CDecoder, IDecoder, CDecoderInput> {
   ResultCode HasPendingFrames();
   bool HasGap() { return Call(kPinVideo, false, &IDecoder::HasGap); }
   uint32_t GetLeftOut() { return Call(kPinVideo, 0u, &IDecoder::GetLeftOut); }
-  bool HasSpare() { return Call(kPinVideo, false, &IDecoder::HasSpare); }
+  bool IsUndecided() { return Call(kPinVideo, false, &IDecoder::IsUndecided); }
   bool IsBusy() { return changes_codec_ || Call(kPinVideo, false, &IDecoder::IsBusy); }
   ResultCode IsQueueEmpty(bool* empty) { return Call(kPinVideo, TQ_ERR_ORDER, &IDecoder::IsQueueEmpty, empty); }
 

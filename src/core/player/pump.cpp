@@ -102,7 +102,7 @@ void Pump::KeepTime() {
 // What the decoder has left out is gone. So while a key frame waits for its time the units behind it stay unread, and
 // slower play can go on from there.
 bool Pump::IsFarEnough() {
-  if (status_.IsLive() || status_.IsBackwards() || status_.audible || !chain_.decoder.HasSpare()) return false;
+  if (status_.IsLive() || status_.IsBackwards() || status_.audible || !chain_.decoder.IsUndecided()) return false;
   bool decoded = true;
   chain_.decoder.IsQueueEmpty(&decoded);
   return !decoded || Queued(kBufferVideoRemain) != 0;
