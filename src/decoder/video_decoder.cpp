@@ -145,6 +145,8 @@ ResultCode CZOVDecoder::Accept(ByteSpan unit, const ParsedFrameInfo& info, Calle
   taken.bytes.insert(taken.bytes.end(), payload.begin(), payload.end());
   if (!JoinFields(&taken, caller)) return TQ_OK;
   NotePace(taken.info, caller);
+  const bool goes_on = caller == Caller::kSeek || output_.IsReverse() || owner_.Settings().Get(&PlayerSettings::live);
+  keys_only_ && !goes_on ? passed_.Add(taken) : passed_.Clear();
   const bool first_left_out = keys_only_ && !taken.IsKey() && behind_key_ && !queue_->NeedsKey();
   if (!first_left_out || caller == Caller::kSeek) return Enqueue(std::move(taken), caller);
   undecided_ = std::move(taken);
@@ -184,6 +186,19 @@ bool CZOVDecoder::JoinFields(VideoUnit* unit, Caller caller) {
   }
   if (field) first_field_ = std::move(*unit);
   return !field;
+}
+
+bool CZOVDecoder::GoBackTo(uint32_t stamp_ms) {
+  std::deque<VideoUnit> units = passed_.TakeFrom(stamp_ms);
+  if (units.empty()) return false;
+  Reset();
+  thinned_.reset();
+  SetPlayMode(kPlayFrom, stamp_ms, 1);
+  for (VideoUnit& unit : units) {
+    unit.info.play_speed = owner_.Settings().Get(&PlayerSettings::play_speed);
+    Enqueue(std::move(unit), Caller::kPump);
+  }
+  return true;
 }
 
 // Slower play goes on with it.
@@ -354,6 +369,7 @@ ResultCode CZOVDecoder::Reset() {
   queue_->Reset();
   keys_only_ = false;
   undecided_.reset();
+  passed_.Clear();
   previous_ = {};
   first_field_.reset();
   cache_.Clear();

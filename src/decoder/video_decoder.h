@@ -10,6 +10,7 @@
 #include "base/media/stage_owner.h"
 #include "decoder/decode_queue.h"
 #include "decoder/libraries/video_library.h"
+#include "decoder/passed_units.h"
 #include "decoder/picture_cache.h"
 #include "decoder/picture_output.h"
 
@@ -33,6 +34,7 @@ class CZOVDecoder final : public IDecoder {
   ResultCode Release() override;
   bool HasGap() override { return thinned_ && !Thins(*thinned_, Caller::kPump); }
   bool IsUndecided() override { return undecided_.has_value(); }
+  bool GoBackTo(uint32_t stamp_ms) override;
   uint32_t GetLeftOut() override { return left_out_; }
 
   ResultCode SetPlayMode(uint32_t mode, uint32_t limit_base, uint32_t limit_offset) override;
@@ -83,6 +85,7 @@ class CZOVDecoder final : public IDecoder {
   bool keys_only_ = false;                  // it did, and all but key frames are
   bool behind_key_ = false;                 // a key frame is the last one that was decoded
   std::optional<VideoUnit> undecided_;  // the first one that is left out behind a key frame, until the next one comes
+  PassedUnits passed_;                  // while only key frames are decoded
   bool layered_ = false;                // once a unit has said so
   bool brings_b_pictures_ = false;      // likewise, whatever the headers say
   bool layer_lost_ = false;             // skippable pictures have lost their references

@@ -49,6 +49,7 @@ class CDecoder final : public StageModule<CDecoder, IDecoder, CDecoderInput> {
   ResultCode HasPendingFrames();
   bool HasGap() { return Call(kPinVideo, false, &IDecoder::HasGap); }
   uint32_t GetLeftOut() { return Call(kPinVideo, 0u, &IDecoder::GetLeftOut); }
+  bool GoBackTo(uint32_t stamp_ms) { return Call(kPinVideo, false, &IDecoder::GoBackTo, stamp_ms); }
   bool IsUndecided() { return Call(kPinVideo, false, &IDecoder::IsUndecided); }
   bool IsBusy() { return changes_codec_ || Call(kPinVideo, false, &IDecoder::IsBusy); }
   ResultCode IsQueueEmpty(bool* empty) { return Call(kPinVideo, TQ_ERR_ORDER, &IDecoder::IsQueueEmpty, empty); }

@@ -125,6 +125,7 @@ class CPlayer {
   ResultCode StartReverse();
   void LeaveReverse();
   void FillGap();
+  void GoBackTo(const _TQ_FRAME_INFO_& shown);
 
   ResultCode ReverseToForward();
   ResultCode CheckStep(bool towards_begin);

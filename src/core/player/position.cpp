@@ -61,10 +61,18 @@ ResultCode CPlayer::MoveTo(const SeekTarget& target) {
 // What was read ahead in fast play lies seconds apart. So slower play begins anew at the picture that is shown. Expects
 // both turns.
 void CPlayer::FillGap() {
-  const bool has_gap = chain_.source.HasKeyFrameIndex() && chain_.decoder.HasGap() && !pump_.EndReported();
   _TQ_FRAME_INFO_ shown;
-  if (!has_gap || chain_.renderer.GetCurrentFrameInfo(&shown) != TQ_OK) return;
+  if (!chain_.decoder.HasGap() || pump_.EndReported()) return;
+  if (chain_.renderer.GetCurrentFrameInfo(&shown) != TQ_OK) return;
+  if (!chain_.source.HasKeyFrameIndex()) return GoBackTo(shown);
   status_.IsBackwards() ? StartReverse() : MoveTo(FrameTarget(shown.frame_number, false));
+}
+
+// What cannot be sought the decoder may still have.
+void CPlayer::GoBackTo(const _TQ_FRAME_INFO_& shown) {
+  if (status_.IsBackwards() || !chain_.decoder.GoBackTo(shown.stamp_ms)) return;
+  chain_.renderer.ResetBuffer(kPinVideo);
+  display_.Resync();
 }
 
 // ---- steps
@@ -91,7 +99,11 @@ std::optional<ResultCode> CPlayer::StepOverGap() {
   const PlayState old_state = status_.state;
   SetState(kSteppingForward);  // from here on nothing is left out for the speed's sake
   _TQ_FRAME_INFO_ shown, next;
-  if (!chain_.source.HasKeyFrameIndex() || chain_.renderer.GetCurrentFrameInfo(&shown) != TQ_OK) return {};
+  if (chain_.renderer.GetCurrentFrameInfo(&shown) != TQ_OK) return {};
+  if (!chain_.source.HasKeyFrameIndex()) {
+    if (chain_.decoder.HasGap()) GoBackTo(shown);
+    return {};
+  }
   // Reverse play keeps only some pictures of a long group.
   const bool follows =
       backwards ? chain_.renderer.GetNextFrameInfo(&next) == TQ_OK && next.frame_number == shown.frame_number - 1

@@ -250,7 +250,8 @@ TEST(Speed, PlayAndStepsGoOnFromTheLastPictureOfFastPlay) {
       {"steps", TestPlayer::kIndexed, false, StepTwice, {1, 2}},
       {"normal backwards", TestPlayer::kIndexed, true, normal, {-1, -2, -3}},
       {"steps backwards", TestPlayer::kIndexed, true, StepTwice, {-1, -2}},
-      {"without an index at the latest from the next key frame", TestPlayer::kNoIndex, false, normal, {25, 26, 27}},
+      {"normal without an index", TestPlayer::kNoIndex, false, normal, {1, 2, 3}},
+      {"steps without an index", TestPlayer::kNoIndex, false, StepTwice, {1, 2}},
   };
   for (const Case& row : cases) {
     SCOPED_TRACE(row.name);
@@ -274,8 +275,7 @@ TEST(Speed, PlayAndStepsGoOnFromTheLastPictureOfFastPlay) {
     Numbers then;
     for (const TestPlayer::Shown& picture : player.shown.Entries()) then.push_back(picture.frame_number - last);
     then.resize(row.then.size());
-    const bool all_unread = row.index == TestPlayer::kNoIndex && then[0] == 1;  // the pump was not that far
-    EXPECT_EQ(then, all_unread ? Range(1, 3) : row.then);
+    EXPECT_EQ(then, row.then);
   }
 }
 
