@@ -99,8 +99,8 @@ void Pump::KeepTime() {
   if (std::abs(step_ms) <= static_cast<int32_t>(kLongestUnitMs)) next_read_ += Ms(step_ms) / SpeedFactor(status_.speed);
 }
 
-// What the decoder has left out is gone. So while a key frame waits for its time the units behind it stay unread, and
-// slower play can go on from there.
+// While a key frame waits for its time the units behind it stay unread. So slower play can always go on there, and the
+// decoder need not keep more than one group of what it leaves out.
 bool Pump::IsFarEnough() {
   if (status_.IsLive() || status_.IsBackwards() || status_.audible || !chain_.decoder.IsUndecided()) return false;
   bool decoded = true;
