@@ -408,9 +408,12 @@ KAVRA_API KAVRA_BOOL Kavra_Play(int32_t port, uintptr_t window);
  * an X server that does not answer: DON'T CALL IT, or close a port, WHILE YOU HOLD A GRAB OF THE SERVER.
  */
 KAVRA_API KAVRA_BOOL Kavra_Stop(int32_t port);
-/* 1 pauses, 0 goes on. */
+/* 1 pauses, 0 goes on. A pause waits for the callbacks of a picture that is being shown, unless it is called in one. */
 KAVRA_API KAVRA_BOOL Kavra_Pause(int32_t port, uint32_t pause);
-/* One step faster or slower on 1/16, 1/8, 1/4, 1/2, 1, 2, 4, 8, 16; KAVRA_ERR_ORDER at the ends. Sound plays at 1. */
+/*
+ * One step faster or slower on 1/16, 1/8, 1/4, 1/2, 1, 2, 4, 8, 16; KAVRA_ERR_ORDER at the ends. Sound plays at 1. Of
+ * large pictures 8 and 16 show the key frames only; slower play goes on from the one on the screen.
+ */
 KAVRA_API KAVRA_BOOL Kavra_Fast(int32_t port);
 KAVRA_API KAVRA_BOOL Kavra_Slow(int32_t port);
 KAVRA_API KAVRA_BOOL Kavra_SpeedNormal(int32_t port);

@@ -23,6 +23,7 @@ bool PictureOutput::IsWanted(uint32_t stamp_ms) const {
 ResultCode PictureOutput::Deliver(Picture* picture) {
   handed_out_ = {};
   if (!IsWanted(picture->record.stamp_ms)) return TQ_OK;
+  if (range_.load().limit == Limit::kFrom) range_ = Range();  // it is reached, and stamps may begin anew
   picture->record.watermark = picture->watermark;
   const ResultCode result = Send(picture->record.storage.get(), SizeOf(*picture), picture->record);
   if (result != TQ_ERR_NO_ROOM) RunDecodeCallback(*picture);

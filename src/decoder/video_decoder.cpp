@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cstdlib>
 #include <new>
 #include <thread>
 #include <utility>
@@ -95,6 +96,7 @@ ResultCode CZOVDecoder::Decode(const uint8_t* data, uint32_t length, const UnitI
   if (!queue_) return TQ_ERR_NOT_SUPPORTED;
   EndSeek();
   ResultCode accepted = TQ_OK;
+  if (undecided_) Decide(data != nullptr);
   if (data) {
     const auto* frame = InfoAs<ParsedFrameInfo>(info);
     if (frame && trail_.Repeats(*frame)) {
@@ -151,7 +153,23 @@ ResultCode CZOVDecoder::Accept(ByteSpan unit, const ParsedFrameInfo& info, Calle
   taken.temporal_reference = summary.temporal_reference;
   taken.bytes = std::move(summary.prefix);
   taken.bytes.insert(taken.bytes.end(), payload.begin(), payload.end());
-  return JoinFields(&taken, caller) ? Enqueue(std::move(taken), caller) : TQ_OK;
+  if (!JoinFields(&taken, caller)) return TQ_OK;
+  NotePace(taken.info, caller);
+  const bool goes_on = caller == Caller::kSeek || output_.IsReverse() || owner_.Settings().Get(&PlayerSettings::live);
+  keys_only_ && !goes_on ? passed_.Add(taken) : passed_.Clear();
+  const bool first_left_out = keys_only_ && !taken.IsKey() && behind_key_ && !queue_->NeedsKey();
+  if (!first_left_out || caller == Caller::kSeek) return Enqueue(std::move(taken), caller);
+  undecided_ = std::move(taken);
+  return TQ_OK;
+}
+
+void CZOVDecoder::NotePace(const ParsedFrameInfo& info, Caller caller) {
+  const bool thins = Thins(info, caller);
+  thinned_ = thins ? std::optional(info) : std::nullopt;
+  keys_only_ = thins && !layered_;
+  left_out_ += keys_only_ && info.frame_type != kFrameI;
+  const uint32_t step_ms = std::abs(static_cast<int32_t>(info.stamp_ms - std::exchange(last_stamp_ms_, info.stamp_ms)));
+  if (step_ms <= kLongestUnitMs) units_ms_ += step_ms;
 }
 
 // Some of our older devices give an I frame the number of the three pictures before it, and a stamp before theirs.
@@ -180,6 +198,28 @@ bool CZOVDecoder::JoinFields(VideoUnit* unit, Caller caller) {
   return !field;
 }
 
+bool CZOVDecoder::GoBackTo(uint32_t stamp_ms) {
+  std::deque<VideoUnit> units = passed_.TakeFrom(stamp_ms);
+  if (units.empty()) return false;
+  Reset();
+  thinned_.reset();
+  SetPlayMode(kPlayFrom, stamp_ms, 1);
+  for (VideoUnit& unit : units) {
+    unit.info.play_speed = owner_.Settings().Get(&PlayerSettings::play_speed);
+    Enqueue(std::move(unit), Caller::kPump);
+  }
+  return true;
+}
+
+// Slower play goes on with it.
+void CZOVDecoder::Decide(bool another_comes) {
+  const bool thins = Thins(undecided_->info, Caller::kPump);
+  if (thins && !another_comes) return;
+  keys_only_ = thins;
+  if (!thins) thinned_.reset();
+  Enqueue(*std::exchange(undecided_, std::nullopt), Caller::kPump);
+}
+
 ResultCode CZOVDecoder::Enqueue(VideoUnit unit, Caller caller) {
   const ParsedFrameInfo& info = unit.info;
   brings_b_pictures_ |= library_->traits.orders_by_type && (unit.b_picture || info.reordered);
@@ -198,6 +238,8 @@ ResultCode CZOVDecoder::Enqueue(VideoUnit unit, Caller caller) {
   last_frame_number_ = info.frame_number;
   unit.stream = stream_;
   trail_.OnUnit(info, unit.content, Settings());
+  unit.info.units_ms = std::exchange(units_ms_, 0);
+  behind_key_ = unit.IsKey();
   queue_->Push(std::move(unit));
   return TQ_OK;
 }
@@ -215,14 +257,16 @@ bool CZOVDecoder::Admit(const ParsedFrameInfo& info, Caller caller) {
   return admitted;
 }
 
+// Whether pictures are left out now: all but key frames, or in a layered stream those of the upper layer.
+bool CZOVDecoder::Thins(const ParsedFrameInfo& info, Caller caller) const {
+  if (Flags() & kDecodeKeyFramesOnly) return true;
+  return caller == Caller::kPump && IsTooFast(info, owner_.Settings().Get(&PlayerSettings::play_speed));
+}
+
 bool CZOVDecoder::IsSkipped(const ParsedFrameInfo& info, Caller caller) const {
-  const uint32_t flags = Flags();
-  if (!(flags & (kDecodeVideo | kDecodeKeyFramesOnly))) return true;
-  if (info.frame_type == kFrameI) return false;
-  const bool key_frames_only = flags & kDecodeKeyFramesOnly;
-  if (caller == Caller::kSeek) return key_frames_only;
-  return (key_frames_only || IsTooFast(info, owner_.Settings().Get(&PlayerSettings::play_speed))) &&
-         (!layered_ || info.picture_kind == kLayerSkippable);
+  if (!(Flags() & (kDecodeVideo | kDecodeKeyFramesOnly))) return true;
+  const bool lower_layer = layered_ && info.picture_kind != kLayerSkippable && caller == Caller::kPump;
+  return info.frame_type != kFrameI && !lower_layer && Thins(info, caller);
 }
 
 // Reverse play brings the last group of pictures first. Forwards an I picture may be shown before the last one too,
@@ -319,6 +363,7 @@ ResultCode CZOVDecoder::DecodeDirect(const uint8_t* data, uint32_t length, const
                                      DecodedUnit* out) try {
   if (!data || !out) return TQ_ERR_PARAM;
   if (!queue_) return TQ_ERR_NOT_SUPPORTED;
+  undecided_.reset();  // the source has moved and brings it again
   if (next_seek_) BeginSeek(info, {data, length});
   units_beyond_ += place_.Beyond(info) >= 0;
   if (trail_.Repeats(info)) {
@@ -438,6 +483,9 @@ ResultCode CZOVDecoder::Reset() {
   trail_.Forget();
   again_.clear();
   queue_->Reset();
+  keys_only_ = false;
+  undecided_.reset();
+  passed_.Clear();
   previous_ = {};
   first_field_.reset();
   cache_.Clear();
@@ -450,6 +498,7 @@ ResultCode CZOVDecoder::Release() {
   if (queue_) queue_->Release();
   Reset();
   cache_ = {};
+  thinned_.reset();
   layered_ = brings_b_pictures_ = hardware_failed_ = false;
   return TQ_OK;
 }

@@ -31,6 +31,10 @@ ResultCode CVideoDisplay::GetNextFrameRate(float* rate) {
   return LookAhead([&](const FrameNode& frame) { *rate = frame.record.play_speed; });
 }
 
+ResultCode CVideoDisplay::GetNextFrameUnits(uint32_t* units_ms) {
+  return LookAhead([&](const FrameNode& frame) { *units_ms = frame.record.units_ms; });
+}
+
 ResultCode CVideoDisplay::GetNextFrameTime(_TQ_SYSTEM_TIME_* time) {
   if (pictures_.ReadNext([&](const FrameNode& frame) { *time = frame.record.time; })) return TQ_OK;
   return pictures_.Exists() ? TQ_ERR_NO_ROOM : TQ_ERR_NO_OBJECT;

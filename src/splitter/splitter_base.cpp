@@ -58,14 +58,17 @@ bool SplitterBase::AcceptVideo(FrameType type, uint32_t stamp, std::optional<uin
   video_.frame_type = type;
   video_.starts = starts;
   timeline_.PlaceVideo(stamp, own_number, &video_);
+  read_ms_ = timeline_.AbsoluteVideoMs(video_.stamp_ms);
   return true;
 }
 
 bool SplitterBase::AcceptAudio(uint32_t sound_ms, bool alone) {
+  read_ms_ = sound_ms;
   sound_alone_ = alone;
   if (!HasStarted(kPinAudio)) return false;
   timeline_.PlaceAudio(sound_ms, &audio_);  // skipped sound too: what is turned on later counts from its first frame
-  return Plays(kPinAudio);
+  passed_over_ = !Plays(kPinAudio);
+  return !passed_over_;
 }
 
 bool SplitterBase::Plays(Pin pin) const {

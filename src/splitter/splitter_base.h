@@ -21,6 +21,7 @@ class SplitterBase : public ISplitter {
   ResultCode ResetParser() override;
   ResultCode Close() override;
   ResultCode ClearStreamValues() override;
+  uint32_t GetReadStamp() override { return read_ms_; }
   void SetNextFrameNumber(uint32_t number, uint32_t stamp_ms) override { timeline_.JumpTo(number, stamp_ms); }
   ResultCode DeliverFrame() override;
 
@@ -52,8 +53,10 @@ class SplitterBase : public ISplitter {
   void SetAudioReady(CodecId codec, ByteSpan bytes) { ready_ = {kPinAudio, codec, bytes}; }
   void SetPrivateReady(ByteSpan bytes) { ready_ = {kPinPrivate, kCodecPrivate, bytes}; }
 
-  void DropReady() { ready_ = {}; }
+  void DropReady() { ready_ = {}, passed_over_ = false; }
   bool HasReady() const { return ready_.codec != kCodecNone; }
+  // Sound that does not play is a unit too: a file of nothing else would be over at once.
+  bool HasUnit() const { return HasReady() || passed_over_; }
   // Hands the ready unit, video or private data, to the caller of ParseFrame.
   void TakeReady(ParsedFrame* frame);
 
@@ -88,8 +91,10 @@ class SplitterBase : public ISplitter {
   UnitInfo InfoOf(const Unit& unit) const;
 
   Unit ready_;
+  bool passed_over_ = false;  // a block of sound that does not play
   bool started_ = false;
   bool sound_alone_ = false;
+  uint32_t read_ms_ = 0;
   CodecId connected_[3] = {};   // by pin; none: not connected by this splitter
   uint32_t last_stamp_ms_ = 0;  // of the video unit that video_.time belongs to
 

@@ -213,8 +213,6 @@ TEST_F(VideoFlowTest, AfterAFailureUnitsBehindAreDecodedAgainFromTheNextKeyFrame
 TEST_F(VideoFlowTest, NoPictureWaitsForUnitsThatAreSkipped) {
   owner_.SetDecodeFlags(kDecodeKeyFramesOnly);
   Decode("A*2");
-  EXPECT_EQ(Shown(), "");
-  Decode("b");
   EXPECT_EQ(Shown(), "A");
 }
 

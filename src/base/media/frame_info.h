@@ -26,8 +26,12 @@ struct PictureInfo {
   uint32_t absolute_frame_number = 0;  // the stream's own number
   uint32_t further_pictures = 0;       // in the unit after the first: 0 to 2
   float play_speed = 0;                // written by the decoder: the player's speed when it decoded
+  uint32_t units_ms = 0;               // written by the decoder: the units since the last picture, left out or not
   uint32_t container_value = 0;        // time zone in minutes where the stream has one
 };
+
+// A larger step from one unit to the next is a jump of the stamps, not a pause of the recording.
+inline constexpr uint32_t kLongestUnitMs = 17000;
 
 inline constexpr uint32_t kFlagRunningTime = 2;
 inline constexpr uint32_t kFlagLayered = 4;

@@ -260,7 +260,7 @@ ResultCode TQ_SetSkipType(PlayerHandle handle, uint32_t type, int32_t on) {
   return Forward(handle, kActs, &CPlayer::SetSkipType, type, on != 0);
 }
 ResultCode TQ_SetDecodeType(PlayerHandle handle, uint32_t type, uint32_t channel) {
-  return Forward(handle, kActs, &CDecoder::SetDecodeType, type, channel);
+  return Forward(handle, kActs, &CPlayer::SetDecodeType, type, channel);
 }
 
 // ---- pictures, sound and display

@@ -48,6 +48,10 @@ class CDecoder final : public StageModule<CDecoder, IDecoder, CDecoderInput> {
     return Call(kPinVideo, TQ_ERR_PARAM, &IDecoder::SetPlayMode, mode, stamp_ms, span_ms);
   }
   ResultCode HasPendingFrames();
+  bool HasGap() { return Call(kPinVideo, false, &IDecoder::HasGap); }
+  uint32_t GetLeftOut() { return Call(kPinVideo, 0u, &IDecoder::GetLeftOut); }
+  bool GoBackTo(uint32_t stamp_ms) { return Call(kPinVideo, false, &IDecoder::GoBackTo, stamp_ms); }
+  bool IsUndecided() { return Call(kPinVideo, false, &IDecoder::IsUndecided); }
   bool IsBusy() { return changes_codec_ || Call(kPinVideo, false, &IDecoder::IsBusy); }
   ResultCode IsQueueEmpty(bool* empty) { return Call(kPinVideo, TQ_ERR_ORDER, &IDecoder::IsQueueEmpty, empty); }
 

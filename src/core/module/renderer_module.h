@@ -89,6 +89,9 @@ class CRenderer final : public StageModule<CRenderer, IRenderer, CRendererInput>
   }
   void RestartPacing() { Call(kPinVideo, TQ_OK, &IRenderer::RestartPacing, 1u); }
   ResultCode GetNextFrameRate(float* rate) { return Call(kPinVideo, TQ_ERR_ORDER, &IRenderer::GetNextFrameRate, rate); }
+  ResultCode GetNextFrameUnits(uint32_t* units_ms) {
+    return Call(kPinVideo, TQ_ERR_ORDER, &IRenderer::GetNextFrameUnits, units_ms);
+  }
   ResultCode GetNextFrameTime(_TQ_SYSTEM_TIME_* time) {
     return Call(kPinVideo, TQ_ERR_ORDER, &IRenderer::GetNextFrameTime, time);
   }
@@ -103,6 +106,9 @@ class CRenderer final : public StageModule<CRenderer, IRenderer, CRendererInput>
   }
   ResultCode GetCurrentFrameInfo(_TQ_FRAME_INFO_* info) {
     return Call(kPinVideo, TQ_ERR_ORDER, &IRenderer::GetCurrentFrameInfo, info);
+  }
+  ResultCode GetNextFrameInfo(_TQ_FRAME_INFO_* info) {
+    return Call(kPinVideo, TQ_ERR_ORDER, &IRenderer::GetNextFrameInfo, info);
   }
   ResultCode GetStreamAdditionalInfo(uint32_t kind, uint8_t* buffer, uint32_t* length) {
     return Call(kPinVideo, TQ_ERR_ORDER, &IRenderer::GetStreamAdditionalInfo, kind, buffer, length);

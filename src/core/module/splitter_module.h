@@ -39,6 +39,7 @@ class CSplitter final : public StageModule<CSplitter, ISplitter, CSplitterInput>
   ResultCode GetStreamValues(uint32_t* first_stamp_ms, uint32_t* first_frame_number) {
     return Call(kChannel, TQ_ERR_ORDER, &ISplitter::GetStreamValues, first_stamp_ms, first_frame_number);
   }
+  uint32_t GetReadStamp() { return Call(kChannel, 0u, &ISplitter::GetReadStamp); }
   ResultCode StorePreRecordFrame() { return Call(kChannel, TQ_ERR_ORDER, &ISplitter::StorePreRecordFrame); }
   ResultCode RegisterPreRecordCB(std::optional<uint32_t> start_stamp_ms) {
     return Call(kChannel, TQ_OK, &ISplitter::RegisterPreRecordCB, start_stamp_ms);

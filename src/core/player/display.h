@@ -74,6 +74,7 @@ class Display {
   Ms last_picture_{0};  // when there last was one to show, or no need for one
   Ms last_shown_{0};
   Ms last_repaint_{0};
+  uint32_t left_out_ = 0;  // pictures, when there was last none to show
   uint32_t ticks_ = 0;
   bool own_format_ = false;
   bool first_at_once_ = false;

@@ -3,10 +3,11 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/media/frame_info.h"
+
 namespace tessel {
 namespace {
 
-constexpr int64_t kLongestGapMs = 17000;  // a larger step of the stamps is a jump, not a pause of the recording
 constexpr int64_t kLongestStayMs = 1000;  // nobody waits longer for the first picture after a seek or a pause
 // In a live view a far smaller step is a jump too, when its picture comes that much too early: the camera's clock was
 // set. Behind an outage, and from a slow camera, the picture comes in time.
@@ -34,7 +35,8 @@ Ms DisplayClock::TimeUntilPicture(const Head& head, float speed_factor, bool bac
   const auto until_due = [&](uint32_t stamp_ms) { return TimeUntil(sign * SinceAnchor(stamp_ms), speed, now); };
   const bool too_early =
       live_ && step_ms > kLongestLiveGapMs && until_due(head.stamp_ms) > Ms(latency_.Target() + kLongestLiveGapMs);
-  if (!resync && (step_ms < 0 || step_ms > kLongestGapMs || too_early || sign * SinceAnchor(head.stamp_ms) < 0)) {
+  if (!resync &&
+      (step_ms < 0 || step_ms > kLongestUnitMs + head.units_ms || too_early || sign * SinceAnchor(head.stamp_ms) < 0)) {
     // Where a recording was joined, the last picture still has its time: the sound behind it has no other.
     const Ms rest = until_due(shown_stamp_ms_.value_or(before_ms)) + Ms(interval_ms_) / speed;
     if (!live_ && rest > kSoon && rest <= Ms(kLongestStayMs)) {

@@ -19,6 +19,7 @@ class DisplayClock {
   struct Head {  // the next picture
     uint32_t stamp_ms = 0;
     float decoded_at_speed = 0;  // fast play may have left out pictures around it
+    uint32_t units_ms = 0;       // that account for its distance from the one before it
   };
 
   explicit DisplayClock(LatencyControl& latency) : latency_(latency) {}

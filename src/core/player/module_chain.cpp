@@ -41,4 +41,6 @@ bool ModuleChain::DecodesPictures() {
   return (decoder.GetDecodeFlags(kPinVideo) & (kDecodeVideo | kDecodeKeyFramesOnly)) != 0;
 }
 
+bool ModuleChain::HasPictures() { return DecodesPictures() && MediaInfo().video_tracks != 0; }
+
 }  // namespace tessel

@@ -19,6 +19,7 @@ struct ModuleChain {
 
   _TQ_MEDIA_INFO_ MediaInfo();  // empty while nothing is open
   bool DecodesPictures();       // as far as the decode type goes
+  bool HasPictures();           // of a file: there are some, and they are decoded
 
   PlayerLink link;
   CSource source{link};

@@ -8,6 +8,7 @@
 namespace tessel {
 
 using Ms = std::chrono::duration<double, std::milli>;
+inline Ms GetPerfMs() { return std::chrono::steady_clock::now().time_since_epoch(); }
 
 enum PlayState : uint32_t {
   kOpened = 0,

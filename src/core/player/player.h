@@ -51,8 +51,9 @@ class CPlayer {
   ResultCode Stop();
   ResultCode SetPlaySpeed(int32_t speed);
   int32_t GetPlaySpeed() { return status_.speed; }
-  ResultCode SetSkipType(uint32_t type, bool on);  // kSkipAudio switches the sound: on = silent
-  ResultCode MotionFlow(uint32_t mode);            // 0 off, 1 and 2 on
+  ResultCode SetDecodeType(uint32_t type, uint32_t channel);  // a _TQ_DECODE_TYPE_
+  ResultCode SetSkipType(uint32_t type, bool on);             // kSkipAudio switches the sound: on = silent
+  ResultCode MotionFlow(uint32_t mode);                       // 0 off, 1 and 2 on
 
   // Positions, steps and reverse play (position.cpp).
   ResultCode SetPlayPosition(_TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place);
@@ -123,9 +124,12 @@ class CPlayer {
   ResultCode MoveTo(const SeekTarget& target);
   ResultCode StartReverse();
   void LeaveReverse();
+  void FillGap();
+  void GoBackTo(const _TQ_FRAME_INFO_& shown);
 
   ResultCode ReverseToForward();
   ResultCode CheckStep(bool towards_begin);
+  std::optional<ResultCode> StepOverGap();
   ResultCode WaitForPicture();
 
   ModuleChain chain_{this};

@@ -19,6 +19,10 @@ SeekTarget FrameTarget(uint32_t number, bool not_behind) {
   return target;
 }
 
+SeekTarget NeighbourOf(const _TQ_FRAME_INFO_& picture, bool towards_begin) {
+  return FrameTarget(towards_begin ? picture.frame_number - 1 : picture.frame_number + 1, towards_begin);
+}
+
 }  // namespace
 
 // ---- seeks
@@ -52,6 +56,25 @@ ResultCode CPlayer::MoveTo(const SeekTarget& target) {
   return result;
 }
 
+// ---- pictures that were left out
+
+// What was read ahead in fast play lies seconds apart. So slower play begins anew at the picture that is shown. Expects
+// both turns.
+void CPlayer::FillGap() {
+  _TQ_FRAME_INFO_ shown;
+  if (!chain_.decoder.HasGap() || pump_.EndReported()) return;
+  if (chain_.renderer.GetCurrentFrameInfo(&shown) != TQ_OK) return;
+  if (!chain_.source.HasKeyFrameIndex()) return GoBackTo(shown);
+  status_.IsBackwards() ? StartReverse() : MoveTo(FrameTarget(shown.frame_number, false));
+}
+
+// What cannot be sought the decoder may still have.
+void CPlayer::GoBackTo(const _TQ_FRAME_INFO_& shown) {
+  if (status_.IsBackwards() || !chain_.decoder.GoBackTo(shown.stamp_ms)) return;
+  chain_.renderer.ResetBuffer(kPinVideo);
+  display_.Resync();
+}
+
 // ---- steps
 
 // TQ_ERR_NO_OBJECT when the picture that is shown is the first or the last one of its file.
@@ -68,9 +91,34 @@ ResultCode CPlayer::CheckStep(bool towards_begin) {
   return last_key_frame || (frames > 1 && shown.frame_number == frames - 1) ? TQ_ERR_NO_OBJECT : TQ_OK;
 }
 
+// A step to a picture that was left out. Nothing when the next one is to be had without a seek.
+std::optional<ResultCode> CPlayer::StepOverGap() {
+  const bool backwards = status_.IsBackwards();
+  const Control control(*this, Control::kBothTurns);
+  if (!control || CheckStep(backwards) != TQ_OK) return {};
+  const PlayState old_state = status_.state;
+  SetState(kSteppingForward);  // from here on nothing is left out for the speed's sake
+  _TQ_FRAME_INFO_ shown, next;
+  if (chain_.renderer.GetCurrentFrameInfo(&shown) != TQ_OK) return {};
+  if (!chain_.source.HasKeyFrameIndex()) {
+    if (chain_.decoder.HasGap()) GoBackTo(shown);
+    return {};
+  }
+  // Reverse play keeps only some pictures of a long group.
+  const bool follows =
+      backwards ? chain_.renderer.GetNextFrameInfo(&next) == TQ_OK && next.frame_number == shown.frame_number - 1
+                : !chain_.decoder.HasGap();
+  if (follows) return {};
+  const ResultCode result = MoveTo(NeighbourOf(shown, backwards));
+  if (result != TQ_OK) SetState(old_state);
+  return result;
+}
+
 // One picture on in the direction of play.
 ResultCode CPlayer::FrameForward() {
   if (status_.IsIdle()) return TQ_ERR_ORDER;
+  if (status_.IsFile() && !chain_.HasPictures()) return TQ_ERR_NOT_SUPPORTED;
+  if (const std::optional<ResultCode> result = StepOverGap()) return *result;
   const Control control(*this, Control::kDisplay);
   if (!control) return TQ_ERR_ORDER;
   if (const ResultCode result = CheckStep(status_.IsBackwards()); result != TQ_OK) return result;
@@ -115,8 +163,7 @@ ResultCode CPlayer::FrameBackward() {
 
   const PlayState old_state = status_.state;
   SetState(kSteppingBackward);
-  const ResultCode result =
-      MoveTo(backwards ? FrameTarget(shown.frame_number + 1, false) : FrameTarget(shown.frame_number - 1, true));
+  const ResultCode result = MoveTo(NeighbourOf(shown, !backwards));
   if (result != TQ_OK) SetState(old_state);
   return result;
 }
@@ -126,6 +173,7 @@ ResultCode CPlayer::FrameBackward() {
 ResultCode CPlayer::BackPlay() {
   if (chain_.renderer.HasHardwareEngine()) return TQ_ERR_NOT_SUPPORTED;  // a group would take too many surfaces
   if (status_.IsIdle()) return TQ_ERR_ORDER;
+  if (status_.IsLive()) return TQ_ERR_NOT_SUPPORTED;
   if (status_.IsBackwards()) return SetPlaySpeed(1);
   const Control control(*this, Control::kBothTurns);
   if (!control) return TQ_ERR_ORDER;

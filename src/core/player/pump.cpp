@@ -1,6 +1,8 @@
 #include "core/player/pump.h"
 
 #include <algorithm>
+#include <cstdlib>
+#include <utility>
 
 namespace tessel {
 namespace {
@@ -29,6 +31,8 @@ void Pump::Restart() {
   phase_ = Phase::kReading;
   sound_held_ = false;
   failed_reads_ = 0;
+  next_read_ = Ms::zero();
+  read_stamp_ms_.reset();
   chain_.link.pump_reads = true;
   reverse_from_ms_.reset();
   // A stream keeps its end mark until new input comes, and would end again at once with nothing played.
@@ -71,9 +75,37 @@ Ms Pump::Step() {
   if (sound_held_) sound_held_ = chain_.decoder.Flush(kPinAudio) == TQ_ERR_AUDIO_OUT_FULL;
   if (sound_held_ && (pictures_held || !ReadsOnForPictures())) return kPoll;
   if (pictures_held && !ReadsOnForSound()) return kUntilRung;
+  if (IsFarEnough()) return kUntilRung;
   if (phase_ == Phase::kEndingSegment) return EndSegment();
   if (phase_ == Phase::kDraining && status_.IsFile()) return Drain();
-  return ReadStep();  // a stream may go on behind its end
+  if (!PassesUnnoticed()) return ReadStep();  // a stream may go on behind its end
+  if (const Ms wait = next_read_ - GetPerfMs(); wait > kAtOnce) return std::min(wait, kUntilRung);
+  const Ms wait = ReadStep();
+  KeepTime();
+  return wait;
+}
+
+// Nobody sees or hears anything of the file, so neither display nor sound device keep it from being over at once.
+bool Pump::PassesUnnoticed() {
+  if (!status_.IsFile() || status_.IsBackwards() || chain_.HasPictures()) return false;
+  return !status_.audible || !(chain_.decoder.GetDecodeFlags(kPinAudio) & kDecodeAudio);
+}
+
+void Pump::KeepTime() {
+  constexpr Ms kLongestLag{100};  // behind a pause nothing is made up for
+  const uint32_t stamp_ms = chain_.splitter.GetReadStamp();
+  const auto step_ms = static_cast<int32_t>(stamp_ms - std::exchange(read_stamp_ms_, stamp_ms).value_or(stamp_ms));
+  next_read_ = std::max(next_read_, GetPerfMs() - kLongestLag);
+  if (std::abs(step_ms) <= static_cast<int32_t>(kLongestUnitMs)) next_read_ += Ms(step_ms) / SpeedFactor(status_.speed);
+}
+
+// While a key frame waits for its time the units behind it stay unread. So slower play can always go on there, and the
+// decoder need not keep more than one group of what it leaves out.
+bool Pump::IsFarEnough() {
+  if (status_.IsLive() || status_.IsBackwards() || status_.audible || !chain_.decoder.IsUndecided()) return false;
+  bool decoded = true;
+  chain_.decoder.IsQueueEmpty(&decoded);
+  return !decoded || Queued(kBufferVideoRemain) != 0;
 }
 
 bool Pump::ReadsOnForPictures() {

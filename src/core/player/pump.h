@@ -34,9 +34,12 @@ class Pump {
   Ms PumpLoop();
   bool MayRun() const;
   Ms Step();
+  bool IsFarEnough();
   bool ReadsOnForPictures();  // although the sound is held
   bool ReadsOnForSound();     // although the pictures are
   uint32_t Queued(_TQ_BUFFER_ kind);
+  bool PassesUnnoticed();
+  void KeepTime();
   bool HandOnUntimedSound();  // false when none was waiting
   Ms ReadStep();
   ResultCode ReadSegment(bool* done);
@@ -54,6 +57,8 @@ class Pump {
   Phase phase_ = Phase::kReading;
   bool sound_held_ = false;  // the sound decoder has a block for which the queue had no room
   uint32_t failed_reads_ = 0;
+  Ms next_read_{0};  // of a file that passes unnoticed
+  std::optional<uint32_t> read_stamp_ms_;
   std::optional<uint32_t> reverse_from_ms_;
 
   StepLoop loop_;

@@ -28,6 +28,7 @@ CodecId NameCodec(ByteSpan picture) {
 void ProgramStreamDemuxer::Reset() {
   PsTsDemuxContext::Reset();
   payload_left_ = 0;
+  in_pack_ = false;
 }
 
 // Goes to the next start code. False when there is none yet.
@@ -89,6 +90,7 @@ bool ProgramStreamDemuxer::ReadMap(PsTsDemuxIo* io) {
 }
 
 bool ProgramStreamDemuxer::BeginPes(PsTsDemuxIo* io) {
+  if (!in_pack_ && program.IsFromOurDevice()) return SkipPacket(io->data);  // its pack has the picture's number
   const uint8_t id = io->data[3];
   PsTsStreamRecord* stream = program.Find(id);
   if (!stream) stream = program.FindUnlisted(id);

@@ -20,6 +20,7 @@ ResultCode CISOSource::GetFileInfo() {
   if (const ResultCode result = movie.Load(file_.File()); result != TQ_OK) return result;
   const Mp4Track* const track = movie.Video();
   Video().first_frame = Video().last_frame = 1;
+  Info().video_tracks = track != nullptr;
   if (track) {
     Video().codec = track->format.codec;  // the probe also names one that is not played
     Info().width = track->format.width;

@@ -33,7 +33,7 @@ ResultCode CMPEG2Splitter::Demultiplex(ByteSpan* bytes, bool flush) {
   PsTsDemuxIo io{.data = *bytes, .flush = flush, .tracks = tracks, .keeps_damaged = !Skips(kSkipDamaged)};
   demuxer_->program.use = watched() ? PsTsUse::kWatching : PsTsUse::kPlaying;
   ResultCode result = TQ_OK;
-  while (result == TQ_OK && !HasReady()) {
+  while (result == TQ_OK && !HasUnit()) {
     PSTSDEMUX_Parse(&io, demuxer_.get());
     if (io.record) {
       result = Take(io.record);

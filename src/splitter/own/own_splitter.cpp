@@ -37,7 +37,7 @@ ResultCode CZorSplitter::Parse(ByteSpan* bytes) {
   do {
     ZORPARSE_Parse(&io, &parser_);
     result = io.payload ? Take(*io.payload) : TQ_ERR_NEED_DATA;
-  } while (result == TQ_OK && !HasReady());
+  } while (result == TQ_OK && !HasUnit());
   *bytes = io.data;
   return result;
 }

@@ -40,6 +40,37 @@ TEST_P(Playback, ShowsEveryPictureOfAFileAndEndsOnce) {
 }
 INSTANTIATE_TEST_SUITE_P(Files, Playback, FileContainers(), ContainerName);
 
+TEST(File, ThatNobodySeesOrHearsPassesInItsOwnTime) {
+  Clip sound;
+  sound.file = MakeFile("ffmpeg -nostdin -y -v error -f lavfi -i sine=d=1 -c:a aac -f mpegts {out}", "ts");
+  for (const Clip* clip : std::initializer_list<const Clip*>{&sound, &SmallClip(Container::kMp4, 25)}) {
+    SCOPED_TRACE(clip->file);
+    TestPlayer player(*clip);
+    player.OpenFile(TestPlayer::kNoIndex);
+    ASSERT_EQ(TQ_SetDecodeType(player, kDecodingNothing, kPinVideo), TQ_OK);
+    const auto begin = Clock::now();
+    ASSERT_EQ(TQ_Play(player), TQ_OK);
+    ASSERT_TRUE(player.WaitForEnd());
+    EXPECT_GE(Clock::now() - begin, 800ms);
+    EXPECT_EQ(player.shown.size(), 0u);
+  }
+}
+
+TEST(Pause, WaitsForThePictureThatIsBeingShown) {
+  TestPlayer player(SmallClip(Container::kMp4, 60));
+  player.OpenFile();
+  std::atomic<int> begun = 0;
+  player.on_picture = [&](const TestPlayer::Shown&) {
+    ++begun;
+    std::this_thread::sleep_for(20ms);
+  };
+  ASSERT_EQ(TQ_Play(player), TQ_OK);
+  ASSERT_TRUE(Eventually([&] { return begun >= 2; }));
+  ASSERT_EQ(TQ_Pause(player, 1), TQ_OK);
+  EXPECT_EQ(player.shown.size(), static_cast<size_t>(begun));
+  EXPECT_EQ(player.Frame(), begun - 1);
+}
+
 TEST(Stream, GivesTheSamePicturesInChunksOfAnySize) {
   TestVideo hevc = SmallVideo(12);
   hevc.codec = "libx265";
@@ -119,6 +150,13 @@ TEST(Stream, WithoutAHeaderStartsByItselfAndLosesNothing) {
   EXPECT_EQ(TQ_GetVideoTrackCnt(player), 0u);  // not what the noise had in its place
 }
 
+bool IsBlack(PlayerHandle player) {
+  std::vector<uint8_t> bmp(128 * 96 * 4 + 54);
+  uint32_t size = static_cast<uint32_t>(bmp.size());
+  return TQ_GetPictureData(player, {kPictureBmp, 0, bmp.data(), &size}) == TQ_OK &&
+         std::count(bmp.begin(), bmp.end(), 0) >= 128 * 96 * 3;
+}
+
 TEST(Stream, ThatHasDriedUpTurnsBlackAfterFiveSeconds) {
   const Clip& clip = SmallClip(Container::kProgramStream, 12);
   TestPlayer player(clip);
@@ -126,13 +164,24 @@ TEST(Stream, ThatHasDriedUpTurnsBlackAfterFiveSeconds) {
   ASSERT_EQ(TQ_Play(player), TQ_OK);
   player.Feed(BytesOf(clip));
   ASSERT_TRUE(player.shown.WaitFor(1));
-  std::vector<uint8_t> bmp(128 * 96 * 4 + 54);
-  EXPECT_TRUE(Eventually([&] {
-    uint32_t size = static_cast<uint32_t>(bmp.size());
-    return TQ_GetPictureData(player, {kPictureBmp, 0, bmp.data(), &size}) == TQ_OK &&
-           std::count(bmp.begin(), bmp.end(), 0) >= 128 * 96 * 3;
-  }));
+  EXPECT_TRUE(Eventually([&] { return IsBlack(player); }));
   EXPECT_GE(Clock::now() - player.shown.Entries().back().time, 5s);
+}
+
+TEST(Stream, OfWhichOnlyKeyFramesAreShownIsNotBlackBetweenThem) {
+  TestVideo video = SmallVideo(60);
+  video.key_distance = 60;
+  const Clip& clip = ClipOf(Container::kProgramStream, {video});
+  TestPlayer player(clip);
+  player.OpenStream(TestPlayer::kLive);
+  ASSERT_EQ(TQ_SetDecodeType(player, kDecodingKeyFrames, kPinVideo), TQ_OK);
+  ASSERT_EQ(TQ_Play(player), TQ_OK);
+  for (const Clip::Piece& piece : clip.live) {
+    player.Feed(piece.bytes);
+    std::this_thread::sleep_for(90ms);
+  }
+  EXPECT_EQ(player.Places(), Numbers{0});
+  EXPECT_FALSE(IsBlack(player));
 }
 
 TEST(Speed, NeverShowsPicturesBeforeTheirTime) {
@@ -170,6 +219,78 @@ TEST(Speed, AboveOneIsFaster) {
   ASSERT_EQ(player.Seek(kPosFrame, 35), TQ_OK);
   EXPECT_TRUE(Eventually([&] { return player.ends == 1 || Span(player.shown.Entries()) > 25s; }));
   EXPECT_EQ(player.ends, 1);
+}
+
+// Large pictures of which fast play decodes the key frames only, 25 frames apart.
+const Clip& LargeClip() {
+  static const Clip clip = MakeClipToPlay(
+      Container::kTransportStream,
+      {{.width = 1920, .height = 1080, .frames = 150, .rate = 12, .more = "-preset ultrafast -bf 2 -sc_threshold 0"}});
+  return clip;
+}
+
+ResultCode StepTwice(PlayerHandle player) {
+  const ResultCode result = TQ_FrameForward(player);
+  return result == TQ_OK ? TQ_FrameForward(player) : result;
+}
+
+TEST(Speed, PlayAndStepsGoOnFromTheLastPictureOfFastPlay) {
+  struct Case {
+    const char* name;
+    TestPlayer::Index index;
+    bool backwards;
+    ResultCode (*leave)(PlayerHandle);
+    Numbers then;  // from that picture on
+  };
+  const auto normal = [](PlayerHandle player) { return TQ_SetPlaySpeed(player, 1); };
+  const auto slower = [](PlayerHandle player) { return TQ_SetPlaySpeed(player, 4); };
+  const Case cases[] = {
+      {"normal", TestPlayer::kIndexed, false, normal, {0, 1, 2}},
+      {"slower", TestPlayer::kIndexed, false, slower, {0, 1, 2}},
+      {"steps", TestPlayer::kIndexed, false, StepTwice, {1, 2}},
+      {"normal backwards", TestPlayer::kIndexed, true, normal, {-1, -2, -3}},
+      {"steps backwards", TestPlayer::kIndexed, true, StepTwice, {-1, -2}},
+      {"normal without an index", TestPlayer::kNoIndex, false, normal, {1, 2, 3}},
+      {"steps without an index", TestPlayer::kNoIndex, false, StepTwice, {1, 2}},
+  };
+  for (const Case& row : cases) {
+    SCOPED_TRACE(row.name);
+    TestPlayer player(LargeClip());
+    player.OpenFile(row.index);
+    player.PauseAt(row.backwards ? 149 : 0);
+    std::atomic<int> last = -1;
+    player.on_picture = [&](const TestPlayer::Shown& picture) {
+      const int number = static_cast<int>(picture.frame_number);
+      if (last < 0 && number % 25 == 0 && number >= 50 && number <= 100 && TQ_Pause(player, 1) == TQ_OK) last = number;
+    };
+    ASSERT_EQ(row.backwards ? TQ_BackPlay(player) : TQ_Play(player), TQ_OK);
+    ASSERT_EQ(TQ_SetPlaySpeed(player, 8), TQ_OK);
+    ASSERT_TRUE(Eventually([&] {
+      const std::vector<TestPlayer::Shown> shown = player.shown.Entries();
+      return !shown.empty() && static_cast<int>(shown.back().frame_number) == last;
+    }));
+    player.shown.Clear();
+    ASSERT_EQ(row.leave(player), TQ_OK);
+    ASSERT_TRUE(player.shown.WaitFor(row.then.size()));
+    Numbers then;
+    for (const TestPlayer::Shown& picture : player.shown.Entries()) then.push_back(picture.frame_number - last);
+    then.resize(row.then.size());
+    EXPECT_EQ(then, row.then);
+  }
+}
+
+TEST(Speed, KeyFramesFarApartAreNoJumps) {
+  TestVideo slides = SmallVideo(41);
+  slides.rate = 1;
+  slides.key_distance = 20;
+  TestPlayer player(ClipOf(Container::kMp4, {slides}));
+  player.OpenFile();
+  ASSERT_EQ(TQ_SetDecodeType(player, kDecodingKeyFrames, kPinVideo), TQ_OK);
+  player.PauseAt(0);
+  ASSERT_EQ(TQ_SetPlaySpeed(player, 16), TQ_OK);
+  ASSERT_TRUE(player.WaitForEnd());
+  EXPECT_EQ(player.Places(), (Numbers{20, 40}));
+  EXPECT_GE(Span(player.shown.Entries()), 1200ms);
 }
 
 TEST(TimerMode, ShowsEveryPictureAtTheRateOfTheStream) {

@@ -331,7 +331,6 @@ TEST_P(ReferenceFrames, AreDecodedForASeekPointAndNotShown) {
   ASSERT_EQ(TQ_Pause(player, 1), TQ_OK);
   ASSERT_EQ(player.Seek(kPosFrame, 64), TQ_OK);
   for (const int frame : Range(63, 1)) {
-    if (frame == 50) continue;  // backwards, the key pictures of such a stream are references only
     ASSERT_EQ(TQ_FrameForward(player), TQ_OK);
     ASSERT_EQ(player.Frame(), frame);
   }
@@ -389,6 +388,7 @@ TEST(StreamPosition, ASeekDropsWhatWasFedAndAStepDoesNotWaitForInput) {
   live.OpenStream(TestPlayer::kLive);
   ASSERT_EQ(TQ_Play(live), TQ_OK);
   EXPECT_EQ(live.Seek(kPosTime, 0), TQ_ERR_NOT_SUPPORTED);
+  EXPECT_EQ(TQ_BackPlay(live), TQ_ERR_NOT_SUPPORTED);
 }
 
 TEST(StreamPosition, GroupsThatAreFedBackwardsArePlayedBackwardsAndPlayTurnsAtThePictureShown) {

@@ -1,0 +1,48 @@
+#include "decoder/passed_units.h"
+
+#include <algorithm>
+#include <functional>
+#include <iterator>
+#include <utility>
+
+namespace tessel {
+
+// While a key frame waits for its time the pump reads one unit more. Further ones tell that it is on the screen, and
+// nobody goes back behind it.
+void PassedUnits::Add(const VideoUnit& unit) {
+  constexpr size_t kMostBytes = 32u << 20;
+  const size_t count = units_.size();
+  if (unit.IsKey()) {
+    const auto last = std::find_if(units_.rbegin(), units_.rend(), std::mem_fn(&VideoUnit::IsKey));
+    DropBefore(last == units_.rend() ? units_.end() : std::prev(last.base()));
+  } else if (count == 0) {
+    return;
+  } else if (count >= 2 && units_[count - 2].IsKey()) {
+    DropBefore(units_.end() - 2);
+  }
+  units_.push_back(unit);
+  bytes_ += unit.bytes.size();
+  if (bytes_ > kMostBytes) Clear();
+}
+
+void PassedUnits::DropBefore(std::deque<VideoUnit>::iterator unit) {
+  for (auto passed = units_.begin(); passed != unit; ++passed) bytes_ -= passed->bytes.size();
+  units_.erase(units_.begin(), unit);
+}
+
+void PassedUnits::Clear() {
+  units_.clear();
+  bytes_ = 0;
+}
+
+std::deque<VideoUnit> PassedUnits::TakeFrom(uint32_t stamp_ms) {
+  std::deque<VideoUnit> units = std::exchange(units_, {});
+  bytes_ = 0;
+  const auto key = std::find_if(units.rbegin(), units.rend(), [&](const VideoUnit& unit) {
+    return unit.IsKey() && static_cast<int32_t>(unit.info.stamp_ms - stamp_ms) <= 0;
+  });
+  units.erase(units.begin(), key == units.rend() ? units.end() : std::prev(key.base()));
+  return units;
+}
+
+}  // namespace tessel
