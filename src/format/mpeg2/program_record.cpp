@@ -194,9 +194,19 @@ void PsTsProgramRecord::End(PsTsStreamRecord* stream) {
 
 void PsTsProgramRecord::Lose(PsTsStreamRecord* stream) {
   const bool is_whole = stream->IsPaused() || (stream->ended && !whole_packets);
+  if (is_whole && IsVideo(*stream)) EndDataOf(stream->frame());
   if (!is_whole || !stream->End()) stream->Drop();
   stream->Miss();
   lost_ = news_ = true;
+}
+
+// What came behind a picture has to go with it, ahead of the loss. Other data may be that of the next one.
+void PsTsProgramRecord::EndDataOf(const PsTsFrameInfo& picture) {
+  for (PsTsStreamRecord& stream : streams_) {
+    if (stream.codec != kCodecPrivate || !stream.ended || !stream.HasFrame()) continue;
+    const std::optional<uint32_t>& stamp = stream.frame().stamp;
+    if (!stamp || stamp == picture.stamp) stream.End();
+  }
 }
 
 void PsTsProgramRecord::LoseAll() {

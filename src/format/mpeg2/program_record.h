@@ -87,6 +87,7 @@ class PsTsProgramRecord {
   void Assign(Slot slot, const StreamEntry& entry, CodecId codec);
   bool IsVideo(const PsTsStreamRecord& stream) const { return &stream == &streams_[kVideo]; }
   void PauseOthers(const PsTsStreamRecord& stream);
+  void EndDataOf(const PsTsFrameInfo& picture);
   PsTsPlace PlaceInFront(const PesHeader& header, uint64_t at);
   std::optional<uint32_t> NumberPicture(bool priority, uint32_t b_frames);
   size_t WantedOf(const PsTsStreamRecord& stream, const PsTsPlace& place) const;
