@@ -90,11 +90,12 @@ bool ProgramStreamDemuxer::ReadMap(PsTsDemuxIo* io) {
 }
 
 bool ProgramStreamDemuxer::BeginPes(PsTsDemuxIo* io) {
-  if (!in_pack_ && program.IsFromOurDevice()) return SkipPacket(io->data);  // its pack has the picture's number
   const uint8_t id = io->data[3];
   PsTsStreamRecord* stream = program.Find(id);
   if (!stream) stream = program.FindUnlisted(id);
   if (!stream) return SkipPacket(io->data);
+  // The number of a recorder's picture stands in its pack.
+  if (!in_pack_ && program.IsFromOurDevice() && IsVideo(stream->codec)) return SkipPacket(io->data);
 
   PesHeader header;
   ResultCode result = ReadPesHeader(io->data, &header);
