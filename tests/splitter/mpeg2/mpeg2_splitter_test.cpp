@@ -233,6 +233,7 @@ TEST_F(Mpeg2SplitterTest, GivesTheFirstPictureItsOwnPrivateData) {
         Pull(&splitter_, stream_);
       } else {
         Feed(&splitter_, stream_, kRandomChunks);
+        splitter_.EndOfData();
       }
       const std::vector<DeliveredUnit> units = owner_.Of(kPinPrivate);
       ASSERT_EQ(units.size(), pulled ? 2u : 4u);  // what is pulled behind the picture goes to the caller
