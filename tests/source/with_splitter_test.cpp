@@ -184,6 +184,8 @@ const Case kCases[] = {
     {"ts_anywhere_mpeg2", Container::kTransportStream, {kMpeg2}, Repacked<test::Packing::kAnywhere>},
     {"ts_anywhere_mpeg4", Container::kTransportStream, {kMpeg4}, Repacked<test::Packing::kAnywhere>},
     {"ts_several", Container::kTransportStream, {kWithB, kCodecAac}, Repacked<test::Packing::kSeveral>},
+    {"ts_several_mpeg4", Container::kTransportStream, {kMpeg4}, Repacked<test::Packing::kSeveral>},
+    {"ts_pairs_mpeg4", Container::kTransportStream, {kMpeg4}, Repacked<test::Packing::kPairs>},
     {"ts_few_stamps", Container::kTransportStream, {kWithB}, Repacked<test::Packing::kFewStamps>},
     {"ts_few_stamps_hevc", Container::kTransportStream, {kHevc}, Repacked<test::Packing::kFewStamps>},
     {"ts_few_stamps_mpeg2", Container::kTransportStream, {kMpeg2}, Repacked<test::Packing::kFewStamps>},
@@ -272,7 +274,8 @@ TEST_P(SourceWithSplitter, BeginsAtTheLastKeyFrameThatIsShownBeforeAPicture) {
 }
 
 TEST_P(SourceWithSplitter, BringsEveryPictureOnceBackwards) {
-  const Rewrite* const unaligned[] = {Repacked<test::Packing::kAnywhere>, Repacked<test::Packing::kSeveral>};
+  const Rewrite* const unaligned[] = {Repacked<test::Packing::kAnywhere>, Repacked<test::Packing::kSeveral>,
+                                      Repacked<test::Packing::kPairs>};
   if (std::ranges::count(unaligned, GetParam().rewrite) > 0) {
     GTEST_SKIP() << "The last picture of a group ends in the packet that the next one begins in, which is not read.";
   }

@@ -15,7 +15,7 @@ constexpr size_t kWholePayload = 184;
 
 struct Picture {
   std::vector<uint8_t> bytes;
-  std::optional<uint64_t> stamp_90k;
+  std::optional<uint64_t> stamp_90k, decode_stamp_90k;
   bool key = false;
 };
 
@@ -35,11 +35,13 @@ class Writer {
   void Add(ByteSpan packet) {
     for (int i = 0; i < (packing_ == Packing::kTwice ? 2 : 1); ++i) out_.Add(packet);
   }
-  void Pes(ByteSpan payload, std::optional<uint64_t> stamp_90k) {
-    BitWriter stamp;
+  void Pes(ByteSpan payload, std::optional<uint64_t> stamp_90k, std::optional<uint64_t> decode_stamp_90k = {}) {
+    BitWriter stamps;
+    if (stamp_90k) Stamp(stamps.Bits(decode_stamp_90k ? 3 : 2, 4), *stamp_90k);
+    if (decode_stamp_90k) Stamp(stamps.Bits(1, 4), *decode_stamp_90k);
+    const uint32_t flags = decode_stamp_90k ? 0xC0 : stamp_90k ? 0x80 : 0;
     ByteWriter pes;
-    pes.U24(1).U8(0xE0).U16(0).U8(0x80).U8(stamp_90k ? 0x80 : 0).U8(stamp_90k ? 5 : 0);
-    if (stamp_90k) pes.Add(Stamp(stamp.Bits(2, 4), *stamp_90k).bytes);
+    pes.U24(1).U8(0xE0).U16(0).U8(0x80).U8(flags).U8(static_cast<uint32_t>(stamps.bytes.size())).Add(stamps.bytes);
     pes.Add(payload);
     const ByteSpan unit = pes.bytes;
     const size_t stuffed = packing_ == Packing::kStuffing ? unit.size() / 2 / kWholePayload * kWholePayload : SIZE_MAX;
@@ -83,7 +85,7 @@ std::vector<uint8_t> Repack(ByteSpan stream, Packing packing) {
     if (pictures.empty()) return;
     std::vector<uint8_t> joined;
     for (const Picture& picture : pictures) joined.insert(joined.end(), picture.bytes.begin(), picture.bytes.end());
-    writer.Pes(joined, pictures[0].stamp_90k);
+    writer.Pes(joined, pictures[0].stamp_90k, pictures[0].decode_stamp_90k);
     writer.Between();
     pictures.clear();
   };
@@ -115,7 +117,7 @@ std::vector<uint8_t> Repack(ByteSpan stream, Packing packing) {
     if (packet.unit_start) {
       if (packing == Packing::kAnywhere) {
         write_anywhere(false);
-      } else if (packing != Packing::kSeveral || pictures.size() == 5) {
+      } else if (pictures.size() == (packing == Packing::kSeveral ? 5 : packing == Packing::kPairs ? 2 : 1)) {
         write();
       }
       PesHeader header;
@@ -124,6 +126,9 @@ std::vector<uint8_t> Repack(ByteSpan stream, Packing packing) {
       pictures.emplace_back();
       pictures.back().key = packet.clock && (stream[5] & 0x40) != 0;  // random_access_indicator
       if (header.stamp) pictures.back().stamp_90k = uint64_t{*header.stamp} * 2 + header.odd_stamp;
+      if (packing == Packing::kPairs && header.decode_stamp) {
+        pictures.back().decode_stamp_90k = uint64_t{*header.decode_stamp} * 2;
+      }
     }
     pictures.back().bytes.insert(pictures.back().bytes.end(), payload.begin(), payload.end());
   }

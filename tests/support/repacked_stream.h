@@ -13,6 +13,7 @@ enum class Packing {
   kStuffing,         // in the middle of pictures, with sound behind it
   kAnywhere,         // PES packets of one size: a stamp belongs to the first picture that begins in its packet
   kSeveral,          // five pictures in a PES packet
+  kPairs,            // two, and the packets keep their decoding stamps
   kFewStamps,        // on key frames alone
   kFirstUnstamped,   // the first picture has no stamp
   kTwice,            // every packet is sent twice

@@ -62,6 +62,8 @@ double Mpeg2FrameTicks(uint8_t rate_code) {
   return rate_code > 0 && rate_code < std::size(kRates) ? kTicksPerSecond / kRates[rate_code] : 0;
 }
 
+bool IsBVop(ByteSpan picture) { return ByteAt(picture, 1) >> 6 == 2; }
+
 uint32_t Mpeg2Reference(ByteSpan picture) { return (ByteAt(picture, 1) << 8 | ByteAt(picture, 2)) >> 6; }
 
 }  // namespace
@@ -138,6 +140,10 @@ bool PictureHeaders::AreOneFrame(ByteSpan first, ByteSpan second, bool has_own_s
   return a.field + b.field == 3 && a.frame == b.frame;
 }
 
+bool PictureHeaders::MayBePacked(ByteSpan first, ByteSpan second) const {
+  return codec_ == kCodecMpeg4 && !IsBVop(first) && IsBVop(second);
+}
+
 PicturePlace PictureHeaders::PlaceOf(ByteSpan picture) {
   constexpr uint32_t kAvcIdr = 5, kHevcIdrWithLeading = 19, kHevcIdr = 20;
   PicturePlace place{.order = {}, .frame_ticks = frame_ticks_};
@@ -164,9 +170,9 @@ PicturePlace PictureHeaders::PlaceOf(ByteSpan picture) {
 
 // ISO/IEC 14496-2, 6.3.5: the time of a B picture counts from the first of the two that it lies between.
 int64_t PictureHeaders::Mpeg4OrderOf(ByteSpan picture) {
-  constexpr uint32_t kB = 2;
+  const bool is_b = IsBVop(picture);
   BitReader bits(picture.subspan(1));
-  const bool is_b = bits.Bits(2) == kB;
+  bits.Bits(2);
   int64_t seconds = is_b ? mpeg4_.past_seconds : mpeg4_.seconds;
   while (bits.Flag()) ++seconds;  // modulo_time_base
   bits.Bit();

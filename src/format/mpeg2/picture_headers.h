@@ -44,6 +44,8 @@ class PictureHeaders {
   // Whether two pictures are the fields of one frame, which then are one unit for the decoder. Those of MPEG-2 are two
   // when the second has a stamp of its own.
   bool AreOneFrame(ByteSpan first, ByteSpan second, bool has_own_stamp) const;
+  // Whether the second picture is a B-VOP of MPEG-4 behind its reference. Some writers pack the two into one unit.
+  bool MayBePacked(ByteSpan first, ByteSpan second) const;
   bool MayStandBetweenFields() const { return h264_.fields; }  // headers
   // To be asked of every picture, in decoding order.
   PicturePlace PlaceOf(ByteSpan picture);

@@ -32,7 +32,14 @@ std::optional<size_t> PictureStarts::FindNext(ByteSpan bytes, bool begun, const 
       header_ = std::min(header_, begin);
       continue;
     }
-    const bool has_own_stamp = packet.new_stamp && begin == packet.begin;
+    const bool begins_packet = begin == packet.begin;
+    if (packed_ != kNone) return begins_packet ? begin : packed_;
+    if (kind == PictureUnit::kPicture && packet.may_be_packed && !begins_packet &&
+        headers_.MayBePacked(bytes.subspan(picture_), bytes.subspan(unit))) {
+      packed_ = begin;
+      continue;
+    }
+    const bool has_own_stamp = packet.new_stamp && begins_packet;
     const bool same_frame = kind == PictureUnit::kPicture &&
                             headers_.AreOneFrame(bytes.subspan(picture_), bytes.subspan(unit), has_own_stamp);
     if (!same_frame) return std::min(header_, begin);

@@ -17,6 +17,7 @@ class PictureStarts {
   struct Packet {
     size_t begin = 0;
     bool new_stamp = false;
+    bool may_be_packed = false;  // as PsTsStreamRecord says of the picture under way
   };
 
   explicit PictureStarts(CodecId codec = kCodecNone) : headers_(codec) {}
@@ -26,7 +27,7 @@ class PictureStarts {
   // first one is looked for otherwise.
   std::optional<size_t> FindNext(ByteSpan bytes, bool begun, const Packet& packet, bool at_end);
   void SkipTo(size_t place) { scanned_ = place; }  // none begins before it
-  void Restart() { scanned_ = 0, picture_ = header_ = kNone, has_parameters_ = read_parameters_ = false; }
+  void Restart() { scanned_ = 0, picture_ = header_ = packed_ = kNone, has_parameters_ = read_parameters_ = false; }
   bool HasPicture() const { return picture_ != kNone; }  // and not only what stands in front of it
 
   bool HasParameters() const { return read_parameters_; }
@@ -53,6 +54,7 @@ class PictureStarts {
   size_t scanned_ = 0;
   size_t picture_ = kNone;  // the first slice or the picture's header, behind its start code
   size_t header_ = kNone;   // where one begins behind a field: the next slice tells whose it is
+  size_t packed_ = kNone;   // where a B-VOP begins that belongs to the unit if it ends its packet
   bool has_parameters_ = false;
   bool read_parameters_ = false;
   std::array<uint8_t, kLongestHeader> kept_{};

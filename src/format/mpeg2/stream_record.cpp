@@ -53,6 +53,14 @@ bool PsTsStreamRecord::HasNewStamp() const {
   return told.stamp && (told.stamp != frame.stamp || told.odd_stamp != frame.odd_stamp);
 }
 
+// Whether the B picture behind the one under way may be packed into its unit. Who does that begins a packet with every
+// unit, and stamps it as one picture that is shown at once. Elsewhere a reference that is shown behind a B picture
+// mostly has a decoding stamp of its own.
+bool PsTsStreamRecord::MayBePacked() const {
+  const PsTsFrameInfo& frame = frame_.record;
+  return frame_.begins_packet && frame.stamp && frame.decode_stamp.value_or(*frame.stamp) == frame.stamp;
+}
+
 // A stamp is that of the first frame that begins in its packet.
 void PsTsStreamRecord::Open(Packet* packet, Frame* frame) {
   PsTsFrameInfo& info = packet->info;
@@ -96,7 +104,7 @@ size_t PsTsStreamRecord::Look(ByteSpan payload) {
 void PsTsStreamRecord::FindFrames(bool at_end) {
   PsTsOutputRecord& record = frame_.record;
   const ByteSpan bytes = record.bytes.bytes();
-  const auto found = starts_.FindNext(bytes, frame_.open, {packet_.begin, HasNewStamp()}, at_end);
+  const auto found = starts_.FindNext(bytes, frame_.open, {packet_.begin, HasNewStamp(), MayBePacked()}, at_end);
   begins_anywhere_ |= found && *found != packet_.begin;
   if (found && frame_.open) return Cut(*found);
   if (frame_.open) return;
@@ -105,6 +113,7 @@ void PsTsStreamRecord::FindFrames(bool at_end) {
   constexpr size_t kKept = PictureHeaders::kLookAhead + 4;
   const size_t dropped = found.value_or(bytes.size() - std::min(bytes.size(), kKept));
   if (found) Open(*found < packet_.begin ? &former_ : &packet_, &frame_);
+  frame_.begins_packet = found == packet_.begin;
   record.bytes.DropFront(static_cast<uint32_t>(dropped));
   record.size = record.bytes.size();
   packet_.begin -= std::min(packet_.begin, dropped);
@@ -119,6 +128,7 @@ void PsTsStreamRecord::Cut(size_t at) {
   record.size -= rest.size();
   if (paused_at_ < record.size) pauses_mislead_ = true, handed_on_ = false;
   Open(at < packet_.begin ? &former_ : &packet_, &next_);
+  next_.begins_packet = at == packet_.begin;
   next.size = rest.size();
   next.bytes.Append(rest);
   record.bytes.Truncate(static_cast<uint32_t>(at));

@@ -110,12 +110,14 @@ class PsTsStreamRecord {
   struct Frame {
     PsTsOutputRecord record;
     bool open = false;  // it has begun; otherwise its bytes are the rest of one that was missed
+    bool begins_packet = false;
     void Clear() { open = false, record.size = 0, record.bytes.Clear(); }
   };
 
   void Begin(const PsTsFrameInfo& info, bool by_codes);
   void Open(Packet* packet, Frame* frame);
   bool HasNewStamp() const;
+  bool MayBePacked() const;
   size_t Look(ByteSpan payload);
   void FindFrames(bool at_end);
   void Cut(size_t at);
