@@ -71,6 +71,7 @@ ResultCode Display::ShowNext() {
   first_at_once_ = false;
   const ResultCode result = chain_.renderer.DisplayFrame(kPinVideo);
   last_picture_ = last_shown_ = GetPerfMs();
+  waits_for_data_since_.reset();
   return result;
 }
 
@@ -98,9 +99,12 @@ Ms Display::DisplayLoop() {
 // Analysis data may follow its picture, and a quick codec be done with the picture before the pump has got there. A
 // live view does not wait for that, nor anybody for a pump that the application holds up.
 bool Display::DataMayFollow() {
-  if (status_.IsLive() || status_.IsBackwards() || GetPerfMs() - last_picture_ > kLongestWaitForData) return false;
+  if (status_.IsLive() || status_.IsBackwards()) return false;
   uint32_t queued = 0, free = 0;
-  return chain_.renderer.GetQueueCounts(&queued, &free, kPinVideo) == TQ_OK && queued == 1 && chain_.link.pump_reads;
+  if (chain_.renderer.GetQueueCounts(&queued, &free, kPinVideo) != TQ_OK || queued != 1) return false;
+  const Ms now = GetPerfMs();
+  if (!waits_for_data_since_) waits_for_data_since_ = now;
+  return chain_.link.pump_reads && now - *waits_for_data_since_ <= kLongestWaitForData;
 }
 
 Ms Display::SyncDisplay(uint32_t stamp_ms, Ms now) {
@@ -200,6 +204,7 @@ Ms Display::CatchUp(Ms now) {
 }
 
 Ms Display::OnNoPicture(Ms now) {
+  waits_for_data_since_.reset();
   const bool gone = now - last_picture_ > kBlackAfter || (status_.GoesByGroup() && pump_.EndReported());
   if (status_.GoesByGroup()) groups_.OnNoPicture(member_, gone);
   // Where only key frames are shown they may be far apart, but the pictures between them tell that more will come.

@@ -2,6 +2,8 @@
 // or a timer that goes by the frame rate.
 #pragma once
 
+#include <optional>
+
 #include "base/os/turn.h"
 #include "core/player/display_clock.h"
 #include "core/player/display_timer.h"
@@ -73,6 +75,7 @@ class Display {
   SoundPacer sound_;
   Ms last_picture_{0};  // when there last was one to show, or no need for one
   Ms last_shown_{0};
+  std::optional<Ms> waits_for_data_since_;  // the next picture
   Ms last_repaint_{0};
   uint32_t left_out_ = 0;  // pictures, when there was last none to show
   uint32_t ticks_ = 0;

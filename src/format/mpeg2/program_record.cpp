@@ -263,6 +263,7 @@ PsTsOutputRecord* PsTsProgramRecord::Take() {
     stream->End();
     const auto is_newer = [stream](const Queued& queued) { return IsOlder(stream->frame(), queued.frame); };
     queue_.insert(std::ranges::find_if(queue_, is_newer), {std::move(stream->frame()), time});
+    stream->frame().bytes = std::exchange(spare_, {});
     stream->Release();
   }
 }
@@ -310,7 +311,11 @@ std::optional<int64_t> PsTsProgramRecord::Stamp(PsTsStreamRecord* video) {
 }
 
 void PsTsProgramRecord::Release() {
-  if (std::exchange(queue_taken_, false)) queue_.pop_front();
+  if (std::exchange(queue_taken_, false)) {
+    spare_ = std::move(queue_.front().frame.bytes);
+    spare_.Clear();
+    queue_.pop_front();
+  }
   PsTsStreamRecord* const stream = std::exchange(taken_, nullptr);
   if (!stream) return;
   if (stream == std::exchange(piece_, nullptr) && !stream->IsComplete()) return stream->ReleasePiece();

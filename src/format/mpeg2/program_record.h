@@ -108,6 +108,7 @@ class PsTsProgramRecord {
 
   PictureTimes times_;
   std::deque<Queued> queue_;
+  FrameBuffer spare_;         // memory of a frame that has left the queue, for the next one
   bool queue_taken_ = false;  // the first of them
   bool reckons_ = false;      // some picture had no stamp
   bool is_anchored_ = false;  // a sequence has begun since the last jump or loss
