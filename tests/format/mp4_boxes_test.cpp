@@ -159,7 +159,8 @@ TEST(Mp4Files, G711HasTheChannelsThatItsSamplesHold) {
   for (const uint32_t channels : {1, 2}) {
     Bytes box = MovieBox("ffmpeg -nostdin -v error -f lavfi -i sine=r=8000:d=1 -c:a pcm_alaw -ac " +
                          std::to_string(channels) + " -f mov {out}");
-    const auto entry = std::ranges::search(box, std::string_view("alaw")).begin();
+    const std::string_view name = "alaw";
+    const auto entry = std::search(box.begin(), box.end(), name.begin(), name.end());
     entry[21] = 2;  // whatever there is
     Mp4Movie movie;
     ASSERT_EQ(TQ_OK, movie.Parse(box));
