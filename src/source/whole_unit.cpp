@@ -22,9 +22,11 @@ bool BeginsWithGroup(ByteSpan unread) {
          ReadBlocks(&bytes, group, kLimits, [](const ZorBlockHeader&, ByteSpan) {}) != GroupState::kCutOff;
 }
 
+// The splitter stops where a picture begins, also within a packet. Its rest counts, like bytes that are passed over.
 bool BeginsWithPsPacket(ByteSpan unread) {
   constexpr size_t kPackHeaderSize = 14;  // its last three bits count the stuffing behind it
-  if (unread.size() < kPesLengthEnd || !BeginsWithStartCode(unread) || unread[3] < kPackStart) return false;
+  if (unread.size() < kPesLengthEnd) return false;
+  if (!BeginsWithStartCode(unread) || unread[3] < kPackStart) return true;
   if (unread[3] != kPackStart) return unread.size() >= PsUnitSize(unread);
   return unread.size() >= kPackHeaderSize && unread.size() >= kPackHeaderSize + (unread[kPackHeaderSize - 1] & 7);
 }

@@ -217,6 +217,7 @@ TEST(StreamSource, CountsOnlyWhatBeginsWithAWholeUnit) {
       {kFormatOwn, group},
       {kFormatProgramStream, ByteWriter().U32(0x1E0).U16(5).Fill(5, 0).bytes},
       {kFormatProgramStream, ByteWriter().U32(0x1BA).Fill(9, 0).U8(0xFA).Fill(2, 0xFF).bytes},
+      {kFormatProgramStream, ByteWriter().U32(1).U16(0x9F0).bytes},  // in a packet, where a picture begins
       {kFormatTransportStream, ByteWriter().U8(0x47).Fill(187, 0).bytes},
   };
   for (const Case& c : cases) {

@@ -274,8 +274,8 @@ TEST_P(SourceWithSplitter, BeginsAtTheLastKeyFrameThatIsShownBeforeAPicture) {
 }
 
 TEST_P(SourceWithSplitter, BringsEveryPictureOnceBackwards) {
-  const Rewrite* const unaligned[] = {Repacked<test::Packing::kAnywhere>, Repacked<test::Packing::kSeveral>,
-                                      Repacked<test::Packing::kPairs>};
+  Rewrite* const unaligned[] = {Repacked<test::Packing::kAnywhere>, Repacked<test::Packing::kSeveral>,
+                                Repacked<test::Packing::kPairs>};
   if (std::ranges::count(unaligned, GetParam().rewrite) > 0) {
     GTEST_SKIP() << "The last picture of a group ends in the packet that the next one begins in, which is not read.";
   }
