@@ -6,7 +6,7 @@ ResultCode ByteSplitter::InputData(const uint8_t* data, uint32_t length, SourceC
   if (!data) return TQ_ERR_PARAM;
   DropReady();
   pulling_ = false;
-  watched_ = chunk->live;
+  live_ = chunk->live;
   ByteSpan bytes(data, length);
   const ResultCode result = Parse(&bytes);
   chunk->left = static_cast<uint32_t>(bytes.size());

@@ -20,11 +20,11 @@ class ByteSplitter : public SplitterBase {
   // The same at the end of the data, for frames that no further byte completes.
   virtual ResultCode Flush() { return TQ_ERR_NEED_DATA; }
 
-  bool pulling() const { return pulling_; }    // sound is not wanted then
-  bool watched() const { return watched_; }  // the stream is live
+  bool pulling() const { return pulling_; }  // sound is not wanted then
+  bool live() const { return live_; }        // not a file
 
  private:
-  bool watched_ = false;
+  bool live_ = false;
   bool pulling_ = false;
 };
 

@@ -24,14 +24,9 @@ ResultCode CameraSplitter::ClearStreamValues() {
 ResultCode CameraSplitter::Close() {
   key_probe_ = {};
   std::ranges::fill(encryption_, kNotEncrypted);
-  live_ = key_sent_ = false;
+  key_sent_ = false;
   key_frame_.Clear();
   return ByteSplitter::Close();
-}
-
-ResultCode CameraSplitter::StorePreRecordFrame() {
-  live_ = live_ || HasReady();
-  return ByteSplitter::StorePreRecordFrame();
 }
 
 // --- encryption
@@ -163,7 +158,7 @@ ResultCode CameraSplitter::TakeOwnPicture(const Payload& payload) {
 }
 
 ResultCode CameraSplitter::DeliverVideo(ByteSpan unit) {
-  if (live_ && video_.stream_flags & kFlagLayered && owner_.Settings().Get(&PlayerSettings::backwards)) {
+  if (live() && video_.stream_flags & kFlagLayered && owner_.Settings().Get(&PlayerSettings::backwards)) {
     const bool key = video_.frame_type == kFrameI;
     if (key) {
       key_frame_.Clear();

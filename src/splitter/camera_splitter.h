@@ -6,10 +6,10 @@
 #include <cstdint>
 #include <optional>
 
+#include "format/frame_buffer.h"
 #include "format/frame_probe.h"
 #include "format/ts_tables.h"
 #include "splitter/byte_splitter.h"
-#include "format/frame_buffer.h"
 #include "splitter/leading_packets.h"
 #include "splitter/picture_merger.h"
 #include "splitter/private_data.h"
@@ -25,7 +25,6 @@ class CameraSplitter : public ByteSplitter {
   ResultCode ResetParser() override;
   ResultCode Close() override;
   ResultCode ClearStreamValues() override;
-  ResultCode StorePreRecordFrame() override;
 
  protected:
   // A frame, and what the container says about it.
@@ -72,9 +71,8 @@ class CameraSplitter : public ByteSplitter {
   std::optional<uint32_t> running_time_ms_;
   EncryptionType encryption_[2] = {};  // by pin, as the application may know it
 
-  // A layered stream, played backwards: its pictures refer to a key frame far ahead of them, which is decoded again
-  // before each.
-  bool live_ = false;  // the pump stores frames for pre-record, which it doesn't do for files
+  // A layered live stream, played backwards: its pictures refer to a key frame far ahead of them, which is decoded
+  // again before each.
   bool key_sent_ = false;
   FrameBuffer key_frame_;
   ParsedFrameInfo key_info_;

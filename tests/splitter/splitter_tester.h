@@ -77,13 +77,13 @@ class UnitCollector : public IStageOwner {
 inline constexpr size_t kRandomChunks = 0;
 
 // Steps as the pump does: the splitter sees all unread bytes, `chunk` more of them each time.
-inline void Feed(ISplitter* splitter, ByteSpan stream, size_t chunk) {
+inline void Feed(ISplitter* splitter, ByteSpan stream, size_t chunk, bool live = false) {
   std::mt19937 random(1);
   size_t read = 0;
   for (size_t end = 0; end < stream.size();) {
     end = std::min(stream.size(), end + (chunk == kRandomChunks ? 1 + random() % 5000 : chunk));
     for (ResultCode result = TQ_OK; result != TQ_ERR_NEED_DATA && read < end;) {
-      SourceChunk left;
+      SourceChunk left{.live = live};
       result = splitter->InputData(&stream[read], static_cast<uint32_t>(end - read), &left);
       if (result != TQ_OK && left.left == end - read) break;  // a lost unit is consumed
       read = end - left.left;

@@ -368,7 +368,7 @@ TEST_F(RefreshStreamTest, BringsTheKeyFrameAgainWhenPlayedBackwards) {
   owner_.settings.Set(&PlayerSettings::backwards, true);
   uint32_t stamp = 0;
   for (const uint8_t nal : {kKey, kOnKeyFrame, kStep, kOnKeyFrame}) Refresh(nal, stamp += 40);
-  Play();
+  Play(true);
   EXPECT_EQ(Nals(), (std::vector<uint8_t>{kKey, kKey, kOnKeyFrame, kStep, kKey, kOnKeyFrame}));
 }
 
