@@ -6,8 +6,11 @@
 #include <algorithm>
 #include <optional>
 #include <ostream>
+#include <set>
 
+#include "format/ts_packets.h"
 #include "source/file_source.h"
+#include "source/media_probe.h"
 #include "source/scratch_file.h"
 #include "source/splitter_stand_in.h"
 #include "splitter/mp4/mp4_splitter.h"
@@ -91,9 +94,11 @@ class Chain : public test::SplitterStandIn {
       frames.push_back({unit.video.frame_number, unit.video.stamp_ms, key, unit.bytes.size(),
                         key ? unit.video.time : _TQ_SYSTEM_TIME_()});
     }
+    for (const test::DeliveredUnit& unit : decoder_.Of(kPinAudio)) sound_codecs.insert(unit.codec);
     decoder_.units.clear();
     return frames;
   }
+  std::set<CodecId> sound_codecs;  // of all units that have come out
 
   VideoTrackInfo Range() {
     _TQ_MEDIA_INFO_ info;
@@ -331,6 +336,73 @@ TEST(SourceWithSplitterOfTwoVideoStreams, AgreeOnTheChosenOne) {
     ASSERT_EQ(key.frame_number, 1 + distance);
     ASSERT_EQ(chain.source.SetPosition(kPosFrame, {.value = key.frame_number, .time = {}}), TQ_OK);
     EXPECT_EQ(chain.PlayToEnd(), std::vector(frames.begin() + distance, frames.end()));
+  }
+}
+
+// Of the first program, and of AAC that the map calls MPEG audio.
+TEST(SourceWithSplitterOfSound, AgreeWithTheProbe) {
+  const auto two_programs = test::MakeFile(
+      "ffmpeg -nostdin -y -v error -f lavfi -i testsrc2=s=176x144:d=2 -f lavfi -i sine=d=2 -map 0 -map 1 -map 0 -map 1 "
+      "-pix_fmt yuv420p -threads 1 -c:v libx264 -bf 0 -sc_threshold 0 -g:v:0 12 -g:v:1 20 -c:a:0 aac -c:a:1 mp2 "
+      "-program st=0:st=1 -program st=2:st=3 -f mpegts {out}",
+      "ts");
+  const auto renamed = [](Container container, std::vector<uint8_t> entry) {
+    std::vector<uint8_t> bytes = test::ReadAll(test::MakeClipToPlay(container, {kPlain, kCodecAac}).file);
+    for (auto at = bytes.begin(); (at = std::search(at, bytes.end(), entry.begin(), entry.end())) != bytes.end();
+         ++at) {
+      *at = 0x04;
+    }
+    return bytes;
+  };
+  const struct {
+    const char* name;
+    std::vector<uint8_t> bytes;
+  } kFiles[] = {{"two programs", test::ReadAll(two_programs)},
+                {"transport stream", renamed(Container::kTransportStream, {0x0F, 0xE1, 0x01, 0xF0})},
+                {"program stream", renamed(Container::kProgramStream, {0x0F, 0xC0, 0x00})}};
+  for (const auto& c : kFiles) {
+    SCOPED_TRACE(c.name);
+    const test::ScratchFile file(c.bytes);
+    MediaProbeResult probed;
+    ASSERT_EQ(MEDIAPROBE_ProbeFile(file.path().c_str(), &probed), TQ_OK);
+    EXPECT_EQ(probed.audio_codec, kCodecAac);
+    Chain chain;
+    ASSERT_EQ(chain.OpenWithScan(file.path()), kFrames);
+    _TQ_MEDIA_INFO_ info;
+    chain.source.GetMediaInfo(&info);
+    EXPECT_EQ(info.audio[0].codec, kCodecAac);
+    EXPECT_EQ(std::ranges::count(chain.PlayToEnd(), true, &Frame::key), 5);
+    EXPECT_EQ(chain.sound_codecs, std::set{kCodecAac});
+  }
+}
+
+// It costs its picture and those that may refer to it.
+TEST(SourceWithSplitterOfALostPacket, GoOnAtTheNextKeyFrame) {
+  constexpr uint16_t kVideoPid = 0x100;
+  for (const test::TestVideo& video : {kPlain, kWithB, kHevc}) {
+    SCOPED_TRACE(video.codec + video.more);
+    std::vector<uint8_t> bytes = test::ReadAll(test::MakeClipToPlay(Container::kTransportStream, {video}).file);
+    const test::ScratchFile whole(bytes);
+    Chain original;
+    original.Open(whole.path());
+    std::vector<Frame> expected = original.PlayToEnd();
+
+    ptrdiff_t begun = 0;  // pictures
+    for (auto at = bytes.begin();; at += kTsPacketSize) {
+      TsPacket packet;
+      ASSERT_EQ(ReadTsPacket({at, bytes.end()}, &packet), TQ_OK);
+      begun += packet.pid == kVideoPid && packet.unit_start;
+      if (begun <= kFrames / 2 || packet.pid != kVideoPid || packet.unit_start) continue;
+      bytes.erase(at, at + kTsPacketSize);
+      break;
+    }
+    const auto lost = expected.begin() + begun - 1;
+    expected.erase(lost, std::find_if(lost + 1, expected.end(), [](const Frame& frame) { return frame.key; }));
+    for (uint32_t i = 0; i < expected.size(); ++i) expected[i].number = i;
+    const test::ScratchFile file(bytes);
+    Chain chain;
+    EXPECT_EQ(chain.OpenWithScan(file.path()), expected.size());
+    EXPECT_EQ(chain.PlayToEnd(), expected);
   }
 }
 

@@ -130,6 +130,7 @@ std::optional<uint32_t> PsTsProgramRecord::NumberPicture(bool priority, uint32_t
 
 void PsTsProgramRecord::Begin(PsTsStreamRecord* stream, const PesHeader& header, ByteSpan head, uint64_t at) {
   PauseOthers(*stream);
+  if (stream->NeedsSync() && header.scrambling == 0) stream->ReadSync(head);
   const bool is_video = IsVideo(*stream);
   if (header.stream_id == kPrivateStream1 && !is_video && header.stamp && header.stamp != private_stamp_) {
     private_stamp_ = header.stamp;
@@ -143,7 +144,7 @@ void PsTsProgramRecord::Begin(PsTsStreamRecord* stream, const PesHeader& header,
     if (is_video) lead_.reset();
     return stream->Continue(header);
   }
-  PsTsFrameInfo info{.codec = stream->codec,
+  PsTsFrameInfo info{.codec = stream->HeldCodec(),
                      .stream_id = header.stream_id,
                      .priority = header.priority,
                      .scrambling = header.scrambling,

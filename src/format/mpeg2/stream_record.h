@@ -58,6 +58,11 @@ class PsTsStreamRecord {
   CodecId codec = kCodecNone;
   DescriptorTrackInfo track;
 
+  // Some maps announce AAC as MPEG audio. Its first packet tells: the sync word there has no layer.
+  void ReadSync(ByteSpan head);
+  bool NeedsSync() const { return codec == kCodecMpegAudio && !synced_; }
+  CodecId HeldCodec() const { return synced_.value_or(codec); }
+
   // For the readers of packets.
   PacketCounter counter;
   int64_t left = 0;    // transport streams: bytes that the PES packet still has; below 0: not told, or not true
@@ -123,7 +128,8 @@ class PsTsStreamRecord {
   void Cut(size_t at);
   void ForgetPause() { paused_at_ = kNever, handed_on_ = false; }
 
-  bool in_packet_ = false;  // one has begun, and nothing of it was missed
+  std::optional<CodecId> synced_;  // what ReadSync has found
+  bool in_packet_ = false;         // one has begun, and nothing of it was missed
   bool by_codes_ = false;
   PictureStarts starts_;
   // Most multiplexes begin a packet with every picture, and then only the first bytes of packets are looked at.

@@ -63,12 +63,12 @@ void Mpeg2Source::FindLastFrame() {
 
 void Mpeg2Source::DescribeAudio() {
   AudioTrackInfo& audio = Info().audio[0];
-  if (!audio_seen_) {
+  if (sound_codec_ == kCodecNone) {
     audio = {};
     return;
   }
   const PsTsStreamRecord& stream = Program().Audio();
-  audio.codec = stream.codec;
+  audio.codec = sound_codec_;
   if (stream.track.channels == 0) return;  // the header has to do
   audio.channels = stream.track.channels;
   audio.sample_rate = stream.track.sample_rate;
@@ -132,7 +132,7 @@ bool Mpeg2Source::NextPicture(Picture* picture) {
 
 // False for what is no picture, or not played.
 bool Mpeg2Source::Take(const PsTsOutputRecord& record, Picture* picture) {
-  audio_seen_ |= IsAudio(record.codec);
+  if (IsAudio(record.codec)) sound_codec_ = record.codec;
   if (!IsVideo(record.codec) || !record.stamp) return false;
   std::optional<IndexedPicture::Access> access = ToldAccess(record);
   if (!access) access = ClassifyFrame(record);

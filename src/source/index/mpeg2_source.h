@@ -43,7 +43,7 @@ class Mpeg2Source : public IIndexSource {
   void Date(const _TQ_SYSTEM_TIME_& told, Picture* picture);
 
   std::unique_ptr<PsTsDemuxContext> demuxer_;
-  bool audio_seen_ = false;
+  CodecId sound_codec_ = kCodecNone;  // none: no sound was seen
   StreamProbe stream_probe_;
   uint32_t reference_frames_ = UINT32_MAX;  // until a parameter set tells
   FrameProbeInfo previous_;                 // the picture before, unless it was a second field

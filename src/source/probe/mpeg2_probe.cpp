@@ -31,16 +31,16 @@ uint32_t NameCodec(std::span<const KnownType> known, SystemFormat format, const 
 bool ProbeStream(SystemFormat format, ByteSpan bytes, MediaHeader* found) {
   const auto demuxer = PSTSDEMUX_Create({format});
   demuxer->program.use = PsTsUse::kIndexing;
+  const PsTsStreamRecord& audio = demuxer->program.Audio();
   PsTsDemuxIo io{.data = bytes, .tracks = {}};
   do {
     PSTSDEMUX_Parse(&io, demuxer.get());
-  } while (demuxer->tables.empty() && (io.record || io.damaged));
+  } while ((demuxer->tables.empty() || audio.NeedsSync()) && (io.record || io.damaged));
   if (!demuxer->has_map) return false;
 
-  const PsTsStreamRecord& audio = demuxer->program.Audio();
   *found = {.system_format = format};
   found->video_codec = NameCodec(kVideoTypes, format, demuxer->program.Video());
-  found->audio_codec = NameCodec(kAudioTypes, format, audio);
+  found->audio_codec = audio.HeldCodec() == kCodecAac ? kCodecAac : NameCodec(kAudioTypes, format, audio);
   if (audio.track.channels == 0) return true;
   found->channels = audio.track.channels;
   found->bits_per_sample = audio.track.bits_per_sample;
