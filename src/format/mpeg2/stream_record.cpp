@@ -6,7 +6,8 @@
 namespace tessel {
 
 void PsTsStreamRecord::ReadSync(ByteSpan head) {
-  if (head.size() >= 2) synced_ = head[0] == 0xFF && (head[1] & 0xF6) == 0xF0 ? kCodecAac : codec;
+  if (head.size() < 2 || head[0] != 0xFF || head[1] < 0xE0) return;  // the packet begins inside a frame
+  synced_ = (head[1] & 0xF6) == 0xF0 ? kCodecAac : codec;
 }
 
 // A frame may come in several packets; those behind the first have its stamp or none. So have all private packets of

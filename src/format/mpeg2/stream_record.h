@@ -58,7 +58,7 @@ class PsTsStreamRecord {
   CodecId codec = kCodecNone;
   DescriptorTrackInfo track;
 
-  // Some maps announce AAC as MPEG audio. Its first packet tells: the sync word there has no layer.
+  // Some maps announce AAC as MPEG audio. The first packet with a sync word tells: that of AAC has no layer.
   void ReadSync(ByteSpan head);
   bool NeedsSync() const { return codec == kCodecMpegAudio && !synced_; }
   CodecId HeldCodec() const { return synced_.value_or(codec); }
