@@ -44,7 +44,14 @@ ResultCode ByteFeed::MoveTo(const KeyFrameEntry& key_frame) { return Start(key_f
 
 ResultCode ByteFeed::BeginSegment(const KeyFrameEntry& key_frame, const KeyFrameEntry* next) {
   if (key_frame.reference.size != 0 && description_.needs_whole_group) return TQ_ERR_NOT_SUPPORTED;
-  return Start(key_frame, next ? next->offset + next->leading_size : kFileEnd);
+  if (!next) return Start(key_frame, kFileEnd);
+  const auto first_frame = static_cast<uint32_t>(description_.info.video[0].first_frame);
+  const bool has_numbers = first_frame == 0;
+  if (has_numbers || key_frame.reference.size != 0) return Start(key_frame, next->offset + next->leading_size);
+  // In others' streams the packet in which the next group begins may hold the end of this one.
+  const ResultCode result = Start(key_frame, kFileEnd);
+  end_frame_ = next->EndOfFormerGroup() - first_frame + 1;
+  return result;
 }
 
 ResultCode ByteFeed::Start(const KeyFrameEntry& key_frame, uint64_t end) {
@@ -66,6 +73,7 @@ ResultCode ByteFeed::Start(Stretch stretch, std::optional<Stretch> then, const S
   reading_ = stretch;
   then_ = then;
   jump_ = jump;
+  end_frame_ = 0;
   return TQ_OK;
 }
 
@@ -73,7 +81,7 @@ ResultCode ByteFeed::Start(Stretch stretch, std::optional<Stretch> then, const S
 
 ResultCode ByteFeed::ReadData() {
   Announce();
-  const PumpStep step = HandOn(owner_, *buffer_, false);
+  const PumpStep step = HandOn(owner_, *buffer_, {.end_frame = end_frame_});
   NoteProgress(step.left);
   return step.result == TQ_ERR_NEED_DATA ? ReadMore(step.taken) : step.result;
 }

@@ -15,11 +15,11 @@ struct PumpStep {
   bool stuck = false;  // it needs more than the buffer can hold
 };
 
-inline PumpStep HandOn(IStageOwner& owner, CStreamBuffer& buffer, bool live) {
+inline PumpStep HandOn(IStageOwner& owner, CStreamBuffer& buffer, SourceChunk chunk) {
   const CStreamBuffer::Window window = buffer.GetReadWindow();
   PumpStep step;
   if (window.length > 0) {
-    SourceChunk chunk{.left = window.length, .live = live};
+    chunk.left = window.length;
     step.result = owner.Deliver(kPinVideo, window.data, window.length, &chunk);
     step.left = std::min(chunk.left, window.length);
     step.taken = window.length - step.left;

@@ -79,7 +79,7 @@ ResultCode CStreamSource::ReadData() {
   ReportLowBuffer(stream.buffer->GetUnread());
 
   const bool ended = ended_;  // asked before and after: input may come meanwhile, with the mark or behind it
-  const PumpStep step = HandOn(owner_, *stream.buffer, true);
+  const PumpStep step = HandOn(owner_, *stream.buffer, {.live = true});
   if (step.result != TQ_ERR_NEED_DATA) return step.result;
   if (ended && ended_) {
     stream.buffer->Consume(step.left);  // the first bytes of a unit that never came whole

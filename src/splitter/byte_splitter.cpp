@@ -7,6 +7,7 @@ ResultCode ByteSplitter::InputData(const uint8_t* data, uint32_t length, SourceC
   DropReady();
   pulling_ = false;
   live_ = chunk->live;
+  end_frame_ = chunk->end_frame;
   ByteSpan bytes(data, length);
   const ResultCode result = Parse(&bytes);
   chunk->left = static_cast<uint32_t>(bytes.size());
@@ -19,6 +20,7 @@ ResultCode ByteSplitter::ParseFrame(ParseRequest* request, ParsedFrame* frame) {
   if (!request->flush && !request->data) return TQ_ERR_PARAM;
   DropReady();
   pulling_ = true;
+  end_frame_ = 0;
   ResultCode result;
   if (request->flush) {
     result = Flush();

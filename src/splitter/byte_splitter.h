@@ -22,10 +22,13 @@ class ByteSplitter : public SplitterBase {
 
   bool pulling() const { return pulling_; }  // sound is not wanted then
   bool live() const { return live_; }        // not a file
+  // Reverse play reads no further than up to that frame.
+  bool IsBehindEnd(uint32_t frame_number) const { return end_frame_ != 0 && frame_number + 1 >= end_frame_; }
 
  private:
   bool live_ = false;
   bool pulling_ = false;
+  uint32_t end_frame_ = 0;  // see SourceChunk
 };
 
 }  // namespace tessel

@@ -70,6 +70,10 @@ ResultCode CameraSplitter::TakeVideo(const Payload& payload) {
   const RefreshLevel level = layered ? RefreshLevelOf(frame.bytes()) : kRefreshNone;
   const auto type = static_cast<FrameType>(probe.frame_type);
   if (!AcceptVideo(type, payload.stamp, payload.frame_number, level == kRefreshOnKeyFrame)) return TQ_OK;
+  if (IsBehindEnd(video_.frame_number)) {
+    AwaitKeyFrame();  // nothing else that comes with it is wanted either
+    return TQ_ERR_END_OF_DATA;
+  }
   video_.picture_kind = level;
   Describe(payload, probe);
   if (payload.codec == kCodecOwnH264) {

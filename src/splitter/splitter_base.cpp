@@ -82,7 +82,10 @@ bool SplitterBase::HasStarted(Pin pin) const {
 }
 
 void SplitterBase::LoseTrack() {
-  if (!Skips(kSkipDamaged)) return;
+  if (Skips(kSkipDamaged)) AwaitKeyFrame();
+}
+
+void SplitterBase::AwaitKeyFrame() {
   started_ = false;
   DropReady();
 }

@@ -45,6 +45,7 @@ class SplitterBase : public ISplitter {
   bool Plays(Pin pin) const;
   // After damage: unless the application wants damaged data, the stream waits for its next key frame.
   void LoseTrack();
+  void AwaitKeyFrame();
 
   // Make the unit ready, in place of one that nobody took. Its bytes must stay until the next input.
   // A video unit begins with kVideoFrameHeaderSize free bytes, which are filled here; with codec 1 it begins with its

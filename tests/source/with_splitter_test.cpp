@@ -279,11 +279,6 @@ TEST_P(SourceWithSplitter, BeginsAtTheLastKeyFrameThatIsShownBeforeAPicture) {
 }
 
 TEST_P(SourceWithSplitter, BringsEveryPictureOnceBackwards) {
-  Rewrite* const unaligned[] = {Repacked<test::Packing::kAnywhere>, Repacked<test::Packing::kSeveral>,
-                                Repacked<test::Packing::kPairs>};
-  if (std::ranges::count(unaligned, GetParam().rewrite) > 0) {
-    GTEST_SKIP() << "The last picture of a group ends in the packet that the next one begins in, which is not read.";
-  }
   ASSERT_EQ(chain_.source.SetBackPlayParams(kPosTime, shown_.back()), TQ_OK);
   std::vector<uint32_t> stamps;
   while (chain_.source.ReadDataReverse() != TQ_ERR_END_OF_DATA) {

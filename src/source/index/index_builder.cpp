@@ -21,7 +21,10 @@ void IndexBuilder::AddPicture(const IndexedPicture& picture) {
   if (measuring_ && !completes_entry) {
     MeasureEntry(picture.offset);
     measuring_ = picture.access < IndexedPicture::kSeekPoint && picture.time_ms < entry_time_ms_;
-    list_.back().leading += measuring_;
+    if (measuring_) {
+      ++list_.back().leading;
+      list_.back().last_leading = picture.frame_number;
+    }
   }
   if (IsListed(picture)) AddKeyFrame(picture);
 
