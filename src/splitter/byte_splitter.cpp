@@ -2,6 +2,13 @@
 
 namespace tessel {
 
+ResultCode ByteSplitter::ReadOn(ByteSpan* bytes) {
+  if (ReleaseWaiting(false)) return TQ_OK;
+  if (bytes) return Parse(bytes);
+  const ResultCode result = Flush();
+  return result == TQ_ERR_NEED_DATA && ReleaseWaiting(true) ? TQ_OK : result;
+}
+
 ResultCode ByteSplitter::InputData(const uint8_t* data, uint32_t length, SourceChunk* chunk) {
   if (!data) return TQ_ERR_PARAM;
   DropReady();
@@ -9,7 +16,7 @@ ResultCode ByteSplitter::InputData(const uint8_t* data, uint32_t length, SourceC
   live_ = chunk->live;
   end_frame_ = chunk->end_frame;
   ByteSpan bytes(data, length);
-  const ResultCode result = Parse(&bytes);
+  const ResultCode result = ReadOn(&bytes);
   chunk->left = static_cast<uint32_t>(bytes.size());
   return result;
 }
@@ -23,10 +30,10 @@ ResultCode ByteSplitter::ParseFrame(ParseRequest* request, ParsedFrame* frame) {
   end_frame_ = 0;
   ResultCode result;
   if (request->flush) {
-    result = Flush();
+    result = ReadOn(nullptr);
   } else {
     ByteSpan bytes(request->data, request->length);
-    result = Parse(&bytes);
+    result = ReadOn(&bytes);
     request->consumed = request->length - static_cast<uint32_t>(bytes.size());
   }
   if (result == TQ_OK) TakeReady(frame);
@@ -38,7 +45,7 @@ ResultCode ByteSplitter::EndOfData() {
   pulling_ = false;
   // Several streams may have a frame left. The decoders take them all, whatever they answer; the pump waits for sound.
   ResultCode result = TQ_OK;
-  while (Flush() != TQ_ERR_NEED_DATA) {
+  while (ReadOn(nullptr) != TQ_ERR_NEED_DATA) {
     const ResultCode answer = DeliverFrame();
     if (result != TQ_ERR_AUDIO_OUT_FULL) result = answer;
   }

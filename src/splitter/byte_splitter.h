@@ -26,7 +26,8 @@ class ByteSplitter : public SplitterBase {
   bool IsBehindEnd(uint32_t frame_number) const { return end_frame_ != 0 && frame_number + 1 >= end_frame_; }
 
  private:
-  bool live_ = false;
+  ResultCode ReadOn(ByteSpan* bytes);  // none: nothing follows
+
   bool pulling_ = false;
   uint32_t end_frame_ = 0;  // see SourceChunk
 };

@@ -161,7 +161,7 @@ ResultCode CameraSplitter::TakeOwnPicture(const Payload& payload) {
   return TQ_OK;
 }
 
-ResultCode CameraSplitter::DeliverVideo(ByteSpan unit) {
+ResultCode CameraSplitter::DeliverVideo(ByteSpan unit, const ParsedFrameInfo& info) {
   if (live() && video_.stream_flags & kFlagLayered && owner_.Settings().Get(&PlayerSettings::backwards)) {
     const bool key = video_.frame_type == kFrameI;
     if (key) {
@@ -173,7 +173,7 @@ ResultCode CameraSplitter::DeliverVideo(ByteSpan unit) {
     }
     key_sent_ = !key_frame_.empty();
   }
-  return ByteSplitter::DeliverVideo(unit);
+  return ByteSplitter::DeliverVideo(unit, info);
 }
 
 // --- sound and private data

@@ -1,6 +1,7 @@
 #include "splitter/splitter_base.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace tessel {
 namespace {
@@ -25,6 +26,7 @@ SplitterBase::SplitterBase(IStageOwner& owner, uint32_t channel, SystemFormat fo
 
 ResultCode SplitterBase::ResetParser() {
   DropReady();
+  waiting_.codec = kCodecNone;
   started_ = sound_alone_ = false;
   timeline_.Interrupt();
   return TQ_OK;
@@ -55,9 +57,11 @@ bool SplitterBase::AcceptVideo(FrameType type, uint32_t stamp, std::optional<uin
   }
   started_ = true;
   if (type == kFrameI && owner_.Settings().Get(&PlayerSettings::backwards)) timeline_.Interrupt();  // an earlier group
-  video_.frame_type = type;
+  const FrameType last_type = std::exchange(video_.frame_type, type);
   video_.starts = starts;
-  timeline_.PlaceVideo(stamp, own_number, &video_);
+  if (const int32_t late_ms = timeline_.PlaceVideo(stamp, own_number, live_, &video_)) {
+    CorrectLastPicture(late_ms, last_type == kFrameI);
+  }
   read_ms_ = timeline_.AbsoluteVideoMs(video_.stamp_ms);
   return true;
 }
@@ -102,11 +106,47 @@ void SplitterBase::SetVideoReady(CodecId codec, std::span<uint8_t> unit) {
   }
   last_stamp_ms_ = video_.stamp_ms;
   video_.further_pictures = video_.frame_type == kFramePB ? 1 : video_.frame_type == kFramePBB ? 2 : 0;
-  ready_ = {kPinVideo, codec, unit};
+  ready_ = {kPinVideo, codec, unit, &video_};
+  if (!live_ && (waiting_.codec != kCodecNone || timeline_.MayCorrect())) HoldBack();
+}
+
+// The one that has waited before it is ready then.
+void SplitterBase::HoldBack() {
+  const Unit unit = ready_;
+  ready_ = {};
+  if (waiting_.codec != kCodecNone) MakeWaitingReady();
+  waiting_.unit.Clear();
+  if (!waiting_.unit.Append(unit.bytes)) return LoseTrack();
+  waiting_.codec = unit.codec;
+  waiting_.info = video_;
+}
+
+void SplitterBase::MakeWaitingReady() {
+  std::swap(waiting_, late_);
+  waiting_.codec = kCodecNone;
+  ready_ = {kPinVideo, late_.codec, late_.unit.bytes(), &late_.info};
+}
+
+bool SplitterBase::ReleaseWaiting(bool at_end) {
+  if (waiting_.codec == kCodecNone || (!at_end && timeline_.MayCorrect())) return false;
+  if (const int32_t late_ms = timeline_.EndWait()) CorrectLastPicture(late_ms, waiting_.info.frame_type == kFrameI);
+  MakeWaitingReady();
+  return true;
+}
+
+// Key frames bring their date, others have counted on from it.
+void SplitterBase::CorrectLastPicture(int32_t late_ms, bool key) {
+  waiting_.info.stamp_ms += static_cast<uint32_t>(late_ms);
+  waiting_.info.second_stamp_ms += static_cast<uint32_t>(late_ms);
+  if (key) {
+    last_stamp_ms_ += static_cast<uint32_t>(late_ms);
+  } else if (waiting_.info.time.year != 0) {
+    AdvanceSystemTime(late_ms, &waiting_.info.time);
+  }
 }
 
 UnitInfo SplitterBase::InfoOf(const Unit& unit) const {
-  if (unit.pin == kPinVideo) return &video_;
+  if (unit.pin == kPinVideo) return unit.video;
   if (unit.pin == kPinAudio) return &audio_;
   return &private_;
 }
@@ -127,11 +167,12 @@ ResultCode SplitterBase::Connect(Pin pin, CodecId codec) {
 ResultCode SplitterBase::DeliverFrame() {
   const Unit unit = ready_;
   DropReady();
-  if (unit.codec == kCodecNone || !Plays(unit.pin)) return TQ_OK;
+  const bool has_waited = unit.video == &late_.info;  // meanwhile the track may be lost
+  if (unit.codec == kCodecNone || !(has_waited || Plays(unit.pin))) return TQ_OK;
   if (const ResultCode result = Connect(unit.pin, unit.codec); result != TQ_OK) return result;
   if (unit.pin != kPinVideo) return Deliver(unit.pin, unit.bytes, InfoOf(unit));
 
-  const ResultCode result = DeliverVideo(unit.bytes);
+  const ResultCode result = DeliverVideo(unit.bytes, *unit.video);
   // Ends the frame for the private-data decoder, which then puts out its record. MP4 files have no private data.
   if (format_ != kFormatMp4) Deliver(kPinPrivate, unit.bytes.first(0), {});
   return result;

@@ -7,6 +7,7 @@
 
 #include "base/media/splitter.h"
 #include "base/media/stage_owner.h"
+#include "format/frame_buffer.h"
 #include "splitter/payload_decryption.h"
 #include "splitter/pre_recorder.h"
 #include "splitter/timeline.h"
@@ -55,6 +56,9 @@ class SplitterBase : public ISplitter {
   void SetPrivateReady(ByteSpan bytes) { ready_ = {kPinPrivate, kCodecPrivate, bytes}; }
 
   void DropReady() { ready_ = {}, passed_over_ = false; }
+  // In a file a picture whose stamp leaps waits for the next one, which tells whether there was a pause. Makes one
+  // ready that nothing can correct any more; false when there is none. `at_end`: no next one comes.
+  bool ReleaseWaiting(bool at_end);
   bool HasReady() const { return ready_.codec != kCodecNone; }
   // Sound that does not play is a unit too: a file of nothing else would be over at once.
   bool HasUnit() const { return HasReady() || passed_over_; }
@@ -68,7 +72,9 @@ class SplitterBase : public ISplitter {
   // What the container tells of the stream's sound before any comes.
   virtual AudioTrackInfo Sound() const { return {}; }
   // The last step of a video frame's delivery, for containers that put something in front of it.
-  virtual ResultCode DeliverVideo(ByteSpan unit) { return Deliver(kPinVideo, unit, &video_); }
+  virtual ResultCode DeliverVideo(ByteSpan unit, const ParsedFrameInfo& info) {
+    return Deliver(kPinVideo, unit, &info);
+  }
 
   IStageOwner& owner_;
   const uint32_t channel_;
@@ -79,6 +85,7 @@ class SplitterBase : public ISplitter {
   ParsedFrameInfo video_;
   AudioFrameInfo audio_;
   PrivateFrameInfo private_;
+  bool live_ = false;                   // not a file: nothing waits
   std::optional<uint32_t> b_pictures_;  // codec 1: behind each P picture, where the container tells it
 
  private:
@@ -86,12 +93,22 @@ class SplitterBase : public ISplitter {
     Pin pin = kPinVideo;
     CodecId codec = kCodecNone;  // none: nothing is ready
     ByteSpan bytes;
+    const ParsedFrameInfo* video = nullptr;
+  };
+  struct Picture {
+    CodecId codec = kCodecNone;  // none: there is none
+    FrameBuffer unit;
+    ParsedFrameInfo info;
   };
 
+  void HoldBack();
+  void MakeWaitingReady();
+  void CorrectLastPicture(int32_t late_ms, bool key);
   bool HasStarted(Pin pin) const;
   UnitInfo InfoOf(const Unit& unit) const;
 
   Unit ready_;
+  Picture waiting_, late_;    // for the next one; the ready unit, when it has waited
   bool passed_over_ = false;  // a block of sound that does not play
   bool started_ = false;
   bool sound_alone_ = false;

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <utility>
 
 #include "base/media/frame_info.h"
 #include "base/media/place_counter.h"
@@ -22,13 +23,20 @@ class Timeline {
   void JumpTo(uint32_t number, uint32_t stamp_ms) { jump_ = {number, stamp_ms}; }
 
   void PassOver(uint32_t stamp);  // a picture that comes before the stream starts
-  // Fills the stamps and numbers of a frame whose type is set.
-  void PlaceVideo(uint32_t stamp, std::optional<uint32_t> own_number, ParsedFrameInfo* info);
+  // Fills the stamps and numbers of a frame whose type is set. `live`: it is handed on at once. Others wait for the
+  // next one when their stamp leaps, and are taken to come behind a pause. Answers how much later the frame before it
+  // really is, in milliseconds.
+  int32_t PlaceVideo(uint32_t stamp, std::optional<uint32_t> own_number, bool live, ParsedFrameInfo* info);
+
+  bool MayCorrect() const { return ticks_per_ms_ != 0 && times_.PlaceBehindPause(); }
+  // The same answer where no next frame comes.
+  int32_t EndWait() { return static_cast<int32_t>(counted_ms_ - std::exchange(picture_ms_, counted_ms_)); }
 
   // The time of the pictures when sound comes, in milliseconds. Some cameras stamp it from another moment.
   uint32_t SoundMs(uint32_t stamp);
   void PlaceAudio(uint32_t sound_ms, AudioFrameInfo* info);
-  uint32_t PlacePrivate(uint32_t stamp) const;  // private data has the stamp of its picture, or one near it
+  // Private data has the stamp of its picture, or one near it.
+  uint32_t PlacePrivate(uint32_t stamp, bool live) const;
 
   // Back to the container's time.
   uint32_t AbsoluteVideoMs(uint32_t stamp_ms) const { return stamp_ms + first_stamp_ms().value_or(0); }
@@ -60,6 +68,7 @@ class Timeline {
   std::optional<int64_t> audio_zero_ms_;
   std::optional<int64_t> first_number_;
   int64_t picture_ms_ = 0;  // the last one
+  int64_t counted_ms_ = 0;  // the same without a pause that is not certain
   bool interrupted_ = false;
   bool sound_interrupted_ = false;
   std::optional<Jump> jump_;  // until its key frame comes

@@ -32,7 +32,7 @@ struct Frame {
   uint32_t stamp_ms;
   bool key;
   size_t size;
-  _TQ_SYSTEM_TIME_ key_date;
+  _TQ_SYSTEM_TIME_ date;
   bool operator==(const Frame&) const = default;
 };
 void PrintTo(const Frame& frame, std::ostream* out) {
@@ -91,8 +91,7 @@ class Chain : public test::SplitterStandIn {
     std::vector<Frame> frames;
     for (const test::DeliveredUnit& unit : decoder_.Of(kPinVideo)) {
       const bool key = unit.video.frame_type == kFrameI;
-      frames.push_back({unit.video.frame_number, unit.video.stamp_ms, key, unit.bytes.size(),
-                        key ? unit.video.time : _TQ_SYSTEM_TIME_()});
+      frames.push_back({unit.video.frame_number, unit.video.stamp_ms, key, unit.bytes.size(), unit.video.time});
     }
     for (const test::DeliveredUnit& unit : decoder_.Of(kPinAudio)) sound_codecs.insert(unit.codec);
     decoder_.units.clear();
@@ -130,6 +129,26 @@ class Chain : public test::SplitterStandIn {
  public:
   CFileSource source{*this};  // ends first
 };
+
+// `frames` are those of the whole file.
+void ExpectAllBackwards(Chain* chain, const std::vector<Frame>& frames) {
+  std::vector<uint32_t> shown, stamps;
+  for (const Frame& frame : frames) shown.push_back(frame.stamp_ms);
+  std::ranges::sort(shown, std::greater());
+  ASSERT_EQ(chain->source.SetBackPlayParams(kPosTime, shown.front()), TQ_OK);
+  while (chain->source.ReadDataReverse() != TQ_ERR_END_OF_DATA) {
+    const ReverseSegment segment = chain->source.GetReverseSegment();
+    if (!segment.done) continue;
+    std::vector<Frame> group = chain->Flush();
+    ASSERT_FALSE(group.empty());
+    EXPECT_TRUE(std::equal(group.begin(), group.end(), frames.begin() + group[0].number));
+    std::ranges::sort(group, std::greater(), &Frame::stamp_ms);
+    for (const Frame& frame : group) {
+      if (frame.stamp_ms >= segment.first_ms && frame.stamp_ms < segment.end_ms) stamps.push_back(frame.stamp_ms);
+    }
+  }
+  EXPECT_EQ(stamps, shown);
+}
 
 constexpr int kFrames = 50;
 const test::TestVideo kPlain{.width = 176, .height = 144, .frames = kFrames, .key_distance = 12, .more = "-bf 0"};
@@ -224,7 +243,7 @@ class SourceWithSplitter : public testing::TestWithParam<Case> {
     frames_ = chain_.PlayToEnd();
     ASSERT_EQ(frames_.size(), kFrames);
     if (GetParam().rewrite == WithoutDate) {
-      for (Frame& frame : expected) frame.key_date = {};
+      for (Frame& frame : expected) frame.date = {};
     }
     if (GetParam().rewrite) {
       EXPECT_EQ(frames_, expected);
@@ -278,22 +297,7 @@ TEST_P(SourceWithSplitter, BeginsAtTheLastKeyFrameThatIsShownBeforeAPicture) {
   }
 }
 
-TEST_P(SourceWithSplitter, BringsEveryPictureOnceBackwards) {
-  ASSERT_EQ(chain_.source.SetBackPlayParams(kPosTime, shown_.back()), TQ_OK);
-  std::vector<uint32_t> stamps;
-  while (chain_.source.ReadDataReverse() != TQ_ERR_END_OF_DATA) {
-    const ReverseSegment segment = chain_.source.GetReverseSegment();
-    if (!segment.done) continue;
-    std::vector<Frame> frames = chain_.Flush();
-    ASSERT_FALSE(frames.empty());
-    EXPECT_TRUE(std::equal(frames.begin(), frames.end(), frames_.begin() + frames[0].number));
-    std::ranges::sort(frames, std::greater(), &Frame::stamp_ms);
-    for (const Frame& frame : frames) {
-      if (frame.stamp_ms >= segment.first_ms && frame.stamp_ms < segment.end_ms) stamps.push_back(frame.stamp_ms);
-    }
-  }
-  EXPECT_THAT(stamps, testing::ElementsAreArray(shown_.rbegin(), shown_.rend()));
-}
+TEST_P(SourceWithSplitter, BringsEveryPictureOnceBackwards) { ExpectAllBackwards(&chain_, frames_); }
 
 TEST_P(SourceWithSplitter, NeedsNoScanWithAStoredIndex) {
   std::vector<uint8_t> stored(4800);
@@ -458,14 +462,11 @@ void ExpectAll(const std::filesystem::path& file, uint32_t pictures, uint32_t le
   ASSERT_EQ(std::ssize(keys), std::ranges::count(frames, true, &Frame::key));
   for (const TQ_FRAME_POS& key : keys) {
     ASSERT_EQ(chain.source.SetPosition(kPosTime, {.value = key.time_ms, .time = {}}), TQ_OK);
-    std::vector<Frame> behind = chain.PlayToEnd();
-    ASSERT_FALSE(behind.empty());
-    EXPECT_EQ(behind[0].stamp_ms, key.time_ms);
-    // The first one behind a long pause is played at once, before the next one tells that it was none.
     const auto from = frames.begin() + (key.frame_number - static_cast<uint32_t>(range.first_frame));
-    behind[0].stamp_ms = from->stamp_ms;
-    EXPECT_EQ(behind, std::vector(from, frames.end())) << key.frame_number;
+    EXPECT_EQ(from->stamp_ms, key.time_ms);
+    EXPECT_EQ(chain.PlayToEnd(), std::vector(from, frames.end())) << key.frame_number;
   }
+  ExpectAllBackwards(&chain, frames);
 }
 
 class SourceWithSplitterOfInterrupted : public testing::TestWithParam<std::tuple<Interrupted, Container>> {};

@@ -1,11 +1,11 @@
 // Turns the stamps or numbers that come with the pictures of a recording into places that rise through all of it.
 //
 // Stamps wrap, and both begin anew where a camera was started again or recordings were joined: the places count on
-// there. A value that leaps and that the next one does not continue is damage. The picture that leaps cannot wait for
-// the next one, so it is placed right behind those before it.
+// there. A value that leaps and that the next one does not continue is damage. A live view cannot wait for the next
+// one: there the picture that leaps is placed right behind those before it.
 //
-// The index of a file and the splitter that plays it both count with this class, and so agree. The index, which hands
-// nothing on yet, also takes the corrections; the splitter is told the index's places where it jumps.
+// The index of a file and the splitter that plays it both count with this class and take its corrections, and so agree.
+// The splitter is told the index's places where it jumps.
 #pragma once
 
 #include <cstdint>
@@ -23,6 +23,13 @@ class PlaceCounter {
   int64_t Count(std::optional<uint32_t> value, bool key);
   // The place of the picture before, when the last Count has shown that it is not the one that was answered.
   std::optional<int64_t> Correction() const { return correction_; }
+
+  // While the next Count may still do so: the place if the next picture shows that there was a pause.
+  std::optional<int64_t> PlaceBehindPause() const {
+    const bool uncertain = last_ && last_->if_continued != last_->if_not;
+    if (!uncertain || last_->if_continued - newest_->ticks <= rules_.reordered) return {};
+    return PlaceOf(last_->if_continued);
+  }
 
   // Whether the last value leapt, so that its place says nothing of the time between the pictures.
   bool HasLeapt() const { return last_ && last_->ticks == last_->if_not; }

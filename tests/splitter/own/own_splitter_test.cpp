@@ -265,6 +265,7 @@ TEST_F(OwnGroupTest, CountsOnAfterDays) {
   Group(day, {{kI, 1}});
   for (uint32_t i = 0; i < 2; ++i) Group(2 * day + i, {{kP, 2}});
   Play();
+  splitter_.EndOfData();
   ASSERT_EQ(owner_.units.size(), 3u);
   EXPECT_NEAR(owner_.units[2].video.stamp_ms, 24 * 3600 * 1000 + 40, 16);
 }
