@@ -13,7 +13,7 @@ ResultCode ByteSplitter::InputData(const uint8_t* data, uint32_t length, SourceC
   if (!data) return TQ_ERR_PARAM;
   DropReady();
   pulling_ = false;
-  live_ = chunk->live;
+  timeline_.live = chunk->live;
   end_frame_ = chunk->end_frame;
   ByteSpan bytes(data, length);
   const ResultCode result = ReadOn(&bytes);

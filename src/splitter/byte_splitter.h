@@ -20,8 +20,8 @@ class ByteSplitter : public SplitterBase {
   // The same at the end of the data, for frames that no further byte completes.
   virtual ResultCode Flush() { return TQ_ERR_NEED_DATA; }
 
-  bool pulling() const { return pulling_; }  // sound is not wanted then
-  bool live() const { return live_; }        // not a file
+  bool pulling() const { return pulling_; }     // sound is not wanted then
+  bool live() const { return timeline_.live; }  // not a file
   // Reverse play reads no further than up to that frame.
   bool IsBehindEnd(uint32_t frame_number) const { return end_frame_ != 0 && frame_number + 1 >= end_frame_; }
 

@@ -59,7 +59,7 @@ bool SplitterBase::AcceptVideo(FrameType type, uint32_t stamp, std::optional<uin
   if (type == kFrameI && owner_.Settings().Get(&PlayerSettings::backwards)) timeline_.Interrupt();  // an earlier group
   const FrameType last_type = std::exchange(video_.frame_type, type);
   video_.starts = starts;
-  if (const int32_t late_ms = timeline_.PlaceVideo(stamp, own_number, live_, &video_)) {
+  if (const int32_t late_ms = timeline_.PlaceVideo(stamp, own_number, &video_)) {
     CorrectLastPicture(late_ms, last_type == kFrameI);
   }
   read_ms_ = timeline_.AbsoluteVideoMs(video_.stamp_ms);
@@ -107,7 +107,7 @@ void SplitterBase::SetVideoReady(CodecId codec, std::span<uint8_t> unit) {
   last_stamp_ms_ = video_.stamp_ms;
   video_.further_pictures = video_.frame_type == kFramePB ? 1 : video_.frame_type == kFramePBB ? 2 : 0;
   ready_ = {kPinVideo, codec, unit, &video_};
-  if (!live_ && (waiting_.codec != kCodecNone || timeline_.MayCorrect())) HoldBack();
+  if (!timeline_.live && (waiting_.codec != kCodecNone || timeline_.MayCorrect())) HoldBack();
 }
 
 // The one that has waited before it is ready then.

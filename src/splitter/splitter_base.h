@@ -85,7 +85,6 @@ class SplitterBase : public ISplitter {
   ParsedFrameInfo video_;
   AudioFrameInfo audio_;
   PrivateFrameInfo private_;
-  bool live_ = false;                   // not a file: nothing waits
   std::optional<uint32_t> b_pictures_;  // codec 1: behind each P picture, where the container tells it
 
  private:

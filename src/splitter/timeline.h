@@ -16,6 +16,10 @@ class Timeline {
   // 0 ticks: the container's tables tell where each picture is, in milliseconds.
   explicit Timeline(uint32_t ticks_per_ms);
 
+  // Frames are handed on at once. Others wait for the next one when their stamp leaps, and until then are taken to come
+  // behind a pause.
+  bool live = false;
+
   void BeginAtZero() { video_zero_ms_ = first_number_ = 0; }  // wherever playing begins
 
   void Interrupt() { interrupted_ = sound_interrupted_ = true; }  // the input goes on somewhere else
@@ -23,20 +27,19 @@ class Timeline {
   void JumpTo(uint32_t number, uint32_t stamp_ms) { jump_ = {number, stamp_ms}; }
 
   void PassOver(uint32_t stamp);  // a picture that comes before the stream starts
-  // Fills the stamps and numbers of a frame whose type is set. `live`: it is handed on at once. Others wait for the
-  // next one when their stamp leaps, and are taken to come behind a pause. Answers how much later the frame before it
-  // really is, in milliseconds.
-  int32_t PlaceVideo(uint32_t stamp, std::optional<uint32_t> own_number, bool live, ParsedFrameInfo* info);
+  // Fills the stamps and numbers of a frame whose type is set. Answers how much later the frame before it really is, in
+  // milliseconds.
+  int32_t PlaceVideo(uint32_t stamp, std::optional<uint32_t> own_number, ParsedFrameInfo* info);
 
+  // Whether the next frame may tell that the last one is elsewhere.
   bool MayCorrect() const { return ticks_per_ms_ != 0 && times_.PlaceBehindPause(); }
-  // The same answer where no next frame comes.
+  // Answers as PlaceVideo does where no next frame comes.
   int32_t EndWait() { return static_cast<int32_t>(counted_ms_ - std::exchange(picture_ms_, counted_ms_)); }
 
   // The time of the pictures when sound comes, in milliseconds. Some cameras stamp it from another moment.
   uint32_t SoundMs(uint32_t stamp);
   void PlaceAudio(uint32_t sound_ms, AudioFrameInfo* info);
-  // Private data has the stamp of its picture, or one near it.
-  uint32_t PlacePrivate(uint32_t stamp, bool live) const;
+  uint32_t PlacePrivate(uint32_t stamp) const;  // private data has the stamp of its picture, or one near it
 
   // Back to the container's time.
   uint32_t AbsoluteVideoMs(uint32_t stamp_ms) const { return stamp_ms + first_stamp_ms().value_or(0); }

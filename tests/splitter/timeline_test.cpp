@@ -10,16 +10,16 @@ TEST(Timeline, SoundKeepsItsStampsWhenTheyWrapAfterSevenWeeks) {
   Timeline timeline(1);
   ParsedFrameInfo key;
   key.frame_type = kFrameI;
-  timeline.PlaceVideo(kZero, {}, true, &key);
+  timeline.PlaceVideo(kZero, {}, &key);
   AudioFrameInfo sound;
   timeline.PlaceAudio(kZero - 500, &sound);  // from before the first picture
   EXPECT_EQ(sound.stamp_ms, 0u);
   EXPECT_EQ(sound.early_ms, 500u);
 
   for (uint32_t stamp = 0; stamp < kBeforeTheWrap - kStep;) {
-    timeline.PlaceVideo(kZero + (stamp += kStep), {}, true, &key);
+    timeline.PlaceVideo(kZero + (stamp += kStep), {}, &key);
   }
-  timeline.PlaceVideo(kZero + kBeforeTheWrap, {}, true, &key);
+  timeline.PlaceVideo(kZero + kBeforeTheWrap, {}, &key);
   timeline.PlaceAudio(kZero + kBeforeTheWrap, &sound);
   EXPECT_EQ(sound.stamp_ms, kBeforeTheWrap);
   EXPECT_EQ(sound.early_ms, 0u);

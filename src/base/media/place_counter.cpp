@@ -78,10 +78,13 @@ int64_t PlaceCounter::CountFrom(std::optional<int64_t> place, std::optional<uint
   return *place;
 }
 
-std::optional<int64_t> PlaceCounter::Find(uint32_t value) const {
+std::optional<int64_t> PlaceCounter::Find(uint32_t value, bool behind_pause) const {
   if (!newest_) return {};
   const auto distance = [&](const Mark& mark) { return std::abs(Distance(mark.value, value)); };
-  const Mark& nearest = last_ && distance(*last_) < distance(*newest_) ? *last_ : *newest_;
+  Mark nearest = *newest_;
+  if (last_ && distance(*last_) < distance(nearest)) {
+    nearest = {last_->value, behind_pause ? last_->if_continued : last_->ticks};
+  }
   if (distance(nearest) > rules_.reordered) return {};
   return PlaceOf(nearest.ticks + Distance(nearest.value, value));
 }

@@ -37,8 +37,9 @@ class PlaceCounter {
   // In place of Count behind a jump. `place` is the index's; without it the recording is taken to have run on.
   int64_t CountFrom(std::optional<int64_t> place, std::optional<uint32_t> value);
 
-  // For what comes along with the pictures, such as sound. Nothing when it is near none of them.
-  std::optional<int64_t> Find(uint32_t value) const;
+  // For what comes along with the pictures, such as sound. Nothing when it is near none of them. `behind_pause`: a
+  // picture that leaps is taken to come behind one.
+  std::optional<int64_t> Find(uint32_t value, bool behind_pause = false) const;
 
  private:
   // All in the unit of the values.

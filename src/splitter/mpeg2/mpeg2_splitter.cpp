@@ -74,7 +74,7 @@ ResultCode CMPEG2Splitter::Take(PsTsOutputRecord* frame) {
 
 ResultCode CMPEG2Splitter::TakePrivatePackets(const PsTsOutputRecord& frame) {
   PrivatePacket packet;
-  packet.stamp_ms = frame.stamp ? timeline_.PlacePrivate(*frame.stamp, live()) : video_.stamp_ms;
+  packet.stamp_ms = frame.stamp ? timeline_.PlacePrivate(*frame.stamp) : video_.stamp_ms;
   // Private stream 2 has the stamp of whatever came before it. Within a picture's time it belongs to the picture.
   constexpr int32_t kPictureMs = 33;
   if (frame.stream_id == kPrivateStream2 && static_cast<int32_t>(packet.stamp_ms - video_.stamp_ms) <= kPictureMs) {

@@ -65,7 +65,7 @@ ResultCode CRTPSplitter::Unpack(RtpUnpackIo* io) {
 ResultCode CRTPSplitter::Take(const RtpUnitRecord& record) {
   if (record.damaged && Skips(kSkipDamaged)) return TQ_OK;
   if (record.codec == kCodecPrivate) {
-    return TakePrivate({record.private_type, record.bytes->bytes(), timeline_.PlacePrivate(record.stamp, live())},
+    return TakePrivate({record.private_type, record.bytes->bytes(), timeline_.PlacePrivate(record.stamp)},
                        record.stamp);
   }
   Payload payload;
