@@ -210,6 +210,30 @@ TEST_F(Mpeg2SplitterTest, StampsPrivateData) {
   EXPECT_EQ(Stamps(kPinPrivate), (Numbers{10, 10, 0, 40, 0}));
 }
 
+// Only the next picture tells that there was one, and a live view doesn't wait for it.
+TEST_F(Mpeg2SplitterTest, StampsAPictureBehindAPauseAndAllThatComesWithIt) {
+  constexpr uint32_t kHour = 3'600'000;
+  const std::vector<uint8_t> data = Hex("0008 0001 10000000");
+  for (const bool live : {false, true}) {
+    SCOPED_TRACE(live);
+    owner_.units.clear();
+    splitter_.Close();
+    Video(kFrameI, 1000);
+    Audio(1000);
+    Video(kFrameP, 1040);
+    Add(PsMuxKind::kPrivate, data, 1000 + kHour);
+    Video(kFrameI, 1000 + kHour);
+    Add(PsMuxKind::kPrivate, data, 1000 + kHour);
+    Audio(1000 + kHour);
+    Video(kFrameP, 1040 + kHour);
+    Play(live);
+    const uint32_t there = live ? 80 : kHour;
+    EXPECT_EQ(Stamps(kPinVideo), (Numbers{0, 40, there, 40 + kHour}));
+    EXPECT_EQ(Stamps(kPinPrivate), (Numbers{there, there}));
+    EXPECT_EQ(Stamps(kPinAudio), (Numbers{0, there}));
+  }
+}
+
 // Behind the middle of a group comes the data of pictures that nobody sees. They themselves wait for the map.
 TEST_F(Mpeg2SplitterTest, GivesTheFirstPictureItsOwnPrivateData) {
   const auto two_packets = [&](uint8_t content, uint32_t stamp_ms) {
