@@ -432,6 +432,7 @@ struct Interrupted {
 void PrintTo(const Interrupted& c, std::ostream* out) { *out << c.name; }
 
 constexpr uint32_t kSecond = 25, kHour = 3600 * kSecond, kKey = 24, kOther = 30;  // in pictures
+constexpr uint32_t kWrap = static_cast<uint32_t>((1ull << 33) / 3600);            // of stamps in transport streams
 
 void Move(std::vector<CodedVideo::Unit>* pictures, size_t from, size_t to, uint32_t by) {
   for (size_t i = from; i < to; ++i) (*pictures)[i].place += by;
@@ -441,6 +442,12 @@ const Interrupted kInterrupted[] = {
     {"camera_restarted", [](auto* p) { Move(p, 0, kKey, 20 * kHour); }, 49 * 40},
     {"clock_put_back", [](auto* p) { Move(p, 0, kKey, kSecond); }, 49 * 40},
     {"pause", [](auto* p) { Move(p, kKey, kFrames, 5 * kHour); }, 5 * 3'600'000 + 49 * 40},
+    {"pause_across_the_wrap",
+     [](auto* p) {
+       Move(p, 0, kKey, kWrap - kHour);
+       Move(p, kKey, kFrames, kWrap + 2 * kHour);
+     },
+     3 * 3'600'000 + 49 * 40},
     {"short_pause", [](auto* p) { Move(p, kKey, kFrames, 9 * kSecond); }, 9000 + 49 * 40},
     {"damaged_key_frame", [](auto* p) { Move(p, kKey, kKey + 1, 5 * kHour); }, 49 * 40},
     {"damaged_picture", [](auto* p) { Move(p, kOther, kOther + 1, 5 * kHour); }, 49 * 40},

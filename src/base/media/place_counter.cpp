@@ -13,13 +13,14 @@ PlaceCounter PlaceCounter::OfStamps(uint32_t ticks_per_ms) {
                        .usual = 1000 * ms,
                        .longest = 60'000 * ms,
                        .reordered = 10'000 * ms,
-                       .pauses = true});
+                       .pause = 5 * 3'600'000 * ms,
+                       .start = 600'000 * ms});
 }
 
 // B pictures may have numbers in the order of showing.
 PlaceCounter PlaceCounter::OfNumbers() {
   return PlaceCounter(
-      {.place = 1, .first = 1, .rounding = 0, .usual = 1, .longest = 100, .reordered = 16, .pauses = false});
+      {.place = 1, .first = 1, .rounding = 0, .usual = 1, .longest = 100, .reordered = 16, .pause = 0, .start = 0});
 }
 
 int64_t PlaceCounter::Count(std::optional<uint32_t> value, bool key) {
@@ -59,7 +60,7 @@ int64_t PlaceCounter::Count(std::optional<uint32_t> value, bool key) {
   // Recordings go on at a whole place, so that the index can name it.
   const int64_t next = (taken + usual_step + rules_.place - 1) / rules_.place * rules_.place;
   const bool on_time = step > 0 && step <= rules_.longest;
-  const bool pause = step > 0 && rules_.pauses;
+  const bool pause = step > 0 && rules_.pause > 0;
   last_ = {{picture, on_time ? ticks : next}, on_time || pause ? ticks : next, next};
   return PlaceOf(last_->ticks);
 }
@@ -89,10 +90,11 @@ std::optional<int64_t> PlaceCounter::Find(uint32_t value, bool behind_pause) con
   return PlaceOf(nearest.ticks + Distance(nearest.value, value));
 }
 
-// Values wrap, but one that is much lower has begun anew.
+// Values wrap, but one that is much lower has mostly begun anew.
 int64_t PlaceCounter::Distance(uint32_t from, uint32_t to) const {
   const int64_t wrapped = static_cast<int32_t>(to - from);
-  return std::abs(wrapped) <= rules_.longest ? wrapped : int64_t{to} - int64_t{from};
+  const bool pause = wrapped > 0 && wrapped <= rules_.pause && to >= rules_.start;
+  return pause || std::abs(wrapped) <= rules_.longest ? wrapped : int64_t{to} - int64_t{from};
 }
 
 bool PlaceCounter::IsContinuedBy(uint32_t value) const {

@@ -50,7 +50,10 @@ class PlaceCounter {
     int64_t usual;      // a longer step waits for the next value to confirm it
     int64_t longest;    // a longer one is a leap
     int64_t reordered;  // so far may a picture be shown before one that was decoded ahead of it
-    bool pauses;        // leaps forwards are pauses of the recording, and keep their length
+    // Leaps forwards are pauses of the recording, and keep their length; 0: they are not. Only a pause up to this long
+    // is told from a new beginning where the values wrap in it,
+    int64_t pause;
+    int64_t start;  // and only when they have counted so far again: a camera that was started counts from 0
   };
   struct Mark {
     uint32_t value = 0;
