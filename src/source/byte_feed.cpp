@@ -48,8 +48,9 @@ ResultCode ByteFeed::BeginSegment(const KeyFrameEntry& key_frame, const KeyFrame
   const auto first_frame = static_cast<uint32_t>(description_.info.video[0].first_frame);
   const bool has_numbers = first_frame == 0;
   if (has_numbers || key_frame.reference.size != 0) return Start(key_frame, next->offset + next->leading_size);
-  // In others' streams the packet in which the next group begins may hold the end of this one.
-  const ResultCode result = Start(key_frame, kFileEnd);
+  // In others' streams the packet in which the next group begins may hold the end of this one. The splitter says where
+  // that is, unless it can make nothing of the pictures.
+  const ResultCode result = Start(key_frame, next->offset + next->leading_size + kLargestFrame);
   end_frame_ = next->EndOfFormerGroup() - first_frame + 1;
   return result;
 }
@@ -133,12 +134,11 @@ ResultCode ByteFeed::ReadMore(uint32_t taken) {
 
 // Empty when one unit fills the largest buffer: its length is damaged.
 std::span<uint8_t> ByteFeed::MakeRoom() {
-  constexpr uint32_t kLargestBuffer = 32u << 20;
   const uint32_t usual = buffer_size_;
   if (buffer_->GetUnread() < usual) buffer_->Resize(usual);
   const uint32_t capacity = buffer_->GetCapacity();
-  if (buffer_->GetUnread() >= capacity && capacity < kLargestBuffer) {
-    buffer_->Resize(std::min(2 * capacity, kLargestBuffer));
+  if (buffer_->GetUnread() >= capacity && capacity < kLargestFrame) {
+    buffer_->Resize(std::min(2 * capacity, kLargestFrame));
   }
   return buffer_->GetWriteWindow();
 }

@@ -32,6 +32,7 @@ class ByteFeed final : public FileFeed {
 
  private:
   static constexpr uint64_t kFileEnd = UINT64_MAX;  // wherever it is by then: the recorder may still be writing
+  static constexpr uint32_t kLargestFrame = 32u << 20;
   struct Stretch {
     uint64_t position = 0;  // of what is read next
     uint64_t end = kFileEnd;
@@ -54,7 +55,7 @@ class ByteFeed final : public FileFeed {
   std::atomic<float> progress_{0};
 
   bool header_written_ = false;
-  SourceChunk jump_;  // that the splitter has not heard of
+  SourceChunk jump_;        // that the splitter has not heard of
   uint32_t end_frame_ = 0;  // see SourceChunk
   Stretch reading_;
   std::optional<Stretch> then_;  // behind a reference frame: the key frame that needs it
