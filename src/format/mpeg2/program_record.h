@@ -17,6 +17,7 @@ namespace tessel {
 struct TrackChoice {
   int32_t video = 0;
   int32_t audio = 0;
+  bool operator==(const TrackChoice&) const = default;
 };
 
 // What the frames are wanted for.

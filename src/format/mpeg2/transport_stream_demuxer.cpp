@@ -6,6 +6,12 @@
 
 namespace tessel {
 
+// Multiplexes repeat their tables many times a second. The counter doesn't matter.
+static bool IsRepeated(ByteSpan bytes, ByteSpan packet) {
+  return !packet.empty() && ((LoadBe32(bytes.data()) ^ LoadBe32(packet.data())) & ~0xFu) == 0 &&
+         std::ranges::equal(bytes.subspan(4, kTsPacketSize - 4), packet.subspan(4));
+}
+
 bool TransportStreamDemuxer::ReadPacket(PsTsDemuxIo* io) {
   if (skipped_ && !FindPacket(io)) return false;
   if (last_stream_ && last_stream_->NeedsNoMore()) SkipPackets(io);
@@ -119,16 +125,22 @@ bool TransportStreamDemuxer::ReadPayload(const TsPacket& packet, PsTsStreamRecor
 }
 
 void TransportStreamDemuxer::ReadPrograms(const TsPacket& packet, ByteSpan bytes) {
+  if (IsRepeated(bytes, program_packet_)) return;
   ProgramTable programs;
   if (ReadProgramTable(SectionOf(packet), &programs) != TQ_OK) return;
   programs_ = programs;
   const auto is_played = [this](const ProgramEntry& entry) { return entry.program == played_; };
   if (std::ranges::none_of(programs_.programs, is_played)) played_ = 0;
-  if (tables.empty()) program_packet_.assign(bytes.begin(), bytes.begin() + kTsPacketSize);
+  program_packet_.assign(bytes.begin(), bytes.begin() + kTsPacketSize);
+  map_packet_.clear();
 }
 
 // False when frames end with the map.
 bool TransportStreamDemuxer::ReadMap(const TsPacket& packet, PsTsDemuxIo* io) {
+  if (IsRepeated(io->data, map_packet_) && io->tracks == map_tracks_) {
+    program.NoteMap(position);
+    return true;
+  }
   const auto is_map = [&packet](const ProgramEntry& entry) { return entry.map_pid == packet.pid; };
   if (std::ranges::none_of(programs_.programs, is_map)) return true;
 
@@ -142,9 +154,11 @@ bool TransportStreamDemuxer::ReadMap(const TsPacket& packet, PsTsDemuxIo* io) {
   program.ForgetStreamsNotIn(map);
   program.Update(map, io->tracks);
   program.NoteMap(position);
+  map_packet_.assign(io->data.begin(), io->data.begin() + kTsPacketSize);
+  map_tracks_ = io->tracks;
   if (tables.empty()) {
     tables = program_packet_;
-    tables.insert(tables.end(), io->data.begin(), io->data.begin() + kTsPacketSize);
+    tables.insert(tables.end(), map_packet_.begin(), map_packet_.end());
   }
   return true;
 }

@@ -25,6 +25,8 @@ class TransportStreamDemuxer final : public PsTsDemuxContext {
   ProgramTable programs_;
   std::vector<uint8_t> program_packet_;  // that has told them
   uint16_t played_ = 0;                  // program number; 0: none yet
+  std::vector<uint8_t> map_packet_;      // its last one,
+  TrackChoice map_tracks_;               // and what was chosen from it
 };
 
 }  // namespace tessel
