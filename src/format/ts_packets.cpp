@@ -1,18 +1,12 @@
 #include "format/ts_packets.h"
 
 #include "base/bytes/annex_b.h"
-#include "base/bytes/bit_reader.h"
 
 namespace tessel {
 
-// A 33-bit count in three parts with a marker bit behind each.
-static uint32_t ReadStamp(BitReader bits) {
-  uint64_t stamp = 0;
-  for (const int part : {3, 15, 15}) {
-    stamp = stamp << part | bits.Bits(part);
-    bits.Bit();
-  }
-  return static_cast<uint32_t>(stamp >> 1);
+// The last 36 of the bits are a 33-bit count in parts of 3, 15 and 15 with a marker bit behind each.
+static uint32_t ReadStamp(uint64_t bits) {
+  return static_cast<uint32_t>((bits >> 33 & 7) << 29 | (bits >> 17 & 0x7FFF) << 14 | (bits >> 2 & 0x3FFF));
 }
 
 ResultCode ReadTsPacket(ByteSpan bytes, TsPacket* packet) {
@@ -54,9 +48,7 @@ ResultCode ReadPackHeader(ByteSpan bytes, PackHeader* header) {
   *header = {};
   header->size = 14 + stuffing;
   if (bytes.size() < header->size) return TQ_ERR_NEED_DATA;
-  BitReader bits(bytes.subspan(4));
-  bits.Bits(2);
-  header->clock = ReadStamp(bits);
+  header->clock = ReadStamp((uint64_t{LoadBe16(&bytes[4])} << 32 | LoadBe32(&bytes[6])) >> 10);
   if (stuffing == 6) header->frame_number = LoadBe32(&bytes[16]);
   return TQ_OK;
 }
@@ -75,11 +67,7 @@ static ResultCode ReadLongPesHeader(ByteSpan bytes, PesHeader* header) {
   header->priority = (bytes[6] & 8) != 0;
   const bool has_stamp = (bytes[7] & 0x80) != 0 && more >= 5;
   const bool has_decode_stamp = has_stamp && (bytes[7] & 0x40) != 0 && more >= 10;
-  const auto stamp_at = [&](size_t at) {
-    BitReader bits(bytes.subspan(at));
-    bits.Bits(4);
-    return ReadStamp(bits);
-  };
+  const auto stamp_at = [&](size_t at) { return ReadStamp(uint64_t{bytes[at]} << 32 | LoadBe32(&bytes[at + 1])); };
   if (has_stamp) header->stamp = stamp_at(9);
   header->odd_stamp = has_stamp && (bytes[13] & 2) != 0;
   if (has_decode_stamp) header->decode_stamp = stamp_at(14);
