@@ -25,24 +25,25 @@ RecordingIndex::RecordingIndex(const PictureMarks& first, uint64_t offset, uint3
       numbers_(PlaceCounter::OfNumbers(), first.number),
       list_(static_cast<uint64_t>(times_.first)) {}
 
-void RecordingIndex::Add(IndexedPicture picture, const PictureMarks& marks) {
+void RecordingIndex::Add(const IndexedPicture& picture, const PictureMarks& marks) {
   const bool key = picture.access >= IndexedPicture::kIntra;
-  int64_t number;
+  int64_t time_ms, number;
   if (begin_) {
-    picture.time_ms = times_.counter.Count(marks.stamp, key);
+    time_ms = times_.counter.Count(marks.stamp, key);
     number = numbers_.counter.Count(marks.number, key);
   } else {
     begin_ = picture.offset;
-    picture.time_ms = times_.Begin(marks.stamp, ticks_per_ms_);
+    time_ms = times_.Begin(marks.stamp, ticks_per_ms_);
     number = numbers_.Begin(marks.number, 1);
   }
-  picture.frame_number = FrameOf(number);
   if (last_) {
     last_->time_ms = times_.counter.Correction().value_or(last_->time_ms);
     if (const auto corrected = numbers_.counter.Correction()) last_->frame_number = FrameOf(*corrected);
     list_.AddPicture(*last_);
   }
   last_ = picture;
+  last_->time_ms = time_ms;
+  last_->frame_number = FrameOf(number);
 }
 
 CKeyFrameList RecordingIndex::Finish(uint64_t end, VideoTrackInfo* range) {

@@ -22,7 +22,7 @@ class RecordingIndex {
   RecordingIndex(const PictureMarks& first, uint64_t offset, uint32_t first_frame, uint32_t ticks_per_ms);
 
   // In decoding order, from that key frame or a later picture on. Number and time are filled in here.
-  void Add(IndexedPicture picture, const PictureMarks& marks);
+  void Add(const IndexedPicture& picture, const PictureMarks& marks);
   // As IndexBuilder does. Where the marks began anew in a part that was left out, the end is estimated.
   CKeyFrameList Finish(uint64_t end, VideoTrackInfo* range);
 
