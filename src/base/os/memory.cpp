@@ -18,6 +18,7 @@ constexpr size_t kMappedFrom = SIZE_MAX;  // the sanitizer watches only what the
 constexpr size_t kMappedFrom = 128 << 10;
 #endif
 constexpr size_t kLeastPage = 4096;
+constexpr size_t kHugePage = 2 << 20;
 
 // Blocks of a picture's size come straight from the system: freed ones would stay in the allocator's arenas, of which
 // each thread may have its own, and a player that is opened again has new threads. New pages cost much, though, so what
@@ -60,6 +61,15 @@ class SpareBlocks {
   size_t count_ = 0, bytes_ = 0;
 } spare_blocks;
 
+// Null when memory runs out. Large blocks ask for huge pages: the first touch of one costs little more than that of a
+// small page, and a 4K picture has 3000 of those.
+void* Map(size_t size) {
+  void* const block = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  if (block == MAP_FAILED) return nullptr;
+  if (size >= kHugePage) madvise(block, size, MADV_HUGEPAGE);  // a refusal costs only time
+  return block;
+}
+
 }  // namespace
 
 void* SYS_AlignedAlloc(size_t size, size_t alignment) {
@@ -81,8 +91,8 @@ AlignedBytes AllocAligned(size_t size, size_t alignment) {
     return AlignedBytes(static_cast<uint8_t*>(SYS_AlignedAlloc(size, alignment)));
   }
   void* block = spare_blocks.Take(size);
-  if (!block) block = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-  return block != MAP_FAILED ? AlignedBytes(static_cast<uint8_t*>(block), AlignedFree{size}) : nullptr;
+  if (!block) block = Map(size);
+  return block ? AlignedBytes(static_cast<uint8_t*>(block), AlignedFree{size}) : nullptr;
 }
 
 }  // namespace tessel
