@@ -25,12 +25,18 @@ class Arena {
   // Cleared, since damaged pictures show and use what no slice has written. Null while it only counts.
   template <class T = uint8_t>
   T* Take(size_t count = 1) {
+    T* const part = TakeUncleared<T>(count);
+    if (part) std::memset(static_cast<void*>(part), 0, count * sizeof(T));
+    return part;
+  }
+  // The caller clears it before use. Touching the pages of a new block is slow.
+  template <class T = uint8_t>
+  T* TakeUncleared(size_t count) {
     const size_t size = count * sizeof(T), room = (size + kGap + kAlignment - 1) / kAlignment * kAlignment;
     used_ += room;
     if (dry()) return nullptr;
     uint8_t* const at = base_ + used_ - room;
     ASAN_UNPOISON_MEMORY_REGION(at, room);
-    std::memset(at, 0, size);
     ASAN_POISON_MEMORY_REGION(at + size, room - size);
     return reinterpret_cast<T*>(at);
   }

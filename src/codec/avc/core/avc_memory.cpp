@@ -82,15 +82,20 @@ class Plan {
   void PlacePicture(Arena& arena, AvcDecoder* decoder, int store) const {
     const size_t step = AvcFrameStep(mb_width_);
     const size_t rows = 16 * mb_height_ + 2 * kAvcBorderRows;
-    uint8_t* const luma = arena.Take(step * rows);
-    uint8_t* const chroma = arena.Take(step * rows / 2);
-    AvcColRef* const col_ref = arena.Take<AvcColRef>(Mbs());
-    AvcMv* const col_mv = arena.Take<AvcMv>(16 * Mbs());
+    uint8_t* const luma = arena.TakeUncleared(step * rows);
+    uint8_t* const chroma = arena.TakeUncleared(step * rows / 2);
+    AvcColRef* const col_ref = arena.TakeUncleared<AvcColRef>(Mbs());
+    AvcMv* const col_mv = arena.TakeUncleared<AvcMv>(16 * Mbs());
     if (arena.dry()) return;
 
     AvcPicture& picture = decoder->store_list.pictures[store];
+    picture.uncleared[0] = {luma, step * rows};
+    picture.uncleared[1] = {chroma, step * rows / 2};
+    picture.uncleared[2] = {reinterpret_cast<uint8_t*>(col_ref), sizeof(AvcColRef) * Mbs()};
+    picture.uncleared[3] = {reinterpret_cast<uint8_t*>(col_mv), sizeof(AvcMv) * 16 * Mbs()};
     picture.luma = luma + kAvcBorderRows * step + kAvcBorderBytes;
     picture.chroma = chroma + kAvcBorderRows / 2 * step + kAvcBorderBytes;
+    for (AvcRowProgress& progress : picture.progress) progress.SetSlack(mb_height_ / params_.threads / 3);
     picture.col_ref = col_ref;
     picture.col_mv = col_mv;
   }

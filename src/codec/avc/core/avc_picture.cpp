@@ -50,7 +50,9 @@ void PlacePicture(AvcDecoder& decoder, AvcPictureJob& job) {
   const int fields = c.slice.field_picture() ? 2 : 1;
   c.mb_height = decoder.mb_height / fields;
   c.row_step = fields * AvcFrameStep(c.mb_width);
-  c.planes = decoder.store_list.pictures[unit.current.store].Planes(unit.structure, c.mb_width, c.mb_height);
+  AvcPicture& picture = decoder.store_list.pictures[unit.current.store];
+  picture.ClearOnce();
+  c.planes = picture.Planes(unit.structure, c.mb_width, c.mb_height);
 
   c.output = {};
   if (unit.io->unseen) return;

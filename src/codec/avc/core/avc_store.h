@@ -1,9 +1,12 @@
 // Frame stores: the samples of a picture, its motion for direct prediction, and how far both have come.
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
+#include <span>
+#include <utility>
 
 #include "codec/avc/core/avc_job_pool.h"
 #include "codec/avc/core/avc_slice_header.h"
@@ -44,6 +47,12 @@ struct AvcPicture {
   AvcMv* col_mv = nullptr;
   AvcRowProgress progress[2];  // frame or top field; bottom field
   std::atomic<bool> in_use{false};
+  // Its memory, until the first thread that uses it has cleared it: several at once are quicker than one.
+  std::span<uint8_t> uncleared[4];
+
+  void ClearOnce() {
+    for (std::span<uint8_t>& part : uncleared) std::ranges::fill(std::exchange(part, {}), uint8_t{0});
+  }
 
   // The size is that of the frame or field.
   AvcPlanes Planes(uint8_t structure, int mb_width, int mb_height) {

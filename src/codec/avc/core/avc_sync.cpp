@@ -3,14 +3,6 @@
 #include <algorithm>
 
 namespace tessel {
-namespace {
-
-// Who has to sleep waits for so many rows more than needed. Otherwise a picture that is quicker than its reference
-// would be woken for every row, and waking costs as much as decoding one.
-constexpr int kRowsAhead = 6;
-
-}  // namespace
-
 bool AvcToken::Await(uint64_t job_number) {
   std::unique_lock guard(lock_);
   passed_.wait(guard, [&] { return aborted_ || holder_ == job_number; });
@@ -46,7 +38,7 @@ void AvcRowProgress::Publish(int rows) {
 
 int AvcRowProgress::Await(int rows) {
   if (const int final_rows = rows_; final_rows >= rows) return final_rows;
-  const int enough = rows + kRowsAhead;
+  const int enough = rows + slack_;
   std::unique_lock guard(lock_);
   published_.wait(guard, [&] {
     if (rows_ < enough) wanted_ = std::min<int>(wanted_, enough);

@@ -30,6 +30,11 @@ class AvcRowProgress {
   // The picture is complete, or will never get further.
   static constexpr int kAllRows = 65535;
 
+  // Who has to sleep waits for so many rows more than needed. Otherwise a picture that is quicker than its reference
+  // would be woken for every row, and waking costs as much as decoding one. But for all threads to be busy, each picture
+  // may lag behind the one before it only by its share of the rows. Before the first job.
+  void SetSlack(int rows) { slack_ = rows; }
+
   // By the thread that decodes the picture.
   void Reset() { rows_.store(0, std::memory_order_relaxed); }
   void Publish(int rows);
@@ -40,6 +45,7 @@ class AvcRowProgress {
  private:
   static constexpr int kNobody = kAllRows + 1;
 
+  int slack_ = 0;
   std::atomic<int> rows_{kAllRows};
   std::atomic<int> wanted_{kNobody};  // the least that a sleeper waits for; written under the lock
   std::mutex lock_;
