@@ -108,7 +108,10 @@ void Refresh(benchmark::State& state) {
   if (state.range(0) != 0) {
     player.stand.callbacks.draw[0].Set([](PlayerHandle, DrawingContext, void*, int32_t, int32_t) {}, nullptr);
   }
-  BesideSwscale(state, player, [&] { player.display.RefreshPlay(0); });
+  BesideSwscale(state, player, [&] {
+    player.display.Invalidate(0);
+    player.display.Repaint();
+  });
 }
 BENCHMARK(Refresh)->ArgName("drawn_on")->Arg(0)->Arg(1);
 

@@ -65,15 +65,25 @@ BENCHMARK_CAPTURE(Tables, panorama, ViewKind::kCeiling360)->UseManualTime();
 // With the copy into the queue's memory. No module is left at values that change nothing.
 void Enhance(benchmark::State& state) {
   const test::Picture picture = test::Noise(1920, 1080, 1);
-  std::vector<uint8_t> result(picture.Size());
-  Enhancement enhancement;
+  const std::shared_ptr<uint8_t[]> storage = std::make_shared<uint8_t[]>(picture.Size());
+  std::ranges::copy(picture.bytes, storage.get());
+  DecodedFrameRecord record;
+  record.kind = kKindPicture;
+  record.width = picture.width;
+  record.height = picture.height;
+  record.storage = storage;
+  const SharedSettings settings;
+  PictureQueue pictures(settings);
+  FrameNode frame;
+  Enhancement enhancement(pictures);
   _KAVRA_VIE_DYNPARAM_ param = {};
   enhancement.SetModuConfig(static_cast<int32_t>(state.range(0)), true);
   enhancement.GetParaConfig(&param);
   param.values[KAVRA_VIE_ADJUST_CONTRAST] = param.values[KAVRA_VIE_TINT_BLUE] = param.values[KAVRA_VIE_TINT_RED] = 20;
   if (enhancement.SetParaConfig(&param) != TQ_OK) return state.SkipWithError("libtq_vie.so is missing");
   BesideScaling(state, [&] {
-    enhancement.EnhanceFrame({picture.bytes.data(), picture.width, picture.height}, [&] { return result.data(); });
+    frame.SetFrame(record.storage.get(), static_cast<uint32_t>(picture.Size()), record);
+    enhancement.EnhanceFrame(frame);
   });
 }
 BENCHMARK(Enhance)->ArgName("modules")->RangeMultiplier(2)->Range(1, KAVRA_VIE_ALL)->UseManualTime();

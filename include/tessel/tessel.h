@@ -31,9 +31,9 @@
  * other thread. CLOSING A FILE OR STREAM ENDS ALL CALLBACKS of the port, and opening closes what is open. So close
  * first, then set callbacks, then open.
  *
- * SETTINGS of a port can be made at any time, unless their function says otherwise, and stay until its file or stream is
- * closed. CLOSING FORGETS ALL THAT WAS SET FOR THE PORT, the volume, the quality of snapshots and the stream mode too.
- * Kavra_Stop and a new media header forget nothing.
+ * SETTINGS of a port can be made at any time, unless their function says otherwise, and stay until its file or stream
+ * is closed. CLOSING FORGETS ALL THAT WAS SET FOR THE PORT, the volume, the quality of snapshots and the stream mode
+ * too. Kavra_Stop and a new media header forget nothing.
  *
  * MEMORY. Keys, paths, headers and stream data are copied before a function returns. The one exception is the buffer of
  * Kavra_SetDecCallBackExMend. What a player takes follows the picture size that its stream announces: about 30 MB for
@@ -135,7 +135,7 @@ typedef struct _KAVRA_SESSION_INFO_ {
   const char* text;
 } _KAVRA_SESSION_INFO_;
 
-/* Pixels; right and bottom lie behind the last one, except in TQ_CROP_PIC_INFO, where they are the last one. */
+/* Pixels; right and bottom lie after the last one, except in TQ_CROP_PIC_INFO, where they are the last one. */
 typedef struct _TQ_RECT_ {
   int32_t left;
   int32_t top;
@@ -274,7 +274,7 @@ KAVRA_API uint32_t Kavra_GetSdkVersion(void);
 /*
  * Opens a recording: MP4, MPEG-2 program or transport stream, or the cameras' own format. What is open is closed first.
  * An index of key frames, and with it exact seeks, exists only when Kavra_SetFileRefCallBack was called before this
- * function (or stored index data is set with Kavra_SetRefValue behind it). Without an index the player guesses places
+ * function (or stored index data is set with Kavra_SetRefValue after it). Without an index the player guesses places
  * by the size of the file, an MP4 file cannot seek at all, and stepping back and playing backwards fail.
  * KAVRA_ERR_END_OF_DATA: the file cannot be read. KAVRA_ERR_NOT_SUPPORTED: it is none of these formats; AVI is
  * recognised, but not played. A file whose video cannot be decoded opens and plays all the same: it shows itself by a
@@ -283,9 +283,8 @@ KAVRA_API uint32_t Kavra_GetSdkVersion(void);
  * WHAT THE FORMATS CARRY, as files and live:
  *   - MP4: H.264, MPEG-4 Part 2, AAC and G.711, each track by its first sample description. Fragments are not read and
  *     edit lists not applied; a file made with intra refresh cannot seek.
- *   - Program and transport streams: every codec. A PES packet of video must begin with a picture. A program stream
- *     needs a stream map, which ffmpeg does not write. A transport stream's map must fit into one packet, and its file
- *     be under 4 GB.
+ *   - Program and transport streams: every codec. A program stream needs a stream map, which ffmpeg does not write. A
+ *     transport stream's map must fit into one packet, and its file be under 4 GB.
  *   - The own format: no H.265, SVAC, AAC, G.726, PCM or private data.
  *
  * WHAT IS DECODED. Pictures have at least 96 x 64 pixels; those of 608 and 128 lines come out with 600 and 120.
@@ -299,11 +298,13 @@ KAVRA_API uint32_t Kavra_GetSdkVersion(void);
  *   - MPEG-2: Main profile up to 2048 lines, not MPEG-1. Repeated fields (pulldown) are not shown. Fields with time
  *     stamps of their own each take a frame number.
  *   - MPEG-4 Part 2: no data partitioning, global motion or short headers.
- *   - JPEG: 8 bits with Huffman codes; not 4:1:1, RGB or four components. Of two fields in a unit the first.
+ *   - JPEG: 8 bits with Huffman codes; not 4:1:1, RGB, four components or 16-bit quantisation tables, which cjpeg
+ *     writes below quality 24. Of two fields in a unit the first.
  *   - SVAC: no B pictures or encrypted units; authentication data is not verified. A P picture must be a frame or two
  *     fields as its references are. Pictures of 1088 and 736 lines come out with 1080 and 720.
- *   - AAC has one or two channels. PCM is little-endian, in RTP too. G.722.1 is taken to have 16 kbit/s. G.726 is
- *     silent unless a recorder's descriptors, or in RTP the media header, tell the bit rate.
+ *   - AAC has one or two channels; of HE-AAC only the lower band is heard. PCM is little-endian, in RTP too. G.722.1 is
+ *     taken to have 16 kbit/s. G.726 is silent unless a recorder's descriptors, or in RTP the media header, tell the
+ *     bit rate.
  */
 KAVRA_API KAVRA_BOOL Kavra_OpenFile(int32_t port, const char* path);
 /* Closes a file. A stream is closed too, but with the answer 0 and KAVRA_ERR_ORDER: use the function that fits. */
@@ -312,8 +313,8 @@ KAVRA_API KAVRA_BOOL Kavra_CloseFile(int32_t port);
 /*
  * How a live stream is paced: 0 (at first) keeps up with the camera, drops pictures that come late, and leaves out what
  * has gathered while something held the view up; 1 shows every picture at its time and lets the source buffer fill up,
- * as for a recording that is sent over a network. Set it before the stream is opened. In mode 1 a seek empties the player
- * for input from the new place, and reverse play expects the groups of pictures last to first.
+ * as for a recording that is sent over a network. Set it before the stream is opened. In mode 1 a seek empties the
+ * player for input from the new place, and reverse play expects the groups of pictures last to first.
  */
 KAVRA_API KAVRA_BOOL Kavra_SetStreamOpenMode(int32_t port, uint32_t mode);
 /* The mode, or -1. */
@@ -321,7 +322,14 @@ KAVRA_API int32_t Kavra_GetStreamOpenMode(int32_t port);
 /*
  * Opens a live stream by the 40-byte media header that its device sends first. What is open is closed first. The source
  * buffer takes `buffer_size` bytes, from 51,200 to 102,400,000. Without a header, or with one that says nothing, the
- * format is found out from the first bytes of Kavra_InputData; playing then starts by itself. RTP needs a header.
+ * format is found out from the first bytes of Kavra_InputData; playing then starts by itself. RTP needs a header. Fails
+ * with KAVRA_ERR_ORDER while a function of Kavra_SetFileRefCallBack is set.
+ *
+ * Such a header can be made: "IMOZ", then little-endian at byte 8 the container (2 program stream, 3 transport stream,
+ * 4 RTP), at 10 the video and at 12 the sound codec, 16 bits each; at 14 the channels and at 15 the bits a sample, one
+ * byte each; at 16 the sample rate and at 20 the bits a second, 32 bits each; all else 0. Video codecs are 2 MPEG-2,
+ * 3 MPEG-4, 4 JPEG, 5 H.265, 6 SVAC and 0x100 H.264; those of sound 0x2000 MPEG audio, 0x2001 AAC, 0x7001 PCM, 0x7110
+ * and 0x7111 G.711 (mu-law, A-law), 0x7221 G.722.1 and 0x7260 G.726.
  */
 KAVRA_API KAVRA_BOOL Kavra_OpenStream(int32_t port, const uint8_t* header, uint32_t length, uint32_t buffer_size);
 /*
@@ -329,7 +337,8 @@ KAVRA_API KAVRA_BOOL Kavra_OpenStream(int32_t port, const uint8_t* header, uint3
  * packets must have the payload type of their codec: H.264, H.265 and MPEG-4 96, SVAC 99, MPEG-2 32, JPEG 26; AAC 104,
  * G.711 0 and 8, G.722.1 98, G.726 102 and 103, MPEG audio 14, PCM 11. Others are dropped. Parameter sets must come
  * in the packets, not only in the text. Of sound the text can name only G.711 and MPEG audio: for any other, use
- * Kavra_OpenStream with a media header. JPEG packets with a restart header (types 64 to 127) are not understood.
+ * Kavra_OpenStream with a media header. JPEG packets with a restart header (types 64 to 127) are not understood, nor
+ * pictures whose tables came only once.
  */
 KAVRA_API KAVRA_BOOL Kavra_OpenStreamAdvanced(int32_t port, int32_t kind, const _KAVRA_SESSION_INFO_* session,
                                               uint32_t buffer_size);
@@ -339,8 +348,8 @@ KAVRA_API KAVRA_BOOL Kavra_CloseStream(int32_t port);
 /*
  * Hands in the next bytes of a live stream, in blocks of any size (RTP: one packet a call). When the source buffer is
  * full, nothing is taken and the answer is 0 with KAVRA_ERR_FULL: call again with the same bytes a little later.
- * RTP packets must be handed in in order: one that others have overtaken counts as lost, one that comes twice is
- * dropped.
+ * RTP packets of pictures and of sound go into the same port, without RTCP and in order: one that others have overtaken
+ * counts as lost, one that comes twice is dropped.
  *
  * Kavra_InputData(port, NULL, KAVRA_END_OF_STREAM) says that no more will come. What is there is played to the end,
  * then the file-end callback is called and Kavra_GetSourceBufferRemain returns 0xFFFFFFFF.
@@ -354,7 +363,10 @@ KAVRA_API KAVRA_BOOL Kavra_InputData(int32_t port, const uint8_t* data, uint32_t
 
 /* Bytes in the source buffer that were not read yet; 0xFFFFFFFF on failure and when a finished stream was shown. */
 KAVRA_API uint32_t Kavra_GetSourceBufferRemain(int32_t port);
-/* Drops what a live stream has in its buffers; the picture goes on with the next key frame. */
+/*
+ * Drops what a live stream has in its buffers; the picture goes on with the next key frame. After a reconnect call this
+ * and hand in the new bytes: size and codec may differ, while callbacks, window and sound stay.
+ */
 KAVRA_API KAVRA_BOOL Kavra_ResetSourceBuffer(int32_t port);
 
 enum {
@@ -399,8 +411,10 @@ KAVRA_API KAVRA_BOOL Kavra_SetPrivateDataKeys(const uint8_t* watermark_key, cons
 
 /*
  * Starts playing, or goes on at normal speed after a pause, a step or reverse play. `window` is the id of an X11
- * window, 0 for none. The window is not used while a decode callback of the Kavra_SetDecCallBack family is set. When
- * the port's sound is on and the stream has none (any more), it plays, but the answer is 0.
+ * window, 0 for none; the picture fills it, whatever its proportions. The window is not used while a decode callback of
+ * the Kavra_SetDecCallBack family is set. When the port's sound is on and the stream has none (any more), it plays, but
+ * the answer is 0. At the end of a file seek to 0 or stop first. After five seconds without a new picture, window and
+ * snapshots turn black.
  */
 KAVRA_API KAVRA_BOOL Kavra_Play(int32_t port, uintptr_t window);
 /*
@@ -411,8 +425,9 @@ KAVRA_API KAVRA_BOOL Kavra_Stop(int32_t port);
 /* 1 pauses, 0 goes on. A pause waits for the callbacks of a picture that is being shown, unless it is called in one. */
 KAVRA_API KAVRA_BOOL Kavra_Pause(int32_t port, uint32_t pause);
 /*
- * One step faster or slower on 1/16, 1/8, 1/4, 1/2, 1, 2, 4, 8, 16; KAVRA_ERR_ORDER at the ends. Sound plays at 1. Of
- * large pictures 8 and 16 show the key frames only; slower play goes on from the one on the screen.
+ * One step faster or slower on 1/16, 1/8, 1/4, 1/2, 1, 2, 4, 8, 16; KAVRA_ERR_ORDER at the ends. Also ends a pause.
+ * Sound plays at 1. Of large pictures 8 and 16 show the key frames only; slower play goes on from the one on the
+ * screen.
  */
 KAVRA_API KAVRA_BOOL Kavra_Fast(int32_t port);
 KAVRA_API KAVRA_BOOL Kavra_Slow(int32_t port);
@@ -423,12 +438,12 @@ KAVRA_API KAVRA_BOOL Kavra_OneByOne(int32_t port);
 KAVRA_API KAVRA_BOOL Kavra_OneByOneBack(int32_t port);
 /* Plays a file with an index backwards from here, and so turns those two steps round too, until Kavra_Play. */
 KAVRA_API KAVRA_BOOL Kavra_ReversePlay(int32_t port);
-/* Draws the current picture again, e.g. after the window was covered or a setting changed during a pause. */
+/* Draws the current picture again, after a setting has changed during a pause. Covered windows repaint themselves. */
 KAVRA_API KAVRA_BOOL Kavra_RefreshPlay(int32_t port);
 KAVRA_API KAVRA_BOOL Kavra_RefreshPlayEx(int32_t port, uint32_t region);
 /*
- * The function is called once when everything was played. It may seek or pause, but not close or free its port. After
- * five seconds of playing without a new picture, window and snapshots turn black: pause here to keep the last one.
+ * The function is called once when everything was played. It may seek or pause, but not close or free its port. A pause
+ * keeps the last picture, which turns black otherwise.
  */
 KAVRA_API KAVRA_BOOL Kavra_SetFileEndCallback(int32_t port, KAVRA_PORT_CB function, void* user);
 
@@ -453,7 +468,10 @@ KAVRA_API KAVRA_BOOL Kavra_SetSycStartTime(int32_t port, const _KAVRA_SYSTEM_TIM
 
 /* ---- sound ------------------------------------------------------------------------------------------------------ */
 
-/* Turns the port's sound on and that of the port which had it through this function off. */
+/*
+ * Turns the port's sound on and that of the port which had it through this function off. On a live stream without a
+ * media header: once its first picture was shown.
+ */
 KAVRA_API KAVRA_BOOL Kavra_PlaySound(int32_t port);
 /* Turns off the sound that Kavra_PlaySound turned on last. Fails when there is none. */
 KAVRA_API KAVRA_BOOL Kavra_StopSound(void);
@@ -488,7 +506,10 @@ KAVRA_API uint32_t Kavra_GetPlayedTimeEx(int32_t port);
 /* Its number, and how many pictures were passed up to it; 0xFFFFFFFF on failure. */
 KAVRA_API uint32_t Kavra_GetCurrentFrameNum(int32_t port);
 KAVRA_API uint32_t Kavra_GetPlayedFrames(int32_t port);
-/* Length of the file in seconds and in frames, exact with an index; 0xFFFFFFFF on failure and for streams. */
+/*
+ * Length of the file in seconds and in frames, exact with an index; 0xFFFFFFFF on failure and for streams. A transport
+ * stream without an index has 1 frame.
+ */
 KAVRA_API uint32_t Kavra_GetFileTime(int32_t port);
 KAVRA_API uint32_t Kavra_GetFileTotalFrames(int32_t port);
 /*
@@ -531,7 +552,7 @@ enum { KAVRA_BY_FRAME = 1, KAVRA_BY_TIME = 2 };
  * COUNT FROM 1 here in MP4 files, transport streams and plain program streams: the key frame of time 0 tells which.
  */
 KAVRA_API KAVRA_BOOL Kavra_GetKeyFramePos(int32_t port, uint32_t value, uint32_t type, _KAVRA_FRAME_POS_* position);
-/* The key frame behind it; KAVRA_ERR_NO_KEY_FRAME when there is none. */
+/* The key frame after it; KAVRA_ERR_NO_KEY_FRAME when there is none. */
 KAVRA_API KAVRA_BOOL Kavra_GetNextKeyFramePos(int32_t port, uint32_t value, uint32_t type, _KAVRA_FRAME_POS_* position);
 
 /*
@@ -546,7 +567,7 @@ KAVRA_API KAVRA_BOOL Kavra_SetRefValue(int32_t port, const uint8_t* buffer, int3
 
 /* ---- display ---------------------------------------------------------------------------------------------------- */
 
-/* Shows the pictures in another window, whole. `region` is 0. */
+/* Shows the pictures in another window, whole, also while a decode callback has its place. `region` is 0. */
 KAVRA_API KAVRA_BOOL Kavra_SetVideoWindow(int32_t port, uint32_t region, uintptr_t window);
 /*
  * Shows a part of the picture (NULL: all of it, else at least 16 x 16) in one of four regions. Region 0 is the window
@@ -575,7 +596,7 @@ KAVRA_API KAVRA_BOOL Kavra_SetTimerType(int32_t port, uint32_t type, uint32_t re
 KAVRA_API KAVRA_BOOL Kavra_GetTimerType(int32_t port, uint32_t* type, uint32_t reserved);
 /* Turns the pictures of a region: 0 to the left, 1 to the right, 2 upside down, 0xFFFFFFFF not at all. */
 KAVRA_API KAVRA_BOOL Kavra_SetRotateAngle(int32_t port, uint32_t region, uint32_t angle);
-/* Each value goes from 0 to 128, 64 leaves the picture as it is. Only a region with a window can be asked. */
+/* 0 to 128 each; 64 leaves the picture as it is, and so do others. Only a region with a window can be asked. */
 KAVRA_API KAVRA_BOOL Kavra_SetColor(int32_t port, uint32_t region, int32_t brightness, int32_t contrast,
                                     int32_t saturation, int32_t hue);
 KAVRA_API KAVRA_BOOL Kavra_GetColor(int32_t port, uint32_t region, int32_t* brightness, int32_t* contrast,
@@ -594,17 +615,19 @@ KAVRA_API KAVRA_BOOL Kavra_SetOverlayMode(int32_t port, uint32_t mode, uint32_t 
 KAVRA_API KAVRA_BOOL Kavra_GetOverlayMode(int32_t port);
 
 /*
- * The function may draw on each picture before it is shown, in pixels of the window. Region 0, or 0 to 3. Fails while a
- * function of Kavra_RegisterIVSDrawFunCB is set, and the other way round.
+ * The function may draw on each picture before it is shown, in pixels of the window, from the first one on and on black
+ * too; Kavra_RefreshPlay calls it. Region 0, or 0 to 3. Fails while a function of Kavra_RegisterIVSDrawFunCB is set,
+ * and the other way round.
  */
 KAVRA_API KAVRA_BOOL Kavra_RegisterDrawFun(int32_t port, KAVRA_DRAW_CB function, void* user);
 KAVRA_API KAVRA_BOOL Kavra_RegisterDrawFunEx(int32_t port, uint32_t region, KAVRA_DRAW_CB function, void* user);
 KAVRA_API KAVRA_BOOL Kavra_RigisterDrawFun(int32_t port, KAVRA_DRAW_CB function, void* user); /* an older spelling */
 
 /*
- * Each of these functions receives every picture when it is shown. One form at a time: set the other to NULL first. The
- * last one also receives the analysis data of the picture, and the player then leaves its drawing to the application
- * as with Kavra_RegisterIVSDrawFunCB.
+ * Each of these functions receives every picture just before it is shown: snapshots and positions still tell of the one
+ * before, Kavra_ConvertToBmp takes the one in hand. `stamp_ms` jumps when an RTP camera restarts. One form at a time:
+ * set the other to NULL first. The last one also receives the analysis data of the picture, and the player then leaves
+ * its drawing to the application as with Kavra_RegisterIVSDrawFunCB.
  */
 KAVRA_API KAVRA_BOOL Kavra_SetDisplayCallBack(int32_t port, KAVRA_DISPLAY_CB function);
 KAVRA_API KAVRA_BOOL Kavra_SetDisplayCallBackEx(int32_t port, KAVRA_DISPLAY_EX_CB function, void* user);
@@ -632,7 +655,7 @@ KAVRA_API KAVRA_BOOL Kavra_SetDecCallBackEx(int32_t port, KAVRA_DECODE_CB functi
 KAVRA_API KAVRA_BOOL Kavra_SetDecCallBackExMend(int32_t port, KAVRA_DECODE_CB function, uint8_t* buffer, int32_t size,
                                                 void* user);
 /*
- * Beside the window too, and with the recording time. It is called behind a function of the first three forms when both
+ * Beside the window too, and with the recording time. It is called after a function of the first three forms when both
  * are set. Setting a function with a buffer, or NULL through any of the six, ends its calls.
  */
 KAVRA_API KAVRA_BOOL Kavra_RegisterDecCallBack(int32_t port, KAVRA_DECODE_TIME_CB function, void* user);
@@ -643,10 +666,15 @@ KAVRA_API KAVRA_BOOL Kavra_SetDecCBStream(int32_t port, uint32_t streams);
 
 /* 0 decodes all pictures, 1 key frames only, 2 none. */
 KAVRA_API KAVRA_BOOL Kavra_SetDecodeFrameType(int32_t port, uint32_t type);
-/* Leaves out 0 to 2 of the B pictures between two others. Only for the cameras' own codec: H.264 and H.265 keep all. */
+/*
+ * Leaves out 0 to 2 of the B pictures between two others. Only for the cameras' own codec: H.264 and H.265 keep all. 0
+ * also ends Kavra_SetDecodeFrameType(port, 1).
+ */
 KAVRA_API KAVRA_BOOL Kavra_ThrowBFrameNum(int32_t port, uint32_t count);
-/* 1: after a gap or a damaged picture nothing is shown until the next key frame. On at first. A damaged picture to which
- * no other refers costs only itself. */
+/*
+ * 1 (at first): after a gap or a damaged picture nothing is shown until the next key frame. H.264 and H.265 always do
+ * so, and MPEG-2 shows pictures with missing slices. A damaged picture to which no other refers costs only itself.
+ */
 KAVRA_API KAVRA_BOOL Kavra_CheckDiscontinuousFrameNum(int32_t port, uint32_t on);
 /* 1: damaged data is dropped before it is decoded. */
 KAVRA_API KAVRA_BOOL Kavra_SkipErrorData(int32_t port, uint32_t on);
@@ -689,7 +717,7 @@ KAVRA_API KAVRA_BOOL Kavra_SetDeflash(int32_t port, uint32_t on);
 /*
  * 1 doubles the frame rate with pictures computed in between, 0 stops that; so do stop, close and reverse play. Needs
  * an opened port. It works at normal speed on 15 to 30 pictures a second that are wider than 352, by a multiple of 16,
- * and higher than 240; all others are shown as they are. A computed picture has the number of the one behind it. The
+ * and higher than 240; all others are shown as they are. A computed picture has the number of the one after it. The
  * decode callback and steps see none. KAVRA_ERR_NOT_SUPPORTED in reverse play and with hardware decoding.
  */
 KAVRA_API KAVRA_BOOL Kavra_MotionFlow(int32_t port, int32_t on);
@@ -732,7 +760,7 @@ KAVRA_API KAVRA_BOOL KAvra_ConvertToBmpFile(const uint8_t* picture, uint32_t pic
 
 /*
  * Bits of private data to draw with the pictures that it belongs to. A live view waits for none: in stream mode 0, and
- * most of all with Kavra_SetDisplayBuf(port, 1), data that is sent behind its picture may come with a later one.
+ * most of all with Kavra_SetDisplayBuf(port, 1), data that is sent after its picture may come with a later one.
  */
 enum {
   KAVRA_DRAW_ANALYSIS = 1,   /* targets, rules, alarms, counting lines, regions, numbered boxes; on at first */
@@ -787,7 +815,8 @@ KAVRA_API KAVRA_BOOL Kavra_SetCheckWatermarkCallBack(int32_t port, KAVRA_WATERMA
  * 1 keeps the last seconds of a live stream, so that a recording can begin before the alarm. Set it before Kavra_Play;
  * the function then receives the stream from the key frame on the screen on, as an MPEG-2 program stream. It can be set
  * once a picture was shown, and may not change the flag or close its port. When it is removed the recording ends; set
- * again, it receives a new one.
+ * again, it receives a new one. For more than one group of pictures before the alarm leave it set and keep its blocks:
+ * one with a stream map (00 00 01 BC) begins a group. A port whose sound is off records none; one with volume 0 does.
  */
 KAVRA_API KAVRA_BOOL Kavra_SetPreRecordFlag(int32_t port, int32_t on);
 KAVRA_API KAVRA_BOOL Kavra_SetPreRecordCallBack(int32_t port, KAVRA_PRE_RECORD_CB function, void* user);

@@ -15,7 +15,7 @@ ResultCode Set(CPortRecord& record, AppCallback<Function>& callback, const typen
   return callback.IsSet() ? tell_player(adapter, &record) : tell_player(Adapter{}, nullptr);
 }
 
-// The two shapes of the player's registrations: with further values behind the function, or with one in front of it.
+// The two shapes of the player's registrations: with further values after the function, or with one in front of it.
 template <class Register, class... More>
 auto Behind(const CPortRecord& record, Register register_callback, More... more) {
   return [=, player = record.player.load()](auto adapter, void* user) {
@@ -55,7 +55,7 @@ KAVRA_BOOL SetDisplay(int32_t port, AppCallback<Function> AppCallbacks::*callbac
 ResultCode SetDecodeOnly(CPortRecord& record, bool on) {
   if (on || record.window != 0) {
     const ResultCode result = TQ_SetVideoWindow(record.player, on ? 0 : record.window, kMainRegion);
-    // A window that is gone hinders nothing. But none can be changed from inside the step that draws into it.
+    // It does not matter if the window no longer exists. But none can be changed inside the step that draws into it.
     if (result == TQ_ERR_ORDER && InCallback::Any() && on != record.decode_only) return result;
   }
   record.decode_only = on;

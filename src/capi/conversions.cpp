@@ -36,7 +36,7 @@ KAVRA_BOOL Kavra_ConvertToBmp(const uint8_t* picture, uint32_t picture_size, int
 KAVRA_BOOL Kavra_ConvertToBmpFile(const uint8_t* picture, uint32_t picture_size, int32_t width, int32_t height,
                                   int32_t type, const char* path) {
   const SnapshotPicture source = Describe(picture, picture_size, width, height, type);
-  // Nobody could fill in the pixels of an unconverted picture: the file would hold whatever was in memory.
+  // Pixels of this type are not converted: the file would hold whatever was in memory.
   if (!path || source.type == kPictureUnconverted || !kUsualSizes.Hold(source)) return 0;
   auto length = static_cast<uint32_t>(CPictureTools::BmpSize(source.width, source.height));
   const AlignedBytes bmp = AllocAligned(length);

@@ -173,7 +173,7 @@ KAVRA_BOOL Kavra_GetTimeZone(int32_t port, int32_t* minutes) {
     _TQ_FRAME_INFO_ info;
     const ResultCode result = TQ_GetCurrentFrameInfo(record.player, &info);
     if (result != TQ_OK) return result;
-    const auto zone = static_cast<int32_t>(info.container_value);
+    const auto zone = static_cast<int32_t>(info.time_zone_minutes);
     if (!IsTimeZone(zone)) return TQ_ERR_NOT_SUPPORTED;
     *minutes = zone;
     return TQ_OK;

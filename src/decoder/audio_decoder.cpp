@@ -34,12 +34,6 @@ void TakeMpegHeader(ByteSpan unit, AudioFrameInfo* info) {
 CZOADecoder::CZOADecoder(IStageOwner& owner, uint32_t channel, CodecId codec)
     : owner_(owner), channel_(channel), codec_(codec) {}
 
-ResultCode CZOADecoder::GetFrameInterval(uint32_t* interval_ms) {
-  if (!interval_ms) return TQ_ERR_PARAM;
-  *interval_ms = interval_ms_;
-  return TQ_OK;
-}
-
 WaitingUnits CZOADecoder::GetWaitingUnits() {
   WaitingUnits units{waiting_.size()};
   for (const Unit& unit : waiting_) units.bytes += unit.bytes.size();
@@ -50,17 +44,6 @@ ResultCode CZOADecoder::Reset() {
   held_ = false;
   waiting_.clear();
   DropUnfinished();
-  return TQ_OK;
-}
-
-ResultCode CZOADecoder::Release() {
-  Reset();
-  created_ = false;
-  library_ = nullptr;
-  library_memory_.reset();
-  handle_ = nullptr;
-  connected_ = false;
-  interval_ms_ = 0;
   return TQ_OK;
 }
 
@@ -256,7 +239,6 @@ void CZOADecoder::DescribeBlock(const AudioDecIo& block, const AudioFrameInfo& i
   const uint64_t early_samples = uint64_t{info.early_ms} * format_.sample_rate / 1000;
   early_bytes_ = static_cast<uint16_t>(std::min<uint64_t>(early_samples * format_.block_align, format_.byte_count));
   // As if the sound were mono: the display loop only wants to know whether blocks are long.
-  interval_ms_ = static_cast<uint32_t>(block.produced / sizeof(int16_t) * 1000 / format_.sample_rate);
 }
 
 void CZOADecoder::RunDecodeCallback(const AudioFrameInfo& info) {

@@ -1,7 +1,6 @@
 // Decodes the units of one sound channel to PCM and hands them to the decode callback and the sound renderer.
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 #include <deque>
 #include <vector>
@@ -22,8 +21,6 @@ class CZOADecoder final : public IDecoder {
   ResultCode Decode(const uint8_t* data, uint32_t length, const UnitInfo& info) override;
   WaitingUnits GetWaitingUnits() override;
   ResultCode Reset() override;
-  ResultCode Release() override;
-  ResultCode GetFrameInterval(uint32_t* interval_ms) override;
 
  private:
   static constexpr uint32_t kLargestBlock = 7168;  // bytes
@@ -49,7 +46,6 @@ class CZOADecoder final : public IDecoder {
   IStageOwner& owner_;
   const uint32_t channel_;
   const CodecId codec_;
-  std::atomic<uint32_t> interval_ms_{0};  // of the last block
 
   // The rest belongs to the pump's step.
   bool created_ = false;

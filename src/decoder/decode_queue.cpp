@@ -4,14 +4,12 @@
 #include <new>
 
 #include "base/os/print.h"
-#include "decoder/layered_stream.h"
 #include "decoder/picture_packing.h"
 
 namespace tessel {
 namespace {
 
 constexpr uint32_t kUsualIntervalMs = 40;
-constexpr uint32_t kPostDeinterlace = 1;
 
 // Everything of picture `index` of a unit but its place in the order and its samples.
 Picture Describe(const VideoUnit& unit, const CodecJob& job, uint32_t index) {
@@ -29,8 +27,8 @@ Picture Describe(const VideoUnit& unit, const CodecJob& job, uint32_t index) {
   record.height = unit.stream.height;
   record.colours = unit.stream.colours;
   record.interleaved_fields = job.rows != PictureRows::kFrame;
-  record.post_flags = record.interleaved_fields ? kPostDeinterlace : 0;
-  record.key_frame = unit.IsKey() || info.picture_kind == kLayerNeeded;
+  record.deinterlace = record.interleaved_fields;
+  record.key_frame = unit.IsKey() || info.layer == kLayerNeeded;
   record.further_pictures = std::max(job.picture_count, 1u) - 1;
 
   // The further pictures of a unit follow at the stream's interval.

@@ -2,7 +2,6 @@
 
 #include <utility>
 
-#include "decoder/layered_stream.h"
 #include "platform/surface_read_back.h"
 
 namespace tessel {
@@ -17,13 +16,13 @@ uint32_t SizeOf(const Picture& picture) {
 bool PictureOutput::IsWanted(uint32_t stamp_ms) const {
   const Range range = range_;
   const auto beyond_ms = static_cast<int32_t>(stamp_ms - range.stamp_ms);  // stamps wrap
-  return range.limit == Limit::kNone || (range.limit == Limit::kFrom ? beyond_ms >= 0 : beyond_ms <= 0);
+  return range.mode == kPlayAll || (range.mode == kPlayFrom ? beyond_ms >= 0 : beyond_ms <= 0);
 }
 
 ResultCode PictureOutput::Deliver(Picture* picture) {
   handed_out_ = {};
   if (!IsWanted(picture->record.stamp_ms)) return TQ_OK;
-  if (range_.load().limit == Limit::kFrom) range_ = Range();  // it is reached, and stamps may begin anew
+  if (range_.load().mode == kPlayFrom) range_ = Range();  // it is reached, and stamps may begin anew
   picture->record.watermark = picture->watermark;
   const ResultCode result = Send(picture->record.storage.get(), SizeOf(*picture), picture->record);
   if (result != TQ_ERR_NO_ROOM) RunDecodeCallback(*picture);
@@ -87,10 +86,10 @@ DecodedUnit PictureOutput::HandOut(Picture picture) {
   handed_out_ = std::move(picture);
   DecodedFrameRecord& record = handed_out_.record;
   record.watermark = handed_out_.watermark;
-  if (record.picture_kind == kLayerNeeded) record.key_frame = false;  // no seek can begin at it alone
+  if (record.layer == kLayerNeeded) record.key_frame = false;  // no seek can begin at it alone
   if (PictureMemory deinterlaced = Deinterlace(record)) {
     record.storage = std::move(deinterlaced);
-    record.post_flags = 0;
+    record.deinterlace = false;
   }
   return {record.storage.get(), SizeOf(handed_out_), record};
 }

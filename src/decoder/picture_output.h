@@ -27,16 +27,15 @@ class PictureOutput {
   bool FinishRecall();
   void ReportFailure(const Upset& upset);  // of a hardware decoder, to the application
 
-  // Reverse play wants the pictures of a group up to a stamp only. Any thread.
-  enum class Limit : uint32_t { kNone, kFrom, kUpTo };
-  void SetLimit(Limit limit, uint32_t stamp_ms) { range_ = {limit, stamp_ms}; }
-  bool IsReverse() const { return range_.load().limit == Limit::kUpTo; }
+  // Any thread.
+  void SetPlayMode(PlayMode mode, uint32_t stamp_ms) { range_ = {mode, stamp_ms}; }
+  bool IsReverse() const { return range_.load().mode == kPlayUpTo; }
 
   void Reset();  // the pictures that follow have nothing to do with those before
 
  private:
   struct alignas(8) Range {  // so that its atomic needs no lock
-    Limit limit = Limit::kNone;
+    PlayMode mode = kPlayAll;
     uint32_t stamp_ms = 0;
   };
 

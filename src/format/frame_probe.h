@@ -18,7 +18,7 @@ struct FrameProbeInfo {
   bool interlaced = false;
   float frame_rate = 0;           // frames a second; H.264, MPEG-4 and SVAC only
   uint32_t reference_frames = 0;  // that a decoder keeps at most; H.264 only
-  bool number_gaps = true;        // a decoder takes frames behind others that are missing; H.264 only
+  bool number_gaps = true;        // a decoder takes frames after others that are missing; H.264 only
   // MPEG-2 only, of the first picture: 1 top field, 2 bottom field, else 0; and what the fields of a frame share.
   uint32_t field = 0;
   uint32_t temporal_reference = 0;
@@ -34,7 +34,7 @@ inline constexpr size_t kLongestEmptyMpeg4Picture = 10;
 // or no picture found; what parameter sets told before is in `info` all the same.
 ResultCode GetFrameInfo(CodecId codec, ByteSpan frame, FrameProbeInfo* info);
 
-// Sets `field` and `temporal_reference` from a picture header, behind its start code.
+// Sets `field` and `temporal_reference` from a picture header, after its start code.
 void ReadMpeg2Field(ByteSpan picture, FrameProbeInfo* info);
 
 // GetFrameInfo for the frames of one stream. An SVAC slice header can be read only by what the last sequence header

@@ -11,7 +11,7 @@ constexpr size_t kMaxTracks = 32;
 constexpr uint64_t kMaxMovieBox = 256u << 20;  // some months of video
 constexpr int kMaxTopBoxes = 65536;
 
-// A box that lies somewhere inside a sample description: behind fields whose length differs between writers.
+// A box that lies somewhere inside a sample description: after fields whose length differs between writers.
 ByteSpan FindInside(ByteSpan entry, uint32_t type) {
   for (size_t at = 4; at + 4 <= entry.size(); ++at) {
     if (LoadBe32(&entry[at]) != type) continue;

@@ -111,7 +111,7 @@ struct Mp4Sample {
 class Mp4SampleReader {
  public:
   explicit Mp4SampleReader(const Mp4Track* track) : track_(track) {}
-  // TQ_ERR_END_OF_DATA behind the last sample, TQ_ERR_DECODE when the tables do not tell where or when it is.
+  // TQ_ERR_END_OF_DATA after the last sample, TQ_ERR_DECODE when the tables do not tell where or when it is.
   ResultCode Read(uint32_t index, Mp4Sample* sample);
 
  private:
@@ -125,7 +125,7 @@ class Mp4SampleReader {
 
   const Mp4Track* track_;
   Run duration_, offset_, chunk_run_;
-  uint32_t next_ = 0;  // the sample behind the last one, where it lies when it is in the same chunk
+  uint32_t next_ = 0;  // the sample after the last one, where it lies when it is in the same chunk
   uint32_t next_chunk_ = UINT32_MAX;
   uint64_t next_position_ = 0;
 };

@@ -49,7 +49,7 @@ uint32_t StampMs(const ZorGroupHeader& group, uint32_t block);
 ZorGroupHeader ReadGroupHeader(ByteReader* bytes);
 ZorBlockHeader ReadBlockHeader(ByteReader* bytes);
 
-// Where the next group may begin, at or behind `from`; bytes.size() when there is none.
+// Where the next group may begin, at or after `from`; bytes.size() when there is none.
 size_t FindGroup(ByteSpan bytes, size_t from = 0);
 
 // Of the pictures in a group; 0 by 0 when neither the group nor the media header tells it.

@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "format/stream_types.h"
+#include "base/media/ids.h"
 
 namespace tessel {
 

@@ -39,9 +39,6 @@ constexpr uint8_t CodecIdToStreamType(uint32_t codec) {
   return 0;
 }
 
-constexpr bool IsVideo(CodecId codec) { return (codec >= kCodecOwnH264 && codec <= kCodecSvac) || codec == kCodecH264; }
-constexpr bool IsAudio(CodecId codec) { return codec != kCodecNone && codec != kCodecPrivate && !IsVideo(codec); }
-
 // In program streams our devices mark the end of every slice of these, not of the frame: they end with the next pack.
 constexpr bool MarksSlices(CodecId codec) { return codec == kCodecH264 || codec == kCodecH265 || codec == kCodecSvac; }
 

@@ -27,13 +27,13 @@ struct TsPacket {
   ByteSpan payload;               // empty when it carries none
 };
 ResultCode ReadTsPacket(ByteSpan bytes, TsPacket* packet);
-// Of bytes that begin with no packet: how many there are up to the next sync byte that has another one a packet behind
+// Of bytes that begin with no packet: how many there are up to the next sync byte that has another one a packet after
 // it, or how many cannot hold one.
 size_t DamagedTsBytes(ByteSpan bytes);
 
 inline constexpr uint16_t kProgramTablePid = 0;
 
-// The units of program streams. The first two have no length behind their start code.
+// The units of program streams. The first two have no length after their start code.
 enum PsStartCode : uint8_t { kProgramEnd = 0xB9, kPackStart = 0xBA, kStreamMap = 0xBC };
 inline constexpr size_t kPsStartCodeSize = 4;  // 00 00 01 and one of these, or a stream id
 

@@ -56,14 +56,14 @@ struct StreamMap {
 // Stream number `track`, from 0, of those of a kind; the first of them when there are fewer, null when there is none.
 const StreamEntry* ChooseStream(const StreamMap& map, bool (*is_of_kind)(CodecId), int32_t track);
 
-// The section that a packet carries: behind the pointer field when one begins in it.
+// The section that a packet carries: after the pointer field when one begins in it.
 ByteSpan SectionOf(const TsPacket& packet);
 
 // Sections as SectionOf gives them. TQ_ERR_DECODE: damaged, spread over several packets or not such a table; entries
 // read before the damage are there. Views point into the bytes given.
 ResultCode ReadProgramTable(ByteSpan section, ProgramTable* table);   // PAT
 ResultCode ReadTransportStreamMap(ByteSpan section, StreamMap* map);  // PMT
-// Begins with 00 00 01 BC; its size is 6 + the 16 bits behind that. TQ_ERR_NEED_DATA: not all there.
+// Begins with 00 00 01 BC; its size is 6 + the 16 bits after that. TQ_ERR_NEED_DATA: not all there.
 ResultCode ReadProgramStreamMap(ByteSpan bytes, StreamMap* map);
 
 // --- our devices' descriptors, tags 0x40 to 0x45
@@ -87,7 +87,7 @@ struct DescriptorTrackInfo {
   uint32_t width = 0;
   uint32_t height = 0;
   bool interlaced = false;
-  uint32_t b_frames = 0;  // behind each P frame
+  uint32_t b_frames = 0;  // after each P frame
   uint32_t value = 0;     // 3 bits
   float frame_rate = 0;
   bool p_seek_points = false;  // some P frames can be sought, with the key frame before them as reference

@@ -91,7 +91,7 @@ class StreamWriter {
   uint32_t length() const { return static_cast<uint32_t>(next_ - start_); }
 
  private:
-  // A zero behind 0xFF tells coded data from a marker.
+  // A zero after 0xFF tells coded data from a marker.
   void CodedByte(uint8_t byte) {
     Byte(byte);
     if (byte == 0xFF) Byte(0);

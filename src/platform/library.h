@@ -26,7 +26,7 @@ struct EntryFinder {
   }
 };
 
-// Loads one of these libraries for its first user and frees it behind its last. `Entries` is a record of function
+// Loads one of these libraries for its first user and frees it after its last. `Entries` is a record of function
 // pointers with `kLibrary`, the name to load, and `bool Resolve(EntryFinder)`, which fills them all or fails.
 template <class Entries>
 class SiblingLibrary {

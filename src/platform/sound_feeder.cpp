@@ -106,7 +106,7 @@ void SoundFeeder::Backlog::Run() {
 // Until the feeder closes or the card fails.
 void SoundFeeder::Backlog::Feed(SoundCard& card) {
   std::vector<int16_t> chunk(FramesIn(kChunk) * channels);
-  uint64_t handed = 0;  // the place behind what the card has got
+  uint64_t handed = 0;  // the place after what the card has got
   size_t in_card = 0;
   std::unique_lock lock(mutex);
   while (!closing) {

@@ -60,7 +60,7 @@ void OV_SetVerticalSyncPeriod(VideoOutput* output, int port, int period);
 void OV_SetCallBack(VideoOutput* output, int port, int flag, OvDrawCallback callback, void* user);
 
 // Borrows a planar 4:2:0 picture (planes Y, Cr, Cb, rows packed): it is read inside OV_Display and nowhere else, and
-// must then be as it is now, with 64 bytes behind it that may be read too. The overlay is copied. Non-zero on success.
+// must then be as it is now, with 64 bytes after it that may be read too. The overlay is copied. Non-zero on success.
 int OV_UpdateFrameDataEx(VideoOutput* output, const uint8_t* picture, int width, int height,
                          const OverlayPictureParam* overlay, int reserved);
 

@@ -69,9 +69,9 @@ ResultCode CAudioPlay::DisplayFrame(uint32_t) {
   return NextBlock() ? HandOn() : TQ_OK;
 }
 
-// Expects a block. Without an output, sound is lost but never in the way. The output takes less than a lump of sound,
-// so a refused block stays. But the input of a live view must not be held up; and when its output has been full for
-// long whenever a block was due, all that is due goes, or the sound would stay that much behind.
+// Expects a block. Without an output it is dropped, so that sound never holds up the pictures. A block that the output
+// refuses stays, since sound may come in lumps that are longer than the output's buffer. In a live view it goes when
+// the output has been full for long whenever a block was due: otherwise all later sound would be that much late.
 ResultCode CAudioPlay::HandOn() {
   const FrameNode& block = *NextBlock();
   if (!IsOpenFor(block.audio)) OpenAudioDevice(block.audio);
@@ -91,12 +91,11 @@ void CAudioPlay::Pop() {
   owner_.PlayerBell().Ring();  // there is room again
 }
 
-ResultCode CAudioPlay::PumpOutput() {
+bool CAudioPlay::HandOnSound() {
   std::lock_guard lock(mutex_);
-  if (!blocks_) return TQ_ERR_ORDER;
-  if (!NextBlock()) return TQ_OK;
+  if (!NextBlock()) return false;
   HandOn();
-  return TQ_ERR_END_OF_DATA;
+  return true;
 }
 
 void CAudioPlay::PopFrame() {

@@ -21,7 +21,6 @@ class CAudioPlay final : public IRenderer {
   CAudioPlay(IStageOwner& owner, uint32_t /*channel*/) : owner_(owner) {}
 
   ResultCode InputData(const uint8_t* data, uint32_t size, const UnitInfo& info) override;
-  ResultCode PumpOutput() override;
   ResultCode GetBufferValue(_TQ_BUFFER_ kind, uint32_t* value) override;
   ResultCode ResetBuffer(_TQ_BUFFER_ kind) override;
   ResultCode Reset() override;
@@ -31,6 +30,7 @@ class CAudioPlay final : public IRenderer {
   ResultCode GetQueueCounts(uint32_t* used, uint32_t* free) override;
   ResultCode GetNextFrameStamp(uint32_t* stamp_ms) override;
 
+  bool HandOnSound() override;
   void ApplyVolume() override;
 
   // While sound is off, in either way, blocks are dropped as they come: nobody would take them, and a full queue holds

@@ -20,21 +20,22 @@ ResultCode CVideoDisplay::DisplayFrame(uint32_t region) {
   if (!frame) return TQ_OK;
   if (frame->type == NodeType::kRefresh) {
     Pop();
-    RefreshPlay(region);
+    if (Invalidate(region) == TQ_OK) Repaint();
     return TQ_OK;
   }
   const bool needed = NeedsFrames();
-  if (needed) Enhance(*frame);
+  if (needed) enhancement_.EnhanceFrame(*frame);
   WriteText(*frame);  // for snapshots too; last, so that it can be taken out again
   if (!needed) {
     Pop();
     return TQ_OK;
   }
 
-  // First: whoever has been told of the picture may ask for a recording from it on.
+  // Before the callbacks, in which the application may ask for a recording that begins with this picture.
   if (frame->record.key_frame) group_stamp_ms_ = frame->record.stamp_ms;
   Report(*frame, region);
-  ShowViews(*frame);
+  fisheye_.Take(*frame, picture_count_);
+  fisheye_.DrawViews();
   for (uint32_t each = 0; each < kMaxRegions; ++each) Show(*frame, each, Region(each));
 
   const PictureInfo shown = frame->record;
@@ -161,17 +162,18 @@ ResultCode CVideoDisplay::Repaint() {
     if (blackened_) settings.effects = {};  // or it would not be black
     Show(*shown, each, settings);
   }
-  ShowViews(*shown);
+  fisheye_.Take(*shown, picture_count_);
+  fisheye_.DrawViews();
   pictures_.GiveBack();
   return TQ_OK;
 }
 
-// Nothing tells us when the application has drawn on its window.
-ResultCode CVideoDisplay::RefreshPlay(uint32_t region) {
+// The application may have drawn on its window, which nothing tells us.
+ResultCode CVideoDisplay::Invalidate(uint32_t region) {
   if (region >= kMaxRegions || !Region(region).in_use) return TQ_ERR_PARAM;
   displays_[region].Invalidate();
   fisheye_.Invalidate();
-  return Repaint();
+  return TQ_OK;
 }
 
 // The picture itself turns black: snapshots of a stream that has stalled do not show the past.

@@ -124,13 +124,20 @@ ResultCode Enhancement::GetParaConfig(_KAVRA_VIE_DYNPARAM_* param) {
   return TQ_OK;
 }
 
-ResultCode Enhancement::SetRegion(int32_t region, _TQ_RECT_* rect, uint32_t width, uint32_t height) {
+// Until a picture was enhanced, the size of the one shown last counts.
+ResultCode Enhancement::SetRegion(int32_t region, _TQ_RECT_* rect) {
   std::lock_guard lock(mutex_);
   if (modules_ == 0) return TQ_ERR_ORDER;
   if (region != 0) return TQ_ERR_PARAM;
+  uint32_t width = 0, height = 0;
   if (context_) {
     width = context_->width;
     height = context_->height;
+  } else {
+    pictures_.ReadShown([&](const FrameNode& frame) {
+      width = frame.record.width;
+      height = frame.record.height;
+    });
   }
   if (width == 0 || height == 0) return TQ_ERR_ORDER;
   if (!rect) {
@@ -171,9 +178,12 @@ void Enhancement::ReleaseEnhancement() {
   region_.reset();
 }
 
-ResultCode Enhancement::EnhanceFrame(PackedPicture picture, const std::function<uint8_t*()>& room) {
+// Others may hold the decoder's picture too, so the result goes into the node's own memory.
+ResultCode Enhancement::EnhanceFrame(FrameNode& frame) {
+  if (frame.record.kind == kKindSurface) return TQ_OK;
   std::lock_guard lock(mutex_);
   if (modules_ == 0) return TQ_OK;
+  const PackedPicture picture = {frame.data(), frame.record.width, frame.record.height, frame.record.colours};
   const auto [data, width, height, colours] = picture;
   if (context_ && (context_->width != width || context_->height != height)) ReleaseEnhancement();
   if (const ResultCode result = context_ ? TQ_OK : CreateEnhancement(width, height); result != TQ_OK) {
@@ -188,9 +198,10 @@ ResultCode Enhancement::EnhanceFrame(PackedPicture picture, const std::function<
   if (library_->process(context_->handle, modules_, &input, sizeof input, &output, sizeof output) != 0) {
     return TQ_ERR_NOT_SUPPORTED;
   }
-  uint8_t* const target = room();
+  const std::shared_ptr<const uint8_t[]> shared = frame.record.storage;  // until it has been copied
+  uint8_t* const target = pictures_.Unshare(frame);
   if (!target) return TQ_ERR_ALLOC;
-  const bool covers_all = !region_ && (width | height) % 2 == 0;  // odd sizes leave bytes behind the planes
+  const bool covers_all = !region_ && (width | height) % 2 == 0;  // odd sizes leave bytes after the planes
   if (!covers_all && target != data) std::memcpy(target, data, picture.Size());
   CopyVieImage(output, PartOf({target, width, height}, part));
   return TQ_OK;

@@ -3,31 +3,30 @@
 #pragma once
 
 #include <array>
-#include <functional>
 #include <mutex>
 #include <optional>
 
+#include "base/media/effects.h"
 #include "base/os/memory.h"
-#include "base/os/result_code.h"
 #include "platform/library.h"
+#include "render/picture_queue.h"
 #include "render/region_picture.h"
 #include "siblings/enhance/tq_vie.h"
 
 namespace tessel {
 
-// All operations may be called from any thread.
-class Enhancement {
+class Enhancement final : public IEnhancement {
  public:
-  ResultCode SetModuConfig(int32_t modules, bool on);
-  ResultCode GetModuConfig(int32_t* modules);
-  ResultCode SetParaConfig(const _KAVRA_VIE_DYNPARAM_* param);
-  ResultCode GetParaConfig(_KAVRA_VIE_DYNPARAM_* param);
-  // The size is that of the picture shown last, or 0; it counts until a picture was enhanced. `rect` is rounded.
-  ResultCode SetRegion(int32_t region, _TQ_RECT_* rect, uint32_t width, uint32_t height);
+  explicit Enhancement(PictureQueue& pictures) : pictures_(pictures) {}
 
-  // Once there is a result, `room` is asked where the whole picture shall go: to other memory, to where it is, or
-  // with null nowhere. A failure leaves the picture as it was.
-  ResultCode EnhanceFrame(PackedPicture picture, const std::function<uint8_t*()>& room);
+  ResultCode SetModuConfig(int32_t modules, bool on) override;
+  ResultCode GetModuConfig(int32_t* modules) override;
+  ResultCode SetRegion(int32_t region, _TQ_RECT_* rect) override;
+  ResultCode SetParaConfig(const _KAVRA_VIE_DYNPARAM_* param) override;
+  ResultCode GetParaConfig(_KAVRA_VIE_DYNPARAM_* param) override;
+
+  // With the display's turn, which has borrowed the frame. A failure leaves the picture as it was.
+  ResultCode EnhanceFrame(FrameNode& frame);
 
  private:
   struct Entries {
@@ -57,10 +56,11 @@ class Enhancement {
   void ReleaseEnhancement();
   ResultCode Send(uint32_t modules, const Values& values);
 
+  PictureQueue& pictures_;
   std::mutex mutex_;  // the enhancement lock: guards all below; the renderer's lock may be taken under it
   SiblingLibrary<Entries>::Reference library_;
   uint32_t modules_ = 0;
-  Values first_values_ = UsualValues();  // of the next context; one that exists has its own
+  Values first_values_ = UsualValues();  // of the next context; an existing one has its own values
   std::optional<_TQ_RECT_> region_;
   std::optional<Context> context_;
 };

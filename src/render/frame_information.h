@@ -36,7 +36,7 @@ inline _TQ_FRAME_INFO_ DescribeFrame(const FrameNode& frame) {
   info.absolute_frame_number = record.absolute_frame_number;
   info.further_pictures = record.further_pictures;
   info.second_stamp_ms = record.second_stamp_ms;
-  info.container_value = record.container_value;
+  info.time_zone_minutes = record.time_zone_minutes;
   info.absolute_stamp_ms = record.absolute_stamp_ms;
   return info;
 }

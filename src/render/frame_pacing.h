@@ -11,7 +11,7 @@ class FramePacing {
   struct Frame {
     uint32_t number = 0;
     uint32_t stamp_ms = 0;
-    bool computed = false;  // the picture behind it has the same number
+    bool computed = false;  // the picture after it has the same number
   };
   enum Due : int { kLate = -1, kNotYet = 0, kNow = 1 };
 

@@ -27,7 +27,7 @@ ResultCode CVideoDisplay::GetNextFrameStamp(uint32_t* stamp_ms) {
   return LookAhead([&](const FrameNode& frame) { *stamp_ms = StampOf(frame.record); });
 }
 
-ResultCode CVideoDisplay::GetNextFrameRate(float* rate) {
+ResultCode CVideoDisplay::GetNextFrameSpeed(float* rate) {
   return LookAhead([&](const FrameNode& frame) { *rate = frame.record.play_speed; });
 }
 
@@ -56,7 +56,7 @@ ResultCode CVideoDisplay::GetNextFrameInfo(_TQ_FRAME_INFO_* info) {
   const auto describe = [&](const FrameNode& frame) {
     *info = DescribeFrame(frame);
     info->stamp_ms = StampOf(frame.record);
-    info->second_stamp_ms = info->container_value = info->absolute_stamp_ms = 0;
+    info->second_stamp_ms = info->time_zone_minutes = info->absolute_stamp_ms = 0;
   };
   return pictures_.ReadNext(describe) ? TQ_OK : TQ_ERR_ORDER;
 }
@@ -86,7 +86,7 @@ ResultCode CVideoDisplay::TakeSnapshot(_TQ_RECT_* rect, Snapshot* snapshot) {
 ResultCode CVideoDisplay::GetPictureData(const PictureRequest& request) {
   Snapshot snapshot;
   if (const ResultCode result = TakeSnapshot(nullptr, &snapshot); result != TQ_OK) return result;
-  // Callers size their buffer by this rule, whatever a picture comes to.
+  // Callers size their buffer by this rule, even if the picture would need less.
   if (request.format == kPictureJpeg && request.length && *request.length < snapshot.picture().length) {
     return TQ_ERR_BUFFER_SMALL;
   }

@@ -11,7 +11,6 @@ namespace tessel {
 namespace {
 
 constexpr uint32_t kLargestSide = 16384;
-constexpr uint32_t kDeinterlace = 1;  // in post_flags
 constexpr uint8_t kNoColour = 128;
 
 bool HoldsWholePicture(uint32_t size, const DecodedFrameRecord& record) {
@@ -110,11 +109,11 @@ bool PictureQueue::IsReverse() {
   return reverse_cache_.has_value();
 }
 
-ResultCode PictureQueue::TurnGroup() {
+bool PictureQueue::TurnGroup() {
   std::lock_guard lock(mutex_);
-  if (!reverse_cache_ || !reverse_cache_->Queue()) return TQ_ERR_ORDER;
+  if (!reverse_cache_ || !reverse_cache_->Queue()) return false;
   reverse_cache_->TurnGroup(*display_queue_);
-  return TQ_OK;
+  return true;
 }
 
 ResultCode PictureQueue::Put(const uint8_t* data, uint32_t size, DecodedFrameRecord record) try {
@@ -164,7 +163,7 @@ ResultCode PictureQueue::SelectInputQueue(DecodedFrameRecord* record, FrameNode*
 bool PictureQueue::FillQueueNode(FrameNode& node, const uint8_t* data, uint32_t size,
                                  const DecodedFrameRecord& record) {
   if (!data || record.kind == kKindSurface) return node.SetFrame(data, size, record);
-  if ((record.post_flags & kDeinterlace) != 0 && DeinterlaceIntoNode(node, data, record)) return node.SetRecord(record);
+  if (record.deinterlace && DeinterlaceIntoNode(node, data, record)) return node.SetRecord(record);
   return node.SetFrame(data, BytesOf(record), record);  // the first picture of a unit that holds more
 }
 
@@ -190,7 +189,7 @@ std::optional<uint32_t> PictureQueue::GroupBegin(const FrameNode& arriving) {
   return first_ms.value_or(arriving.record.stamp_ms);
 }
 
-// What a picture's own record says holds for those behind it too.
+// What a picture's own record says holds for those after it too.
 void PictureQueue::StampAdditionalInfo(FrameNode& node) {
   static_assert(sizeof additional_info_ == sizeof node.record.additional_info);
   const PrivateInfoRecord* const info = node.PrivateInfo();

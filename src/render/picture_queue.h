@@ -44,10 +44,10 @@ class PictureQueue {
   ResultCode AttachExtraData(ByteSpan bytes, uint32_t stamp_ms);
   void SetReverse(bool on);
   bool IsReverse();
-  ResultCode TurnGroup();  // in reverse play, when the group that gathers is complete
+  bool TurnGroup();  // see IRenderer
 
   // Passing on, by the motion-flow thread (diverted_pictures.cpp); see IRenderer.
-  // Once motion flow is off, what still waits for it goes first. False while some of that finds no room.
+  // Once motion flow is off, the pictures that still wait for it go first. False while some find no room.
   bool ReleaseDiverted();
   bool PeekDiverted(DivertedPicture* picture);
   void PutComputed(const DecodedFrameRecord& record);

@@ -14,7 +14,7 @@ struct Section {
 using Record = PrivateInfoRecord;
 constexpr Section kSections[] = {
     {kSectionTargets, offsetof(Record, targets), sizeof(Record::targets)},
-    {kSectionRule, offsetof(Record, rule_block), sizeof(Record::rule_block)},
+    {kSectionRuleEvent, offsetof(Record, rule_event), sizeof(Record::rule_event)},
     {kSectionRuleList, offsetof(Record, rule_list), sizeof(Record::rule_list)},
     {kSectionAlarmPolygon, offsetof(Record, alarm_polygon), sizeof(Record::alarm_polygon)},
     {kSectionArrow, offsetof(Record, arrow), sizeof(Record::arrow)},

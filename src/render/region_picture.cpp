@@ -15,7 +15,7 @@ PackedPicture RegionPicture::Prepare(PackedPicture picture, const RegionSettings
   if (!effects) changed_ = {};
   if (settings.rotation == kNoRotation) turned_ = {};
 
-  // Everything behind the halving costs a quarter.
+  // Everything after the halving costs a quarter.
   const bool effects_first = NeedWholePicture(settings.effects);
   if (effects_first) ApplyEffects(&picture, settings.effects);
   if (settings.half_size) Halve(&picture);

@@ -5,7 +5,6 @@
 namespace tessel {
 namespace {
 
-constexpr uint32_t kLayeredKey = 1;  // a picture_kind
 constexpr uint32_t kMostThinning = 31;
 
 // Small pictures get room for long groups, large ones would take too much memory.
@@ -19,7 +18,7 @@ uint32_t NodeCount(uint64_t picture_bytes) {
 // A key picture of a layered stream is the reference of many groups and is decoded again before each of them.
 bool ReverseCache::Accept(DecodedFrameRecord* record) {
   if ((record->stream_flags & kFlagLayered) == 0) return true;
-  if (record->picture_kind == kLayeredKey) {
+  if (record->layer == kLayerKey) {
     key_seen_ = true;
     group_start_.reset();
     return false;

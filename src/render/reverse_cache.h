@@ -36,7 +36,7 @@ class ReverseCache {
   uint32_t thinning_ = 0;       // of 2 ^ thinning_ pictures one is kept
 
   bool key_seen_ = false;                // layered streams only
-  std::optional<uint32_t> group_start_;  // the number of the first picture behind the last key picture
+  std::optional<uint32_t> group_start_;  // the number of the first picture after the last key picture
 };
 
 }  // namespace tessel

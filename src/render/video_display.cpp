@@ -31,14 +31,14 @@ ResultCode CVideoDisplay::InputData(const uint8_t* data, uint32_t size, const Un
 
 ResultCode CVideoDisplay::InputPrivateData(const uint8_t* data, uint32_t size, const DecodedFrameRecord& record) try {
   if (!data || size == 0 || record.kind != kKindPrivate) return TQ_ERR_PARAM;
-  if (record.delivery != kPrivateRaw && size < sizeof(PrivateInfoRecord)) return TQ_ERR_PARAM;
+  if (record.delivery != kDeliverRaw && size < sizeof(PrivateInfoRecord)) return TQ_ERR_PARAM;
   switch (record.delivery) {
-    case kPrivateRaw:
+    case kDeliverRaw:
       return pictures_.AttachExtraData({data, size}, record.stamp_ms);
-    case kPrivateText:
+    case kDeliverText:
       overlays_.AttachTextSection(*reinterpret_cast<const PrivateInfoRecord*>(data));
       return TQ_OK;
-    case kPrivateOverlayPicture:
+    case kDeliverOverlayPicture:
       overlays_.AttachPicture(*reinterpret_cast<const PrivateInfo*>(data));
       return TQ_OK;
     default:
@@ -49,11 +49,9 @@ ResultCode CVideoDisplay::InputPrivateData(const uint8_t* data, uint32_t size, c
 }
 
 ResultCode CVideoDisplay::PutFrame(const uint8_t* data, uint32_t size, const DecodedFrameRecord& record) {
-  drop_layered_ = false;  // this is the first picture, and the next one belongs behind it
+  drop_layered_ = false;  // this is the first picture, and the next one belongs after it
   return pictures_.PutFrame(data, size, record);
 }
-
-ResultCode CVideoDisplay::PumpOutput() { return pictures_.TurnGroup(); }
 
 ResultCode CVideoDisplay::GetBufferValue(_TQ_BUFFER_ kind, uint32_t* value) {
   const std::optional<PictureQueue::Counts> counts = pictures_.GetCounts();

@@ -30,7 +30,7 @@ class CVideoDisplay final : public IRenderer {
   ResultCode InputData(const uint8_t* data, uint32_t size, const UnitInfo& info) override;
   ResultCode InputPrivateData(const uint8_t* data, uint32_t size, const DecodedFrameRecord& record) override;
   ResultCode PutFrame(const uint8_t* data, uint32_t size, const DecodedFrameRecord& record) override;
-  ResultCode PumpOutput() override;  // reverse play: the group that gathers is complete
+  bool TurnGroup() override { return pictures_.TurnGroup(); }
   ResultCode GetBufferValue(_TQ_BUFFER_ kind, uint32_t* value) override;
   ResultCode ResetBuffer(_TQ_BUFFER_ kind) override;
   ResultCode Reset() override;
@@ -53,8 +53,8 @@ class CVideoDisplay final : public IRenderer {
 
   // With the display's turn (display_step.cpp).
   ResultCode DisplayFrame(uint32_t region) override;
-  ResultCode RefreshPlay(uint32_t region) override;
   ResultCode Repaint() override;
+  ResultCode Invalidate(uint32_t region) override;
   ResultCode ShowBlackFrame() override;
   void PopFrame() override;
   bool SkipComputed() override;
@@ -65,7 +65,7 @@ class CVideoDisplay final : public IRenderer {
 
   // Questions and snapshots (frame_questions.cpp).
   ResultCode GetNextFrameStamp(uint32_t* stamp_ms) override;
-  ResultCode GetNextFrameRate(float* rate) override;
+  ResultCode GetNextFrameSpeed(float* rate) override;
   ResultCode GetNextFrameUnits(uint32_t* units_ms) override;
   ResultCode GetNextFrameTime(_TQ_SYSTEM_TIME_* time) override;
   ResultCode GetLastFlaggedStamp(uint32_t* stamp_ms) override;
@@ -76,34 +76,8 @@ class CVideoDisplay final : public IRenderer {
   ResultCode GetPictureFile(_TQ_PICTURE_ format, int32_t quality, const char* path) override;
   ResultCode GetCropPictureData(_TQ_PICTURE_ format, int32_t quality, TQ_CROP_PIC_INFO* info) override;
 
-  // Fisheye views and image enhancement (video_display_effects.cpp).
-  ResultCode FEC_Enable() override { return fisheye_.Enable(); }
-  ResultCode FEC_Disable() override { return fisheye_.Disable(); }
-  ResultCode FEC_SetConfig(uint32_t sub_mode) override { return fisheye_.SetConfig(sub_mode); }
-  ResultCode FEC_GetPort(uint32_t place, uint32_t correction, int32_t* sub_port) override;
-  ResultCode FEC_DelPort(uint32_t sub_port) override { return fisheye_.DelPort(sub_port); }
-  ResultCode FEC_SetParam(uint32_t sub_port, const tagFECParam* param) override {
-    return fisheye_.SetParam(sub_port, param);
-  }
-  ResultCode FEC_SetWnd(uint32_t sub_port, WindowHandle window) override { return fisheye_.SetWnd(sub_port, window); }
-  ResultCode FEC_SetCallBack(uint32_t sub_port, KAVRA_FEC_CB function, void* user) override {
-    return fisheye_.SetCallBack(sub_port, function, user);
-  }
-  ResultCode FEC_SetCurrentPTZPort(uint32_t sub_port) override { return fisheye_.SetCurrentPTZPort(sub_port); }
-  ResultCode FEC_SetPTZOutLineShowMode(uint32_t mode) override { return fisheye_.SetPTZOutLineShowMode(mode); }
-  ResultCode FEC_GetParam(uint32_t sub_port, tagFECParam* param) override { return fisheye_.GetParam(sub_port, param); }
-  ResultCode FEC_GetCurrentPTZPort(float x, float y, uint32_t* sub_port) override {
-    return fisheye_.GetCurrentPTZPort(x, y, sub_port);
-  }
-  ResultCode FEC_Scan(uint32_t sub_port, float step, float* x, float* y) override {
-    return fisheye_.Scan(sub_port, step, x, y);
-  }
-  ResultCode GetFECCaptureData(uint32_t sub_port, uint32_t mode, char* buffer) override;
-  ResultCode VIE_SetModuConfig(int32_t modules, bool on) override { return enhancement_.SetModuConfig(modules, on); }
-  ResultCode VIE_GetModuConfig(int32_t* modules) override { return enhancement_.GetModuConfig(modules); }
-  ResultCode VIE_SetRegion(int32_t region, _TQ_RECT_* rect) override;
-  ResultCode VIE_SetParaConfig(const _KAVRA_VIE_DYNPARAM_* param) override { return enhancement_.SetParaConfig(param); }
-  ResultCode VIE_GetParaConfig(_KAVRA_VIE_DYNPARAM_* param) override { return enhancement_.GetParaConfig(param); }
+  IFisheye* GetFisheye() override { return &fisheye_; }
+  IEnhancement* GetEnhancement() override { return &enhancement_; }
 
  private:
   static constexpr uint32_t kNoStamp = 0xFFFFFFFF;
@@ -113,8 +87,6 @@ class CVideoDisplay final : public IRenderer {
   RegionSettings Region(uint32_t region) const { return owner_.Settings().Get(&PlayerSettings::regions)[region]; }
   FrameNode* BeginPicture();
   void Pop();
-  void Enhance(FrameNode& frame);
-  void ShowViews(const FrameNode& frame);
   void Report(const FrameNode& frame, uint32_t region);  // to the callbacks
   void WriteText(FrameNode& frame);
   void ReportTexts();
@@ -132,7 +104,7 @@ class CVideoDisplay final : public IRenderer {
   StreamOverlays overlays_;
   SnapshotOverlay snapshot_overlay_;
 
-  std::atomic<bool> decodes_to_memory_{false};      // also with the hardware's engine: not every stream suits it
+  std::atomic<bool> decodes_to_memory_{false};      // even with the hardware's engine, which does not suit every stream
   std::atomic<bool> drop_layered_{true};            // the next picture is left out if its stream is layered
   std::atomic<uint32_t> group_stamp_ms_{kNoStamp};  // of the last key picture shown
   std::atomic<uint32_t> reported_interval_ms_{0};
@@ -143,13 +115,13 @@ class CVideoDisplay final : public IRenderer {
   PictureText text_;
   std::array<CD3DDisplay, kMaxRegions> displays_;
   uint64_t picture_count_ = 0;  // tells the picture that is shown from all before it
-  bool blackened_ = false;      // that picture
+  bool blackened_ = false;      // the picture that is shown
   NodeBuffer read_back_;        // of a surface, for the display callback
   uint32_t shown_width_ = 0;
   uint32_t shown_height_ = 0;
 
-  Fisheye fisheye_{owner_, [this] { return ShowsSurfaces(); }};
-  Enhancement enhancement_;
+  Fisheye fisheye_{owner_, pictures_, [this] { return ShowsSurfaces(); }};
+  Enhancement enhancement_{pictures_};
 };
 
 }  // namespace tessel

@@ -1,5 +1,5 @@
-// The frame reader of an opened file, one class a container: an index source feeds it from any key frame on. Unlike a
-// splitter it needs no tables, and hands out frames as they are stored. Playing does not go through it.
+// Playing never uses this: the frame reader of a recorded file, for whoever wants its frames as they are stored. There
+// is one class a container, which an index source feeds from any key frame on. Unlike a splitter it needs no tables.
 #pragma once
 
 #include <array>

@@ -13,8 +13,8 @@ struct FileDescription {
   MediaHeaderBytes header{};    // the file's own, or one made from what was found in it
   std::vector<uint8_t> tables;  // what a splitter must have read before it can start in the middle of the file
   _TQ_MEDIA_INFO_ info;
-  bool seek_points = false;        // its index lists P frames too,
-  bool needs_whole_group = false;  // but a decoder refuses to jump from their key frame to them
+  bool seek_points = false;        // its index lists P frames too
+  bool needs_whole_group = false;  // a decoder cannot jump from the key frame to such a P frame
 
   // Of a file whose frames have no numbers: how it ends. With a stored index that is enough to count them all.
   uint64_t last_key_offset = 0;

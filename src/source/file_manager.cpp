@@ -78,15 +78,11 @@ ResultCode CFileManager::Open(const char* path, FileDescription* description, in
   MediaHeader header;
   if (!header_bytes || !ReadMediaHeader(*header_bytes, &header)) return TQ_ERR_NOT_SUPPORTED;
   std::unique_ptr<IIndexSource> index = CreateIndexSource(header.system_format);
-  std::unique_ptr<IFileDemux> demux = CreateFileDemux(header.system_format);
-  if (!index || !demux || demux->Init() != TQ_OK) return TQ_ERR_NOT_SUPPORTED;
-  demux->SetMediaHeader(*header_bytes);
-  index->SetDemux(demux.get());
+  if (!index) return TQ_ERR_NOT_SUPPORTED;
   const ResultCode result = index->Open(path, *header_bytes, video_track);
   if (result == TQ_OK) {
     *description = index->Description();
     index_ = std::move(index);
-    demux_ = std::move(demux);
     return TQ_OK;
   }
   if (result == TQ_ERR_NOT_SUPPORTED || header.system_format == kFormatMp4) return TQ_ERR_NOT_SUPPORTED;
@@ -100,6 +96,19 @@ ResultCode CFileManager::Open(const char* path, FileDescription* description, in
   description->header = *header_bytes;
   description->info = DescribeHeader(header);
   return TQ_OK;
+}
+
+IFileDemux* CFileManager::GetFileDemux() {
+  if (demux_ || !index_) return demux_.get();
+  const MediaHeaderBytes& header_bytes = index_->Description().header;
+  MediaHeader header;
+  ReadMediaHeader(header_bytes, &header);
+  std::unique_ptr<IFileDemux> demux = CreateFileDemux(header.system_format);
+  if (!demux || demux->Init() != TQ_OK) return nullptr;
+  demux->SetMediaHeader(header_bytes);
+  index_->SetDemux(demux.get());
+  demux_ = std::move(demux);
+  return demux_.get();
 }
 
 bool CFileManager::SetCallback(IndexDoneCallback on_done) {

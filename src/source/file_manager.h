@@ -26,6 +26,10 @@ class CFileManager {
   SharedKeyFrames GetKeyFrameList() const { return index_ ? index_->GetKeyFrameList() : nullptr; }
   VideoTrackInfo GetRange() const { return index_ ? index_->Description().info.video[0] : VideoTrackInfo(); }
 
+  // Playing never uses this: the frame reader that the file's index source feeds, made when it is first asked for. Null
+  // when there is no index or no memory.
+  IFileDemux* GetFileDemux();
+
  private:
   std::unique_ptr<IIndexSource> index_;
   std::unique_ptr<IFileDemux> demux_;

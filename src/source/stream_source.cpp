@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstring>
 
-#include "format/stream_types.h"
 #include "source/media_description.h"
 #include "source/pump_step.h"
 #include "source/whole_unit.h"
@@ -15,15 +14,12 @@ constexpr uint32_t kNoMoreInput = 0xFFFFFFFF;  // as a length
 
 // The fields of the current layout, whatever the magic says.
 bool IsPlausible(MediaHeaderBytes bytes) {
-  static constexpr uint32_t kSoundCodecs[] = {
-      kCodecNone,  kCodecWave,    kCodecG7221Old1, kCodecG7221Old2, kCodecG7221Old3, kCodecMpegAudio,
-      kCodecAac,   kCodecSilent1, kCodecPcm,       kCodecPcm2,      kCodecG711Mu,    kCodecG711A,
-      kCodecG7221, kCodecSilent2, kCodecG726,      kCodecG726b,     kCodecG726At16k, kCodecSilent3};
   std::memcpy(bytes.data(), "IMOZ", 4);
   MediaHeader header;
   ReadMediaHeader(bytes, &header);
+  const bool known_sound = header.audio_codec == kCodecNone || IsAudio(static_cast<CodecId>(header.audio_codec));
   return header.system_format >= kFormatOwn && header.system_format <= kFormatRtp &&
-         IsVideo(static_cast<CodecId>(header.video_codec)) && std::ranges::count(kSoundCodecs, header.audio_codec) > 0;
+         IsVideo(static_cast<CodecId>(header.video_codec)) && known_sound;
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-// MP4 files and RTP carry AAC frames bare; the decoder wants each behind an ADTS header (ISO/IEC 13818-7, 6.2).
+// MP4 files and RTP carry AAC frames bare; the decoder wants each after an ADTS header (ISO/IEC 13818-7, 6.2).
 #pragma once
 
 #include <algorithm>

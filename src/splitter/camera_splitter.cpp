@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "format/refresh_level.h"
+#include "format/picture_layer.h"
 
 namespace tessel {
 
@@ -38,7 +38,7 @@ std::optional<DecryptKey> CameraSplitter::KeyFor(Pin pin, EncryptionType type) {
 
 void CameraSplitter::ReportEncryption(Pin pin, EncryptionType type) {
   PlayerCallbacks& callbacks = owner_.Callbacks();
-  // Without a function the change stays news for one that is registered later.
+  // Without a callback the change is not noted, so that one which is set later is told of it.
   if (type == encryption_[pin] || !callbacks.encrypt_type.IsSet()) return;
   const bool begins = std::exchange(encryption_[pin], type) == kNotEncrypted;
   const bool only_when_it_begins = callbacks.encrypt_type_kind != 0;
@@ -66,15 +66,17 @@ ResultCode CameraSplitter::TakeVideo(const Payload& payload) {
   if (probed != TQ_OK) return probed;
   if (probe.frame_type == 0) return TQ_ERR_NOT_SUPPORTED;  // parameter sets without a picture
 
-  const bool layered = payload.program && payload.program->stream_flags & kFlagLayered;
-  const RefreshLevel level = layered ? RefreshLevelOf(frame.bytes()) : kRefreshNone;
   const auto type = static_cast<FrameType>(probe.frame_type);
-  if (!AcceptVideo(type, payload.stamp, payload.frame_number, level == kRefreshOnKeyFrame)) return TQ_OK;
+  const uint32_t flags = payload.program ? payload.program->stream_flags : video_.stream_flags;
+  const PictureLayer layer = (flags & kFlagLayered) == 0 ? kLayerNone
+                             : type == kFrameI           ? kLayerKey
+                                                         : LayerOf(frame.bytes());
+  if (!AcceptVideo(type, payload.stamp, payload.frame_number, layer == kLayerNeeded)) return TQ_OK;
   if (IsBehindEnd(video_.frame_number)) {
     AwaitKeyFrame();  // nothing else that comes with it is wanted either
     return TQ_ERR_END_OF_DATA;
   }
-  video_.picture_kind = level;
+  video_.layer = layer;
   Describe(payload, probe);
   if (payload.codec == kCodecOwnH264) {
     DeliverLeadingPackets(payload.stamp);
@@ -110,13 +112,12 @@ void CameraSplitter::Describe(const Payload& payload, const FrameProbeInfo& prob
   }
   video_.interlaced = track.interlaced;
   video_.stream_flags = program.stream_flags;
-  video_.post_flags = track.flags;
-  std::ranges::copy(track.region, video_.stream_id);
+  video_.track_flags = track.flags;
   if (video_.frame_type == kFrameI) video_.time = program.time;
   if (IsRtp()) {
     video_.absolute_frame_number = UINT32_MAX;  // cameras don't say theirs
   } else {
-    video_.container_value = program.time_zone_minutes;
+    video_.time_zone_minutes = program.time_zone_minutes;
   }
   CountRunningTime();
 }
@@ -139,7 +140,7 @@ ResultCode CameraSplitter::TakeOwnPicture(const Payload& payload) {
   std::span<uint8_t> picture = payload.frame->bytes();
   const bool whole = picture.size() >= kVideoFrameHeaderSize && PictureSize(picture) <= picture.size();
   if (!whole || !merger_.Expects(video_.frame_type, *b_pictures_)) {
-    // A P picture is lost, maybe for want of a B picture. Those behind it would be predicted from a wrong one.
+    // A P picture is lost, maybe for want of a B picture. Those after it would be predicted from a wrong one.
     merger_.Reset();
     LoseTrack();
     if (!whole) return TQ_ERR_NOT_SUPPORTED;
@@ -168,7 +169,7 @@ ResultCode CameraSplitter::DeliverVideo(ByteSpan unit, const ParsedFrameInfo& in
       key_frame_.Clear();
       key_frame_.Append(unit);
       key_info_ = video_;
-    } else if (!key_frame_.empty() && (!key_sent_ || video_.picture_kind == kRefreshOnKeyFrame)) {
+    } else if (!key_frame_.empty() && (!key_sent_ || video_.layer == kLayerNeeded)) {
       Deliver(kPinVideo, key_frame_.bytes(), &key_info_);
     }
     key_sent_ = !key_frame_.empty();

@@ -45,7 +45,7 @@ class CameraSplitter : public ByteSplitter {
   // `stamp` is the container's; empty: the packet belongs to the picture before it.
   ResultCode TakePrivate(const PrivatePacket& packet, std::optional<uint32_t> stamp);
 
-  // Cameras of others name the codec alone.
+  // Other makers' cameras name only the codec.
   static AudioTrackInfo SoundOf(CodecId codec, const DescriptorTrackInfo& track) {
     return {codec, track.channels, track.bits_per_sample, track.sample_rate, track.bit_rate};
   }

@@ -1,4 +1,4 @@
-// Codec 1 decodes a P picture and the B pictures behind it as one unit, each with its own 20-byte header.
+// Codec 1 decodes a P picture and the B pictures after it as one unit, each with its own 20-byte header.
 #pragma once
 
 #include <utility>

@@ -35,7 +35,7 @@ size_t EndOfPiece(CodecId codec, ByteSpan picture, size_t start) {
   return picture.size();
 }
 
-// The pictures of a codec-1 unit follow each other, each behind a header that tells its length.
+// The pictures of a codec-1 unit follow each other, each after a header that tells its length.
 ByteSpan TakePicture(ByteSpan* unit, bool last) {
   const bool takes_all = last || unit->size() < kVideoFrameHeaderSize;
   const ByteSpan picture = takes_all ? *unit : unit->first(std::min<uint64_t>(unit->size(), PictureSize(*unit)));

@@ -7,7 +7,7 @@
 #include "base/os/port_lock.h"
 #include "base/os/thread.h"
 #include "format/frame_buffer.h"
-#include "format/refresh_level.h"
+#include "format/picture_layer.h"
 
 namespace tessel {
 namespace {
@@ -122,7 +122,7 @@ PreRecorder::Node PreRecorder::TakeOldest() {
 bool PreRecorder::StartsWith(const PreRecordFrame& frame) const {
   const auto* info = std::get_if<ParsedFrameInfo>(&frame.info);
   if (!info || static_cast<int32_t>(info->stamp_ms - *start_stamp_ms_) < 0) return false;
-  return info->frame_type == kFrameI || (info->picture_kind == kRefreshOnKeyFrame && last_key_.bytes);
+  return info->frame_type == kFrameI || (info->layer == kLayerNeeded && last_key_.bytes);
 }
 
 std::optional<uint32_t> PreRecorder::WaitForFrame(Node* reference, Node* node) {
@@ -137,7 +137,7 @@ std::optional<uint32_t> PreRecorder::WaitForFrame(Node* reference, Node* node) {
   *reference = {};
   if (!std::exchange(started_, true)) {
     if (std::get<ParsedFrameInfo>(node->frame.info).frame_type != kFrameI) *reference = last_key_;
-    // Its header tells of sound that comes behind the first picture too.
+    // Its header tells of sound that comes after the first picture too.
     if (!nodes_.empty()) reference->frame.sound = node->frame.sound = nodes_.back().frame.sound;
   }
   return recording_;

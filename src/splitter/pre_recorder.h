@@ -24,7 +24,7 @@ class PreRecorder {
   ResultCode TurnOn();
   // Waits for the thread, so TQ_ERR_ORDER from inside the pre-record callback.
   ResultCode TurnOff();
-  // A callback was registered. Output begins with the first key frame at or behind the stamp; output under way goes on.
+  // A callback was registered. Output begins with the first key frame at or after the stamp; output under way goes on.
   ResultCode StartAt(uint32_t start_stamp_ms);
   // The callback was removed. The next one gets a recording of its own.
   ResultCode EndRecording();
@@ -61,7 +61,7 @@ class PreRecorder {
   size_t stored_bytes_ = 0;
   Node last_key_;                           // of a layered stream: the last one that left the queue
   std::optional<uint32_t> start_stamp_ms_;  // empty: nobody has asked for output yet
-  std::optional<uint32_t> b_pictures_;      // codec 1: behind each P picture
+  std::optional<uint32_t> b_pictures_;      // codec 1: after each P picture
   bool started_ = false;
   std::atomic<uint32_t> recording_{0};  // its number
 };

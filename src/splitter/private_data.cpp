@@ -41,16 +41,16 @@ std::span<uint8_t> CountedWatermark(std::span<uint8_t> data) {
 
 std::vector<uint8_t> WritePrivatePacket(const PrivateFrameInfo& info, ByteSpan data) {
   const uint32_t type = info.sub_type;
-  const bool is_analysis = type >= kPrivateAnalysis3 && type <= kPrivateAnalysis5;
-  if (!is_analysis && type != kPrivateOemText && type != kPrivateBitmap) return {};
-  const size_t header = kPrivateLengthEnd + (type == kPrivateBitmap ? 0 : kFieldsSize);
+  const bool is_analysis = type >= kPrivateAnalysisFirst && type <= kPrivateAnalysisFirstToo;
+  if (!is_analysis && type != kPrivateText && type != kPrivateGrid) return {};
+  const size_t header = kPrivateLengthEnd + (type == kPrivateGrid ? 0 : kFieldsSize);
   const size_t words = (header - kPrivateLengthEnd + data.size()) / 4;
   if (words > UINT16_MAX) return {};  // RTP carries longer ones
 
   std::vector<uint8_t> packet(header);
   StoreBe16(&packet[0], type);
   StoreBe16(&packet[2], static_cast<uint32_t>(words));
-  if (type != kPrivateBitmap) {
+  if (type != kPrivateGrid) {
     uint8_t* const fields = &packet[kPrivateLengthEnd];
     const uint32_t value = is_analysis ? info.value : kNoValue;
     StoreBe16(fields, is_analysis ? info.qualifier : 0);  // a text is clear now
@@ -71,7 +71,7 @@ ResultCode PrivateData::Take(const PrivatePacket& packet, ByteSpan* unit, Privat
   *unit = {};
   const uint32_t type = packet.sub_type;
   // These two have no fields of their own.
-  if (type == kPrivateBitmap || type == kPrivateRecord13) {
+  if (type == kPrivateGrid || type == kPrivateOverlayPicture) {
     *unit = packet.bytes.subspan(std::min(packet.bytes.size(), header_ - kFieldsSize));
     *info = {type, 0, 0, packet.stamp_ms};
     return TQ_OK;
@@ -98,28 +98,28 @@ ResultCode PrivateData::Take(const PrivatePacket& packet, ByteSpan* unit, Privat
       described.value = kNoValue;
       *info = described;
       return TQ_OK;
-    case kPrivateAnalysis3:
-    case kPrivateAnalysis4:
-    case kPrivateAnalysis5:
+    case kPrivateAnalysisFirst:
+    case kPrivateAnalysisSecond:
+    case kPrivateAnalysisFirstToo:
       described.qualifier = mode;
       described.value = ValueOf(Fields(packet));
       break;
-    case kPrivateOemText:
+    case kPrivateText:
       DecryptOemText(data, mode);
       described.qualifier = mode <= kTextFewRounds ? mode : 0;
       described.value = kNoValue;
       break;
-    case kPrivateRecord11:
+    case kPrivateAdditional:
       described.qualifier = mode <= 1 ? mode : 0;
       described.value = kNoValue;
       break;
-    case kPrivateBlock12:
+    case kPrivateBoxes:
       described.value = kNoValue;
       break;
-    case kPrivateBlock14:
-    case kPrivateBlock258:
-    case kPrivateBlock260:
-    case kPrivateBlock2049:
+    case kPrivateBoxes2:
+    case kPrivateThermal:
+    case kPrivateRegion:
+    case kPrivateBytes:
       break;
     default:
       return TQ_ERR_NOT_SUPPORTED;
@@ -145,7 +145,7 @@ ResultCode PrivateData::OnWatermarkData(const PrivatePacket& packet, ByteSpan* u
   if (!watermark_.BelongsTo(packet.stamp_ms)) return TQ_ERR_PARAM;
 
   const std::span<uint8_t> encrypted = IsRtp() ? DataOf(packet) : CountedWatermark(DataOf(packet));
-  if (!Watermark::IsEncrypted(encrypted.size())) return hand_on();
+  if (!Watermark::IsEncryptedLength(encrypted.size())) return hand_on();
   const ByteSpan watermark =
       watermark_.DecryptWatermark(encrypted, mode == kWatermarkFewRounds ? kAesFewRounds : kAesFullRounds);
   if (watermark.empty()) return TQ_ERR_PARAM;

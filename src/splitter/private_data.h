@@ -1,5 +1,5 @@
 // The private packets of our devices' streams: units for the private-data decoder, data for the application, protected
-// texts and watermarks. Program streams and RTP carry the same packets behind headers of different size.
+// texts and watermarks. Program streams and RTP carry the same packets after headers of different size.
 #pragma once
 
 #include <array>

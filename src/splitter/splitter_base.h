@@ -28,7 +28,7 @@ class SplitterBase : public ISplitter {
 
   ResultCode StorePreRecordFrame() override;
   ResultCode SetPreRecordFlag(bool on) override { return on ? pre_recorder_.TurnOn() : pre_recorder_.TurnOff(); }
-  ResultCode RegisterPreRecordCB(std::optional<uint32_t> start_stamp_ms) override {
+  ResultCode SetPreRecordStart(std::optional<uint32_t> start_stamp_ms) override {
     return start_stamp_ms ? pre_recorder_.StartAt(*start_stamp_ms) : pre_recorder_.EndRecording();
   }
 
@@ -85,7 +85,7 @@ class SplitterBase : public ISplitter {
   ParsedFrameInfo video_;
   AudioFrameInfo audio_;
   PrivateFrameInfo private_;
-  std::optional<uint32_t> b_pictures_;  // codec 1: behind each P picture, where the container tells it
+  std::optional<uint32_t> b_pictures_;  // codec 1: after each P picture, where the container tells it
 
  private:
   struct Unit {

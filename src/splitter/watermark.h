@@ -20,8 +20,8 @@ class Watermark {
 
   bool BelongsTo(uint32_t stamp_ms) const { return stamp_ms_ == stamp_ms; }  // the last frame captured has this stamp
 
-  static bool IsEncrypted(size_t length) { return length >= kShortest && length <= kLongest && length % 4 == 0; }
-  // Decrypts in place, IsEncrypted bytes, and gives the data without its head. Empty when it doesn't fit the frame.
+  static bool IsEncryptedLength(size_t length) { return length >= kShortest && length <= kLongest && length % 4 == 0; }
+  // Decrypts in place and gives the data without its head. Empty when it doesn't fit the frame.
   ByteSpan DecryptWatermark(std::span<uint8_t> watermark, int rounds) const;
 
  private:

@@ -171,9 +171,6 @@ TEST_F(AudioDecoderTest, BlocksAreDescribedAsTheyAre) {
     EXPECT_EQ(block.format.stamp_ms, 1234);
     const uint32_t duration_ms = c.bytes * 1000 / block.format.bytes_per_second;
     EXPECT_EQ(owner_.blocks.back().format.stamp_ms, 1234 + duration_ms * (c.blocks - 1));
-    uint32_t interval_ms = 0;
-    EXPECT_EQ(decoder.GetFrameInterval(&interval_ms), TQ_OK);
-    EXPECT_EQ(interval_ms, owner_.blocks.back().pcm.size() * 500 / c.rate);
     EXPECT_EQ(callbacks_[0].type, kKindAudio);
     EXPECT_EQ(callbacks_[0].data_size, c.bytes);
     EXPECT_EQ(callbacks_[0].width, c.channels);
@@ -265,14 +262,14 @@ TEST_F(AudioDecoderTest, AacMayBeCutAnywhere) {
   const std::vector<uint8_t> stream = AacFrames(8);
   CZOADecoder decoder(owner_, kPinAudio, kCodecAac);
   for (const size_t size : {1, 2, 3, 7, 100, 577, 1500}) {
-    decoder.Release();
+    decoder.Reset();
     for (size_t at = 0; at < stream.size(); at += size) {
       ASSERT_EQ(Decode(decoder, {&stream[at], std::min(size, stream.size() - at)}), TQ_OK) << size << " at " << at;
     }
     EXPECT_EQ(TakeHeard().size(), 8 * 1024) << "in units of " << size;
   }
 
-  decoder.Release();
+  decoder.Reset();
   Decode(decoder, ByteSpan(stream).first(stream.size() - 10));
   EXPECT_EQ(TakeHeard().size(), 7 * 1024);
   Decode(decoder, stream);

@@ -110,7 +110,7 @@ struct Player {
   }
   void Drain() {
     do owner.room = std::max<size_t>(owner.room, 1);
-    while (decoder.HasPendingFrames() != TQ_OK);
+    while (decoder.HasPendingFrames());
   }
   std::string Shown() const {
     std::string text;
@@ -210,7 +210,7 @@ TEST(InlineCodec, WovenRowsStayAndAreDeinterlacedWhereWanted) {
   ASSERT_EQ(player.Shown(), "01");
   for (const test::ShownFrame& shown : player.owner.shown) {
     EXPECT_EQ(shown.picture[kWidth], shown.picture[0] + kLighter);
-    EXPECT_TRUE(shown.record.interleaved_fields && shown.record.post_flags == 1);
+    EXPECT_TRUE(shown.record.interleaved_fields && shown.record.deinterlace);
   }
   EXPECT_LT(called.at(0), kLighter / 2);
   EXPECT_EQ(called.at(1), kLighter);
@@ -229,7 +229,7 @@ TEST(InlineCodec, AWatermarkGoesWithEveryPictureOfItsUnitWhenAskedFor) {
 TEST(InlineCodec, CodecOneHasItsSettingsAndItsKeyFrameStamps) {
   Player player(kPlain, kCodecOwnH264);
   ParsedFrameInfo info = player.InfoOf("I0");
-  info.post_flags = 1;
+  info.track_flags = 1;
   player.Decode("I0*", info);
   EXPECT_FALSE(player.log.settings.deflicker) << "the stream only asks";
   player.owner.settings.Set(&PlayerSettings::deflicker, 1);

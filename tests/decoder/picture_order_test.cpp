@@ -65,7 +65,7 @@ TEST(PictureCacheTest, HandsOutInDisplayOrderAndAsEarlyAsIsSafe) {
       const uint32_t before = left;
       for (; cache.Get(at_end); ++left) {
         const DecodedFrameRecord record = cache.Pop().record;
-        EXPECT_EQ(record.container_value, left);
+        EXPECT_EQ(record.time_zone_minutes, left);
         EXPECT_EQ(record.frame_number, left);
         EXPECT_EQ(record.stamp_ms, kFirstMs + left * step_ms);
       }
@@ -76,7 +76,7 @@ TEST(PictureCacheTest, HandsOutInDisplayOrderAndAsEarlyAsIsSafe) {
       Picture& picture = pictures[i];
       const auto shown_as = static_cast<uint32_t>(std::ranges::count_if(places, [&](auto p) { return p < places[i]; }));
       picture.record.storage.reset(new uint8_t[1]);
-      picture.record.container_value = shown_as;
+      picture.record.time_zone_minutes = shown_as;
       picture.record.frame_number = i;
       picture.record.stamp_ms = kFirstMs + (c.stamps == kAsDecoded ? i : shown_as) * step_ms;
       picture.interval_ms = 40;

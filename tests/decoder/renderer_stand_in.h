@@ -64,7 +64,7 @@ class RendererStandIn : public IStageOwner {
     return shown.size() == count;
   }
   void Drain(CZOVDecoder& decoder) {
-    WaitWhile([&] { return decoder.HasPendingFrames() == TQ_ERR_END_OF_DATA; });
+    WaitWhile([&] { return decoder.HasPendingFrames(); });
   }
 
   SharedSettings settings;

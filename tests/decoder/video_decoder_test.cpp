@@ -198,9 +198,9 @@ TEST_F(VideoDecoderTest, KeepsParameterSetsThatComeOnceAndAlone) {
     const VideoStreamData& stream = StreamOf(video);
     CZOVDecoder decoder(owner_, kPinVideo, CodecOf(video));
     Pump(decoder, {PartOf(stream.units[0], CodecOf(video), true), stream.units[0].info});
-    for (int instance = 0; instance < 2; ++instance) {
+    for (int run = 0; run < 2; ++run) {
       owner_.shown.clear();
-      decoder.Release();
+      decoder.Reset();
       owner_.settings.Set(&PlayerSettings::high_quality, 1);
       for (const VideoUnitData& unit : stream.units) Pump(decoder, {PartOf(unit, CodecOf(video), false), unit.info});
       owner_.Drain(decoder);

@@ -8,7 +8,6 @@
 #include <string_view>
 #include <vector>
 
-#include "decoder/layered_stream.h"
 #include "decoder/renderer_stand_in.h"
 
 namespace tessel {
@@ -106,10 +105,17 @@ class VideoFlowTest : public testing::Test {
   ResultCode Decode(const std::string& text, const ParsedFrameInfo& info) {
     std::vector<uint8_t> unit(kVideoFrameHeaderSize);
     unit.insert(unit.end(), text.begin(), text.end());
-    return decoder_.Decode(unit.data(), static_cast<uint32_t>(unit.size()), &info);
+    return decoder_->Decode(unit.data(), static_cast<uint32_t>(unit.size()), &info);
   }
   ResultCode Decode(const std::string& text) { return Decode(text, InfoOf(text, next_++)); }
-  ResultCode Empty() { return decoder_.Decode(nullptr, 0, {}); }
+  ResultCode Empty() { return decoder_->Decode(nullptr, 0, {}); }
+  std::unique_ptr<CZOVDecoder> MakeDecoder() {
+    return std::make_unique<CZOVDecoder>(owner_, kPinVideo, kCodecH264, std::make_unique<ScriptedLibrary>());
+  }
+  void Renew() {
+    decoder_.reset();  // first, since there is only one scripted codec
+    decoder_ = MakeDecoder();
+  }
   // First letters of the units whose pictures were shown.
   std::string Shown() const {
     std::string text;
@@ -118,7 +124,7 @@ class VideoFlowTest : public testing::Test {
   }
 
   test::RendererStandIn owner_;
-  CZOVDecoder decoder_{owner_, kPinVideo, kCodecH264, std::make_unique<ScriptedLibrary>()};
+  std::unique_ptr<CZOVDecoder> decoder_ = MakeDecoder();
   uint32_t next_ = 0;
 };
 
@@ -139,8 +145,8 @@ TEST_F(VideoFlowTest, AFullRendererLosesNothing) {
   EXPECT_EQ(Decode("fw"), TQ_ERR_VIDEO_OUT_FULL);  // brought all the same
   EXPECT_EQ(Decode("G*L"), TQ_ERR_VIDEO_OUT_FULL);
   EXPECT_EQ(Empty(), TQ_ERR_VIDEO_OUT_FULL);
-  EXPECT_EQ(decoder_.HasPendingFrames(), TQ_ERR_END_OF_DATA);
-  decoder_.IsQueueEmpty(&empty);
+  EXPECT_TRUE(decoder_->HasPendingFrames());
+  decoder_->IsQueueEmpty(&empty);
   EXPECT_FALSE(empty);
   EXPECT_EQ(Shown(), "A");
   for (int i = 0; i < 6; ++i) {
@@ -152,8 +158,8 @@ TEST_F(VideoFlowTest, AFullRendererLosesNothing) {
   EXPECT_EQ(owner_.shown[5].watermark, std::vector<uint8_t>({'m', 'a', 'r', 'k'}));
   EXPECT_TRUE(owner_.shown[6].watermark.empty());
   EXPECT_EQ(Empty(), TQ_OK);
-  EXPECT_EQ(decoder_.HasPendingFrames(), TQ_OK);
-  decoder_.IsQueueEmpty(&empty);
+  EXPECT_FALSE(decoder_->HasPendingFrames());
+  decoder_->IsQueueEmpty(&empty);
   EXPECT_TRUE(empty);
 }
 
@@ -161,18 +167,14 @@ TEST_F(VideoFlowTest, ResetForgetsWhatIsInside) {
   ScriptedCodec::holds = true;
   owner_.room = 0;
   for (const char* unit : {"A*", "b", "c", "d", "e"}) Decode(unit);
-  decoder_.Reset();
+  decoder_->Reset();
   owner_.room = SIZE_MAX;
-  EXPECT_EQ(decoder_.HasPendingFrames(), TQ_OK);
+  EXPECT_FALSE(decoder_->HasPendingFrames());
   ScriptedCodec::holds = false;
   EXPECT_EQ(Decode("f"), TQ_ERR_DECODE);  // its references are gone
   EXPECT_EQ(Decode("G*"), TQ_OK);
   EXPECT_EQ(Shown(), "G");
   EXPECT_EQ(ScriptedCodec::made, 1);
-  decoder_.Release();
-  EXPECT_EQ(ScriptedCodec::running, nullptr);
-  EXPECT_EQ(Decode("I*"), TQ_OK);
-  EXPECT_EQ(Shown(), "GI");
 }
 
 TEST_F(VideoFlowTest, AfterAFailureUnitsBehindAreDecodedAgainFromTheNextKeyFrame) {
@@ -195,13 +197,13 @@ TEST_F(VideoFlowTest, AfterAFailureUnitsBehindAreDecodedAgainFromTheNextKeyFrame
     owner_.shown.clear();
     ScriptedCodec::made = 0;
     ScriptedCodec::given.clear();
-    decoder_.Release();
+    Renew();
     ScriptedCodec::holds = true;
     for (const char* unit : c.units) {
       if (Decode(unit) == TQ_ERR_VIDEO_OUT_FULL && ScriptedCodec::running) ScriptedCodec::running->Flush();
     }
     ScriptedCodec::holds = false;
-    while (decoder_.HasPendingFrames() == TQ_ERR_END_OF_DATA) {
+    while (decoder_->HasPendingFrames()) {
       if (ScriptedCodec::running) ScriptedCodec::running->Flush();
     }
     EXPECT_EQ(Shown(), c.shown);
@@ -218,7 +220,7 @@ TEST_F(VideoFlowTest, NoPictureWaitsForUnitsThatAreSkipped) {
 
 TEST_F(VideoFlowTest, APictureThatTheRendererKeepsIsNotWrittenAgain) {
   for (const char* unit : {"A*", "b", "c", "D*L", "e"}) Decode(unit);
-  decoder_.Release();
+  Renew();
   for (const test::ShownFrame& shown : owner_.shown) {
     EXPECT_TRUE(std::equal(shown.picture.begin(), shown.picture.end(), shown.record.storage.get()));
   }
@@ -226,17 +228,16 @@ TEST_F(VideoFlowTest, APictureThatTheRendererKeepsIsNotWrittenAgain) {
 
 TEST_F(VideoFlowTest, TellsItsPostProcessing) {
   ParsedFrameInfo info = InfoOf("A*", 0);
-  info.post_flags = 1;
+  info.track_flags = 1;
   Decode("A*", info);
-  EXPECT_EQ(owner_.shown.at(0).record.post_flags, 0);  // behind the decoder the bit asks for deinterlacing
   owner_.settings.Set(&PlayerSettings::high_quality, 7);
   for (const uint32_t which : {0, 1}) {  // de-flickering is the stream's wish, quality the application's
     uint32_t value = 9;
-    EXPECT_EQ(decoder_.GetVideoPostProcess(which, &value), TQ_OK);
+    EXPECT_EQ(decoder_->GetVideoPostProcess(which, &value), TQ_OK);
     EXPECT_EQ(value, 1) << which;
   }
   uint32_t value;
-  EXPECT_EQ(decoder_.GetVideoPostProcess(2, &value), TQ_ERR_NOT_SUPPORTED);
+  EXPECT_EQ(decoder_->GetVideoPostProcess(2, &value), TQ_ERR_NOT_SUPPORTED);
   EXPECT_EQ(CZOVDecoder(owner_, kPinVideo, kCodecH265).GetVideoPostProcess(1, &value), TQ_ERR_NOT_SUPPORTED);
 }
 
@@ -302,7 +303,7 @@ TEST_F(VideoFlowTest, FieldsAreWovenAndTheCallbackGetsThemDeinterlaced) {
   ASSERT_EQ(owner_.shown.size(), 4);
   for (const test::ShownFrame& shown : owner_.shown) {
     EXPECT_TRUE(shown.record.interleaved_fields);
-    EXPECT_EQ(shown.record.post_flags, 1);
+    EXPECT_TRUE(shown.record.deinterlace);
     EXPECT_EQ(shown.picture[shown.record.width], shown.picture[0] + kLighter);
     EXPECT_EQ(shown.picture[2 * shown.record.width], shown.picture[0]);
   }
@@ -312,13 +313,13 @@ TEST_F(VideoFlowTest, FieldsAreWovenAndTheCallbackGetsThemDeinterlaced) {
   const std::string text = std::string(kVideoFrameHeaderSize, '-') + "ef";
   DecodedUnit out;
   const auto* unit = reinterpret_cast<const uint8_t*>(text.data());
-  EXPECT_EQ(decoder_.DecodeDirect(unit, static_cast<uint32_t>(text.size()), InfoOf("e", next_), &out), TQ_OK);
+  EXPECT_EQ(decoder_->DecodeDirect(unit, static_cast<uint32_t>(text.size()), InfoOf("e", next_), &out), TQ_OK);
   EXPECT_LT(out.data[3 * out.record.width], 'e' + kLighter);
-  EXPECT_EQ(out.record.post_flags, 0);
+  EXPECT_FALSE(out.record.deinterlace);
 }
 
 TEST_F(VideoFlowTest, ReversePlayTakesGroupsLastFirstUpToAStamp) {
-  decoder_.SetPlayMode(4, 400, 40);
+  decoder_->SetPlayMode(kPlayUpTo, 440);
   for (const uint32_t first : {10, 5, 0}) {
     for (uint32_t i = 0; i < 5; ++i) {
       const std::string unit(1, static_cast<char>((i == 0 ? 'A' : 'a') + first + i));
@@ -326,7 +327,6 @@ TEST_F(VideoFlowTest, ReversePlayTakesGroupsLastFirstUpToAStamp) {
     }
   }
   EXPECT_EQ(Shown(), "KlFghijAbcde");
-  EXPECT_EQ(decoder_.SetPlayMode(3, 0, 0), TQ_ERR_NOT_SUPPORTED);
 }
 
 TEST_F(VideoFlowTest, RefusesWhatItCannotTake) {
@@ -354,18 +354,15 @@ TEST_F(VideoFlowTest, RefusesWhatItCannotTake) {
   for (const auto& c : cases) EXPECT_EQ(Decode(c.unit, c.info), c.result) << c.name;
   EXPECT_EQ(Shown(), "A");
   const uint8_t unit[32] = {};
-  EXPECT_EQ(decoder_.Decode(unit, sizeof unit, {}), TQ_ERR_PARAM);
+  EXPECT_EQ(decoder_->Decode(unit, sizeof unit, {}), TQ_ERR_PARAM);
 
   const ParsedFrameInfo info = InfoOf("A", 0);
   EXPECT_EQ(CZOVDecoder(owner_, kPinVideo, kCodecNone).Decode(unit, sizeof unit, &info), TQ_ERR_NOT_SUPPORTED);
 }
 
-constexpr std::string_view kSkippable("\0\0\0\1\x21---", 8), kNeeded("\0\0\0\1\x41---", 8);
-
 // Which units of key, needed and skippable pictures are decoded. What is skipped may be a reference: without layers
 // nothing more comes until the next key frame.
 TEST_F(VideoFlowTest, SkipsWhatIsNotWanted) {
-  const std::string skippable(kSkippable), needed(kNeeded);
   const struct {
     const char* name;
     uint32_t flags;
@@ -389,18 +386,20 @@ TEST_F(VideoFlowTest, SkipsWhatIsNotWanted) {
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
-    decoder_.Release();
+    Renew();
     owner_.shown.clear();
     owner_.SetDecodeFlags(c.flags);
     owner_.settings.Set(&PlayerSettings::play_speed, c.speed);
     std::vector<ResultCode> results;
     uint32_t number = 0;
-    for (const std::string& unit : {std::string("A*"), "n" + needed, "s" + skippable, "s" + skippable, "n" + needed,
-                                    std::string("B*"), "n" + needed}) {
+    for (const char* unit : {"A*", "n", "s", "s", "n", "B*", "n"}) {
       ParsedFrameInfo info = InfoOf(unit, number++);
       info.width = c.width;
       info.frame_rate = c.rate;
-      info.stream_flags = c.layered ? kFlagLayered : 0;
+      if (c.layered) {
+        info.stream_flags = kFlagLayered;
+        info.layer = *unit == 'n' ? kLayerNeeded : *unit == 's' ? kLayerSkippable : kLayerKey;
+      }
       results.push_back(Decode(unit, info));
     }
     EXPECT_EQ(results[2], c.result);
@@ -409,30 +408,30 @@ TEST_F(VideoFlowTest, SkipsWhatIsNotWanted) {
 }
 
 TEST_F(VideoFlowTest, SkippedPicturesOfALayeredStreamAreMissedUntilTheNextNeededOne) {
-  const auto decode = [&](const std::string& unit) {
+  const auto decode = [&](const char* unit, PictureLayer layer = kLayerKey) {
     ParsedFrameInfo info = InfoOf(unit, next_++);
     info.stream_flags = kFlagLayered;
+    info.layer = layer;
     return Decode(unit, info);
   };
-  const std::string skippable(kSkippable), needed(kNeeded);
   decode("A*");
   owner_.SetDecodeFlags(kDecodeKeyFramesOnly);
-  decode("b" + skippable);
+  decode("b", kLayerSkippable);
   owner_.SetDecodeFlags(kDecodeVideo);
-  EXPECT_EQ(decode("c" + skippable), TQ_ERR_DECODE);
-  EXPECT_EQ(decode("d" + needed), TQ_OK);
-  EXPECT_EQ(decode("e" + skippable), TQ_OK);
+  EXPECT_EQ(decode("c", kLayerSkippable), TQ_ERR_DECODE);
+  EXPECT_EQ(decode("d", kLayerNeeded), TQ_OK);
+  EXPECT_EQ(decode("e", kLayerSkippable), TQ_OK);
   EXPECT_EQ(Shown(), "Ade");
 
-  decoder_.Reset();  // the codec still has the key frame
-  EXPECT_EQ(decode("f" + skippable), TQ_ERR_DECODE);
-  EXPECT_EQ(decode("g" + needed), TQ_OK);
-  EXPECT_EQ(decode("h" + skippable), TQ_OK);
+  decoder_->Reset();  // the codec still has the key frame
+  EXPECT_EQ(decode("f", kLayerSkippable), TQ_ERR_DECODE);
+  EXPECT_EQ(decode("g", kLayerNeeded), TQ_OK);
+  EXPECT_EQ(decode("h", kLayerSkippable), TQ_OK);
   owner_.SetDecodeFlags(0);
   decode("I*");
   owner_.SetDecodeFlags(kDecodeVideo);
-  decoder_.Reset();  // but not the last one
-  EXPECT_EQ(decode("j" + needed), TQ_ERR_DECODE);
+  decoder_->Reset();  // but not the last one
+  EXPECT_EQ(decode("j", kLayerNeeded), TQ_ERR_DECODE);
   EXPECT_EQ(Shown(), "Adegh");
 }
 

@@ -32,7 +32,7 @@ class Effects : public testing::Test {
   }
   ResultCode Capture(Bytes* bmp) {
     bmp->resize(KAVRA_FEC_CAPTURE_BYTES);
-    return display_->GetFECCaptureData(1, KAVRA_FEC_CAPTURE_BMP, reinterpret_cast<char*>(bmp->data()));
+    return display_->GetFisheye()->Capture(1, KAVRA_FEC_CAPTURE_BMP, reinterpret_cast<char*>(bmp->data()));
   }
 
   test::Stand stand_;
@@ -46,21 +46,21 @@ TEST_F(Effects, GoByTheKindOfThePicture) {
   test::FakeSurface surface(picture, 80, 48, 128);
   DecodedFrameRecord of_surface = test::RecordOf(64, 40, 0);
   of_surface.kind = kKindSurface;
-  ASSERT_EQ(display_->FEC_Enable(), TQ_OK);
-  ASSERT_EQ(display_->FEC_GetPort(KAVRA_FEC_PLACE_FLOOR, KAVRA_FEC_CORRECT_360, &view_), TQ_OK);
-  ASSERT_EQ(display_->VIE_SetModuConfig(KAVRA_VIE_ALL, true), TQ_OK);
+  ASSERT_EQ(display_->GetFisheye()->Enable(), TQ_OK);
+  ASSERT_EQ(display_->GetFisheye()->GetPort(KAVRA_FEC_PLACE_FLOOR, KAVRA_FEC_CORRECT_360, &view_), TQ_OK);
+  ASSERT_EQ(display_->GetEnhancement()->SetModuConfig(KAVRA_VIE_ALL, true), TQ_OK);
   stand_.settings.Set(&PlayerSettings::decode_engine, kEngineHardware);
   Show(surface.AsData(), of_surface);
   EXPECT_TRUE(shown_ == picture.bytes);
   Bytes from_surface, from_planes;
   EXPECT_EQ(Capture(&from_surface), TQ_ERR_ORDER);
-  EXPECT_EQ(display_->FEC_Disable(), TQ_ERR_FEC_STATE);
+  EXPECT_EQ(display_->GetFisheye()->Disable(), TQ_ERR_FEC_STATE);
 
-  ASSERT_EQ(display_->FEC_SetConfig(KAVRA_FEC_CONFIG_SURFACES), TQ_OK);
+  ASSERT_EQ(display_->GetFisheye()->SetConfig(KAVRA_FEC_CONFIG_SURFACES), TQ_OK);
   Show(surface.AsData(), of_surface);
   EXPECT_EQ(Capture(&from_surface), TQ_OK);
   EXPECT_EQ(surface.locks, 0);
-  display_->VIE_SetModuConfig(KAVRA_VIE_ALL, false);
+  display_->GetEnhancement()->SetModuConfig(KAVRA_VIE_ALL, false);
   Show(picture);
   EXPECT_EQ(Capture(&from_planes), TQ_OK);
   EXPECT_TRUE(from_planes == from_surface);
@@ -70,13 +70,13 @@ TEST_F(Effects, WipeWhatTheApplicationHasDrawnOnARefresh) {
   test::Xvfb screen;
   const uintptr_t window = screen.OpenWindow(40, 40);
   stand_.SetWindow(0, 0);
-  ASSERT_EQ(display_->FEC_Enable(), TQ_OK);
-  ASSERT_EQ(display_->FEC_GetPort(0, 0, &view_), TQ_OK);
-  ASSERT_EQ(display_->FEC_SetWnd(view_, window), TQ_OK);
+  ASSERT_EQ(display_->GetFisheye()->Enable(), TQ_OK);
+  ASSERT_EQ(display_->GetFisheye()->GetPort(0, 0, &view_), TQ_OK);
+  ASSERT_EQ(display_->GetFisheye()->SetWnd(view_, window), TQ_OK);
   Show(test::Picture(32, 32, 128));
   for (int i = 0; i < 3; ++i) {
     screen.FillWindow(window);
-    ASSERT_EQ(display_->RefreshPlay(0), TQ_OK);
+    ASSERT_EQ(test::Refresh(*display_, 0), TQ_OK);
     EXPECT_TRUE(test::Comes([&] { return screen.Look(window).Shows(20, 20, 0x828282); }));
   }
 }
@@ -85,7 +85,7 @@ TEST_F(Effects, GiveTheirPlaceBackEvenWithSurfaces) {
   stand_.settings.Set(&PlayerSettings::decode_engine, kEngineHardware);
   for (int i = 0; i < 5; ++i) {
     display_.emplace(stand_, 0);
-    EXPECT_EQ(display_->FEC_Enable(), TQ_OK);
+    EXPECT_EQ(display_->GetFisheye()->Enable(), TQ_OK);
   }
 }
 
@@ -93,7 +93,7 @@ TEST_F(Effects, LeaveASharedPictureAloneAndReportItsSize) {
   int sizes = 0;
   stand_.callbacks.video_dimension.Set(
       [](PlayerHandle, void* user, uint32_t, uint32_t, int32_t) { ++*static_cast<int*>(user); }, &sizes);
-  ASSERT_EQ(display_->VIE_SetModuConfig(KAVRA_VIE_SHADOWS, true), TQ_OK);
+  ASSERT_EQ(display_->GetEnhancement()->SetModuConfig(KAVRA_VIE_SHADOWS, true), TQ_OK);
   for (const uint32_t side : {32, 48}) {
     DecodedFrameRecord record = test::RecordOf(side, side, 0);
     record.storage = std::make_shared<uint8_t[]>(PictureBytes(side, side), 60);
@@ -106,9 +106,10 @@ TEST_F(Effects, LeaveASharedPictureAloneAndReportItsSize) {
 
 // The last column and row have no neighbour, and the smallest pictures have none at all.
 TEST_F(Effects, ReadNothingBehindAPicture) {
-  ASSERT_EQ(display_->FEC_Enable(), TQ_OK);
-  ASSERT_EQ(display_->FEC_GetPort(0, 0, &view_), TQ_OK);
-  ASSERT_EQ(display_->VIE_SetModuConfig(KAVRA_VIE_DEBLOCK | KAVRA_VIE_DENOISE | KAVRA_VIE_SHARPEN, true), TQ_OK);
+  ASSERT_EQ(display_->GetFisheye()->Enable(), TQ_OK);
+  ASSERT_EQ(display_->GetFisheye()->GetPort(0, 0, &view_), TQ_OK);
+  ASSERT_EQ(display_->GetEnhancement()->SetModuConfig(KAVRA_VIE_DEBLOCK | KAVRA_VIE_DENOISE | KAVRA_VIE_SHARPEN, true),
+            TQ_OK);
   for (const uint32_t side : {2, 4, 11}) {
     Show(test::Picture(side, side, 128));
     Bytes bmp;
@@ -185,24 +186,24 @@ TEST_F(Effects, FilterAsThePlainFormulasDo) {
   for (const auto& c : cases) {
     param.modules = c.module;
     param.values[KAVRA_VIE_SHARPEN_RADIUS] = c.radius;
-    ASSERT_EQ(display_->VIE_SetModuConfig(c.module, true), TQ_OK);
-    ASSERT_EQ(display_->VIE_SetParaConfig(&param), TQ_OK);
+    ASSERT_EQ(display_->GetEnhancement()->SetModuConfig(c.module, true), TQ_OK);
+    ASSERT_EQ(display_->GetEnhancement()->SetParaConfig(&param), TQ_OK);
     Show(picture);
     for (size_t i = 0; i < plain.samples.size(); ++i) {
       ASSERT_NEAR(shown_[i], c.expected.samples[i], c.tolerance) << c.module << " at " << i;
     }
-    display_->VIE_SetModuConfig(c.module, false);
+    display_->GetEnhancement()->SetModuConfig(c.module, false);
   }
 }
 
 TEST_F(Effects, SmoothTheSameBlocksInARegion) {
   test::Picture picture = test::Noise(75, 42, 3);
   for (uint8_t& sample : picture.bytes) sample %= 10;
-  ASSERT_EQ(display_->VIE_SetModuConfig(KAVRA_VIE_DEBLOCK, true), TQ_OK);
+  ASSERT_EQ(display_->GetEnhancement()->SetModuConfig(KAVRA_VIE_DEBLOCK, true), TQ_OK);
   Show(picture);
   const Bytes whole = shown_;
   _TQ_RECT_ region = {4, 4, 52, 36};
-  ASSERT_EQ(display_->VIE_SetRegion(0, &region), TQ_OK);
+  ASSERT_EQ(display_->GetEnhancement()->SetRegion(0, &region), TQ_OK);
   Show(picture);
   for (int y = region.top; y < region.bottom; ++y) {
     std::copy_n(&whole[y * 75 + region.left], region.right - region.left, &picture.bytes[y * 75 + region.left]);

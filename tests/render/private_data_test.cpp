@@ -41,7 +41,7 @@ class PrivateData : public testing::Test {
     ASSERT_EQ(TQ_OK, display_.InputData(picture_.bytes.data(), picture_.Size(), &record));
   }
   ResultCode PutData(uint32_t stamp_ms, uint32_t mask, uint8_t targets = 0, uint32_t rules = 0,
-                     PrivateDelivery delivery = kPrivateRecord, uint32_t size = sizeof(PrivateInfoRecord)) {
+                     PrivateDelivery delivery = kDeliverRecord, uint32_t size = sizeof(PrivateInfoRecord)) {
     info_->record.mask = mask;
     info_->record.targets.count = targets;
     info_->record.rule_list.count_word = rules;
@@ -91,7 +91,7 @@ TEST_F(PrivateData, GoesToTheNearestQueuedPictureOrWaitsForItsOwn) {
 }
 
 TEST_F(PrivateData, ASeekKeepsWhatStandsOfMoreRecordsThanCanWait) {
-  PutData(0, kSectionRuleList | kSectionRule, 0, 2);
+  PutData(0, kSectionRuleList | kSectionRuleEvent, 0, 2);
   for (uint32_t i = 1; i <= 101; ++i) PutData(40 * i, kSectionTargets | (i < 99 ? kSectionGrid : 0u), i % 30);
   EXPECT_EQ(TQ_OK, display_.PutFrame(picture_.bytes.data(), picture_.Size(), RecordOf(64, 48, 100)));
   PutPicture(101);
@@ -125,10 +125,10 @@ TEST_F(PrivateData, TheNewestRecordsWaitWhenNoPictureComes) {
 }
 
 TEST_F(PrivateData, ShortRecordsAreRefused) {
-  for (const PrivateDelivery delivery : {kPrivateRecord, kPrivateGrid, kPrivateText, kPrivateBlock}) {
+  for (const PrivateDelivery delivery : {kDeliverRecord, kDeliverGrid, kDeliverText, kDeliverThermal}) {
     EXPECT_EQ(TQ_ERR_PARAM, PutData(0, 0xFFFFFFFF, 0, 0, delivery, sizeof(PrivateInfoRecord) - 1));
   }
-  EXPECT_EQ(TQ_ERR_PARAM, PutData(0, 0, 0, 0, kPrivateRaw, 0));
+  EXPECT_EQ(TQ_ERR_PARAM, PutData(0, 0, 0, 0, kDeliverRaw, 0));
 }
 
 TEST_F(PrivateData, AdditionalInformationStaysWithThePicturesAfterIt) {

@@ -197,31 +197,31 @@ TEST_F(Regions, NoWindowStopsThePictures) {
   server_.ResizeWindow(resized, 200, 100);
   server_.CloseWindow(closed);
   Show(picture);
-  EXPECT_EQ(TQ_OK, display_.RefreshPlay(0));
+  EXPECT_EQ(TQ_OK, test::Refresh(display_, 0));
   ExpectCorners(Look(resized, "resized"), kAll);
   server_.ResizeWindow(resized, 120, 160);
   server_.ResizeWindow(tiny, 100, 100);
   CatchUp(tiny);
-  for (uint32_t region = 0; region < 4; ++region) EXPECT_EQ(TQ_OK, display_.RefreshPlay(region));
+  for (uint32_t region = 0; region < 4; ++region) EXPECT_EQ(TQ_OK, test::Refresh(display_, region));
   ExpectCorners(Look(resized, "resized_again"), kAll);
   ExpectCorners(Look(tiny, "no_longer_tiny"), kAll);
 }
 
 TEST_F(Regions, ARefreshShowsWhatChanged) {
-  EXPECT_EQ(TQ_ERR_PARAM, display_.RefreshPlay(0));  // nobody uses the region
+  EXPECT_EQ(TQ_ERR_PARAM, test::Refresh(display_, 0));  // nobody uses the region
   const uintptr_t window = OpenWindow(0);
-  EXPECT_EQ(TQ_ERR_ORDER, display_.RefreshPlay(0));  // no picture ever came
+  EXPECT_EQ(TQ_ERR_ORDER, test::Refresh(display_, 0));  // no picture ever came
   Show(Picture(kWidth, kHeight));
   display_.ClearShownFrame();
-  EXPECT_EQ(TQ_ERR_NO_OBJECT, display_.RefreshPlay(0));
+  EXPECT_EQ(TQ_ERR_NO_OBJECT, test::Refresh(display_, 0));
   EXPECT_EQ(TQ_ERR_NO_OBJECT, display_.ShowBlackFrame());
 
   Put(FourCorners(kWidth, kHeight));
   display_.PopFrame();  // it was late
-  display_.RefreshPlay(0);
+  test::Refresh(display_, 0);
   ExpectCorners(Look(window, "dropped"), kAll);
   stand_.SetRegion(0, &RegionSettings::SetRotation, kRotateHalf);
-  display_.RefreshPlay(0);
+  test::Refresh(display_, 0);
   ExpectCorners(Look(window, "refreshed"), {kYellow, kBlue, kGreen, kRed});
   const DecodedFrameRecord record = RecordOf(kWidth, kHeight, 1);  // a unit without a picture asks for the same
   stand_.SetRegion(0, &RegionSettings::SetRotation, kNoRotation);
@@ -240,11 +240,11 @@ TEST_F(Regions, AWindowThatWasCoveredIsPaintedAgain) {
   const uintptr_t window = OpenWindow(0);
   Show(FourCorners(kWidth, kHeight));
   std::this_thread::sleep_for(std::chrono::milliseconds(300));  // a new window is painted at every refresh
-  display_.RefreshPlay(0);
+  test::Refresh(display_, 0);
   CatchUp(window);
   server_.CloseWindow(server_.OpenWindow(352, 288));
   ExpectCorners(Look(window, "uncovered"), {0, 0, 0, 0});
-  display_.RefreshPlay(0);
+  test::Refresh(display_, 0);
   ExpectCorners(Look(window, "painted_again"), kAll);
 }
 
@@ -254,7 +254,7 @@ TEST_F(Regions, ARefreshWipesWhatTheApplicationHasDrawn) {
   std::this_thread::sleep_for(std::chrono::milliseconds(300));  // a new window is painted in any case
   for (int i = 0; i < 3; ++i) {
     server_.FillWindow(window);
-    EXPECT_EQ(TQ_OK, display_.RefreshPlay(1));
+    EXPECT_EQ(TQ_OK, test::Refresh(display_, 1));
     ExpectCorners(Look(window, "wiped"), kAll);
   }
 }
@@ -290,14 +290,14 @@ TEST_F(Regions, ApplicationsDrawOnThem) {
   display_.InputPrivateData(reinterpret_cast<const uint8_t*>(info.get()), sizeof(PrivateInfoRecord), of_private);
 
   Show(FourCorners(kWidth, kHeight));
-  for (int i = 0; i < 3; ++i) display_.RefreshPlay(1);
+  for (int i = 0; i < 3; ++i) test::Refresh(display_, 1);
   EXPECT_EQ(4, drawn.plain);  // each time: what it draws may change
   EXPECT_EQ(4, drawn.analysis);
   EXPECT_EQ(8u, drawn.rules);
   EXPECT_TRUE(Look(window, "drawn").Shows(120, 120, 0xFF00FF));
   stand_.callbacks.draw[1].Set(nullptr, nullptr);
   stand_.callbacks.ivs_draw[1].Set(nullptr, nullptr);
-  display_.RefreshPlay(1);
+  test::Refresh(display_, 1);
   EXPECT_TRUE(Look(window, "no_longer_drawn").Shows(120, 120, kWhite));
 }
 
@@ -330,7 +330,7 @@ TEST_F(Regions, LayTheStreamsOverlayOverThePicture) {
   info->overlay_picture = {reinterpret_cast<const uint8_t*>(pixels.data()), pixels.size() * 2};
   DecodedFrameRecord record;
   record.kind = kKindPrivate;
-  record.delivery = kPrivateOverlayPicture;
+  record.delivery = kDeliverOverlayPicture;
   const auto input = [&] {
     return display_.InputPrivateData(reinterpret_cast<const uint8_t*>(info.get()), sizeof(PrivateInfoRecord), record);
   };
@@ -339,14 +339,14 @@ TEST_F(Regions, LayTheStreamsOverlayOverThePicture) {
   Show(FourCorners(kWidth, kHeight));
   EXPECT_TRUE(Look(window, "without_overlay").Shows(180, 150, kWhite));
   EXPECT_EQ(TQ_OK, display_.RenderPrivateData(8, true));
-  display_.RefreshPlay(0);
+  test::Refresh(display_, 0);
   const Screenshot shot = Look(window, "overlay");
   EXPECT_TRUE(shot.Shows(180, 150, 0xFF00FF));
   EXPECT_TRUE(shot.Shows(200, 150, kWhite));  // 40 pixels of the picture are 20 of the window
 
   info->record.overlay_picture.words[2] = 0x10000;  // more than its bytes
   EXPECT_EQ(TQ_OK, input());
-  display_.RefreshPlay(0);
+  test::Refresh(display_, 0);
   EXPECT_TRUE(Look(window, "impossible_overlay").Shows(180, 150, kWhite));
 }
 

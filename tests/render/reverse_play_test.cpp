@@ -86,15 +86,18 @@ TEST_F(ReversePlay, LeavesPicturesOutOfGroupsThatAreTooLong) {
 }
 
 TEST_F(ReversePlay, FindsTheGroupsOfLayeredStreams) {
-  // Kind 1 is a key picture, which comes again before each group, 3 one that refers to nothing else.
+  // The key picture comes again before each group.
+  constexpr PictureLayer kKey = kLayerKey, kSkip = kLayerSkippable, kNeed = kLayerNeeded;
   constexpr struct {
-    uint32_t kind, number;
-  } kPictures[] = {{2, 29}, {1, 20}, {2, 21}, {3, 22}, {2, 23}, {1, 10}, {3, 15}, {2, 16}, {1, 10}, {2, 11}, {2, 12}};
-  for (const auto& [kind, number] : kPictures) {
+    PictureLayer layer;
+    uint32_t number;
+  } kPictures[] = {{kSkip, 29}, {kKey, 20},  {kSkip, 21}, {kNeed, 22}, {kSkip, 23}, {kKey, 10},
+                   {kNeed, 15}, {kSkip, 16}, {kKey, 10},  {kSkip, 11}, {kSkip, 12}};
+  for (const auto& [layer, number] : kPictures) {
     DecodedFrameRecord record = RecordOf(64, 48, number);
     record.stream_flags = kFlagLayered;
-    record.picture_kind = kind;
-    record.key_frame = kind != 2;
+    record.layer = layer;
+    record.key_frame = layer != kLayerSkippable;
     Bring(record);
   }
   EXPECT_EQ((Numbers{23, 22, 21, 16, 15, 12, 11}), TakeAll());
@@ -125,7 +128,7 @@ TEST_F(ReversePlay, ItsPicturesGoWhenItEnds) {
   EXPECT_EQ(10u, queue_.GetCounts()->reversing);
   queue_.SetReverse(false);
   EXPECT_EQ(0u, queue_.GetCounts()->reversing);
-  EXPECT_EQ(TQ_ERR_ORDER, queue_.TurnGroup());
+  EXPECT_FALSE(queue_.TurnGroup());
 }
 
 }  // namespace

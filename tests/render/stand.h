@@ -4,10 +4,16 @@
 #include <cstdint>
 #include <vector>
 
+#include "base/media/renderer.h"
 #include "base/media/stage_owner.h"
 #include "platform/test_pictures.h"
 
 namespace tessel::test {
+
+inline ResultCode Refresh(IRenderer& renderer, uint32_t region) {
+  const ResultCode result = renderer.Invalidate(region);
+  return result == TQ_OK ? renderer.Repaint() : result;
+}
 
 class Stand : public IStageOwner {
  public:

@@ -154,7 +154,7 @@ TEST_F(VideoDisplay, ShowsInterlacedPicturesWithoutCombs) {
   for (const uint32_t width : {720u, 712u}) {  // the second is no multiple of 16: it stays as it came
     const Picture picture = fields(width, 576);
     DecodedFrameRecord record = RecordOf(width, 576, 0);
-    record.post_flags = 1;
+    record.deinterlace = true;
     ASSERT_EQ(TQ_OK, Put(picture, record));
     ASSERT_EQ(TQ_OK, display_.DisplayFrame(0));
     const std::vector<uint8_t>& bytes = shown_.back().bytes;
@@ -225,7 +225,7 @@ TEST_F(VideoDisplay, TellsOfThePictureThatWaits) {
   EXPECT_EQ(5000u, info.stamp_ms);
   ASSERT_EQ(TQ_OK, display_.GetNextFrameTime(&time));
   EXPECT_EQ(17, time.minute);
-  ASSERT_EQ(TQ_OK, display_.GetNextFrameRate(&speed));
+  ASSERT_EQ(TQ_OK, display_.GetNextFrameSpeed(&speed));
   EXPECT_EQ(4, speed);
 
   display_.DisplayFrame(0);
@@ -286,7 +286,7 @@ TEST_F(VideoDisplay, HandsOnWatermarksAndTexts) {
   ASSERT_EQ(TQ_OK, Put(3));
   DecodedFrameRecord of_private;
   of_private.kind = kKindPrivate;
-  of_private.delivery = kPrivateRaw;
+  of_private.delivery = kDeliverRaw;
   of_private.stamp_ms = 80;
   EXPECT_EQ(TQ_OK, display_.InputPrivateData(late_mark, sizeof late_mark, of_private));
 
@@ -295,7 +295,7 @@ TEST_F(VideoDisplay, HandsOnWatermarksAndTexts) {
   info->record.text.word2 = 704;
   info->record.text.count = 0xFFFFFFFF;  // there is room for 32
   std::snprintf(info->record.text.items[0].text, 44, "Gate 3");
-  of_private.delivery = kPrivateText;
+  of_private.delivery = kDeliverText;
   const auto* const bytes = reinterpret_cast<const uint8_t*>(info.get());
   EXPECT_EQ(TQ_OK, display_.InputPrivateData(bytes, sizeof(PrivateInfoRecord), of_private));
 
@@ -356,7 +356,7 @@ TEST_F(VideoDisplay, ServesSeveralThreads) {
   stand_.SetWindow(0, 0);
   while (shown_.size() < kPictures) {
     display_.DisplayFrame(0);
-    display_.RefreshPlay(0);
+    test::Refresh(display_, 0);
     if (shown_.size() == kPictures / 2) display_.ShowBlackFrame();
   }
   done = true;

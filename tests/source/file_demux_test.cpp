@@ -4,6 +4,7 @@
 
 #include <vector>
 
+#include "source/file_manager.h"
 #include "source/index/ps_source.h"
 #include "source/index/ts_source.h"
 #include "source/index/zor_source.h"
@@ -99,6 +100,15 @@ void ReadFromTheSecondKeyFrame(SystemFormat format, const Bytes& recording) {
     }
   };
   EXPECT_EQ(test::TryDamaged(ByteSpan(recording).first(20000), read, {.seconds = 0.1}), "");
+}
+
+TEST(FileDemux, IsMadeWhenItIsAskedFor) {
+  const test::ScratchFile file(OwnRecording());
+  CFileManager manager;
+  FileDescription description;
+  EXPECT_EQ(manager.GetFileDemux(), nullptr);
+  ASSERT_EQ(manager.Open(file.path().c_str(), &description), TQ_OK);
+  EXPECT_NE(dynamic_cast<CZorDefDemux*>(manager.GetFileDemux()), nullptr);
 }
 
 TEST(FileDemux, ReadsTheOwnFormatFromAKeyFrameOn) {

@@ -61,7 +61,7 @@ TEST_P(SavedStreamTest, PlaysAndReadsBack) {
   owner.Callbacks().pre_record.Set(&Keep, &recorder);
   CMPEG2Splitter splitter(owner, 0, kFormatTransportStream);
   ASSERT_EQ(splitter.SetPreRecordFlag(true), TQ_OK);
-  ASSERT_EQ(splitter.RegisterPreRecordCB(0), TQ_OK);
+  ASSERT_EQ(splitter.SetPreRecordStart(0), TQ_OK);
   Feed(&splitter, ReadAll(file), 100000);
   const auto delivered = owner.Of(kPinVideo);
   ASSERT_TRUE(recorder.WaitFor(delivered.size() + 1));
@@ -150,7 +150,7 @@ class KeptFramesTest : public RefreshStreamTest {
   }
   void Register() {
     owner_.Callbacks().pre_record.Set(&Keep, &pieces_);
-    ASSERT_EQ(splitter_.RegisterPreRecordCB(start_), TQ_OK);
+    ASSERT_EQ(splitter_.SetPreRecordStart(start_), TQ_OK);
   }
   // The first NAL header of each picture that came out.
   std::vector<uint8_t> Recorded() {
@@ -199,7 +199,7 @@ TEST_F(KeptFramesTest, BeginAgainWithTheLatestKeyFrame) {
   Register();
   ASSERT_TRUE(pieces_.WaitFor(2));
   owner_.Callbacks().pre_record.Set(nullptr, nullptr);
-  ASSERT_EQ(splitter_.RegisterPreRecordCB({}), TQ_OK);
+  ASSERT_EQ(splitter_.SetPreRecordStart({}), TQ_OK);
   pieces_.Clear();
 
   Refresh(kOnKeyFrame, start_ = 120);
@@ -233,7 +233,7 @@ TEST_F(KeptFramesTest, AreNotTurnedOffFromInside) {
         inside->results.Add(inside->splitter->SetPreRecordFlag(false));
       },
       &call);
-  ASSERT_EQ(splitter_.RegisterPreRecordCB(0), TQ_OK);
+  ASSERT_EQ(splitter_.SetPreRecordStart(0), TQ_OK);
   Refresh(kKey, 0);
   PlayLive();
   ASSERT_TRUE(call.results.WaitFor(1));
@@ -262,7 +262,7 @@ TEST_F(Mpeg2SplitterTest, RecordsSoundAndPrivateDataToo) {
   Feed(&splitter_, stream_, kRandomChunks);
   Recorder<Piece> pieces;
   owner_.Callbacks().pre_record.Set(&Keep, &pieces);
-  ASSERT_EQ(splitter_.RegisterPreRecordCB(0), TQ_OK);
+  ASSERT_EQ(splitter_.SetPreRecordStart(0), TQ_OK);
   ASSERT_TRUE(pieces.WaitFor(1 + owner_.units.size()));
   EXPECT_EQ(splitter_.SetPreRecordFlag(false), TQ_OK);
   EXPECT_EQ(pieces.Entries()[0].bytes,

@@ -11,7 +11,7 @@ namespace tessel {
 
 inline constexpr size_t kNoStartCode = SIZE_MAX;
 
-// Offset behind the next 00 00 01 whose first byte lies at or after `from`.
+// Offset after the next 00 00 01 whose first byte lies at or after `from`.
 inline size_t FindNal(ByteSpan bytes, size_t from = 0) {
   for (size_t at = from + 2; at < bytes.size(); ++at) {
     const void* one = std::memchr(bytes.data() + at, 1, bytes.size() - at);

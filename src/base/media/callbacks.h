@@ -25,7 +25,7 @@ struct _TQ_FRAME_INFO_ {
   uint32_t stamp_ms = 0;
   uint32_t second_stamp_ms = 0;
   uint32_t frame_interval_ms = 0;
-  uint32_t container_value = 0;
+  uint32_t time_zone_minutes = 0;
   uint32_t absolute_stamp_ms = 0;
   uint32_t width = 0;             // sound: channels
   uint32_t height = 0;            // sound: sample rate

@@ -18,24 +18,26 @@ enum FrameKind : uint32_t {
 
 // Why a private-data record is delivered.
 enum PrivateDelivery : uint32_t {
-  kPrivateRecord = 20,
-  kPrivateGrid = 30,
-  kPrivateRaw = 40,  // data and length are the unit's own, not a record
-  kPrivateText = 50,
-  kPrivateBlock = 60,
-  kPrivateOverlayPicture = 70,
+  kDeliverRecord = 20,
+  kDeliverGrid = 30,
+  kDeliverRaw = 40,  // data and length are the unit's own, not a record
+  kDeliverText = 50,
+  kDeliverThermal = 60,
+  kDeliverOverlayPicture = 70,
 };
 
 struct DecodedFrameRecord : PictureInfo {
   FrameKind kind = kKindPicture;
-  PrivateDelivery delivery = kPrivateRecord;  // private data only
+  PrivateDelivery delivery = kDeliverRecord;  // private data only
   bool key_frame = false;
-  bool computed = false;             // by motion flow; it has the number of the picture behind it
+  bool computed = false;             // by motion flow; it has the number of the picture after it
   PictureColours colours;            // pictures only
   bool interleaved_fields = false;   // else the top field stands above the bottom field
+  bool deinterlace = false;          // is still to be done
   ByteSpan watermark;                // valid during the delivery: who keeps the record copies the bytes
   uint8_t additional_info[24] = {};  // the renderer's: information of the stream that was current with this picture
-  // Owns the delivered picture, which nobody writes any more: keeping this saves a copy. Null: the bytes are only lent.
+  // Owns the picture's bytes, which nobody writes any more: whoever keeps this needs no copy. Null: the bytes are valid
+  // during the delivery only.
   std::shared_ptr<const uint8_t[]> storage;
 };
 

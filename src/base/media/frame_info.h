@@ -9,40 +9,48 @@
 
 namespace tessel {
 
+// Layered streams have key frames minutes apart. Between them stand pictures that refer to the last key frame alone,
+// and others that refer to the picture before them.
+enum PictureLayer : uint32_t {
+  kLayerNone = 0,       // not a layered stream, or nothing in the picture tells
+  kLayerKey = 1,        // a key frame
+  kLayerSkippable = 2,  // refers to the picture before it: all up to the next one of the other kinds may be left out
+  kLayerNeeded = 3,     // refers to the last key frame alone: playing can begin here
+};
+
 // What stays with a picture on its whole way from the splitter to the screen.
 struct PictureInfo {
-  uint32_t picture_kind = 0;  // written by the decoder: frame type, or 1, 2, 3 in a layered stream
-  uint32_t width = 0;         // what is shown
+  PictureLayer layer = kLayerNone;
+  uint32_t width = 0;  // what is shown
   uint32_t height = 0;
   uint32_t stamp_ms = 0;           // since the first video frame
   uint32_t second_stamp_ms = 0;    // since the first video frame seen before the start; MP4: the container's time
   uint32_t absolute_stamp_ms = 0;  // as the container gives it
   uint32_t running_time_ms = 0;    // only for streams that ask for it
-  uint32_t stream_flags = 0;       // 2: running_time_ms is the stamp of stream-time mode; bit 2: layered stream
+  uint32_t stream_flags = 0;       // kFlagRunningTime and kFlagLayered
   uint32_t frame_number = 0;       // since the first video frame
-  uint32_t post_flags = 0;         // from the splitter bit 0: de-flicker; from the decoder bit 0: deinterlace
   float frame_rate = 0;
   _TQ_SYSTEM_TIME_ time;
   uint32_t absolute_frame_number = 0;  // the stream's own number
   uint32_t further_pictures = 0;       // in the unit after the first: 0 to 2
   float play_speed = 0;                // written by the decoder: the player's speed when it decoded
   uint32_t units_ms = 0;               // written by the decoder: the units since the last picture, left out or not
-  uint32_t container_value = 0;        // time zone in minutes where the stream has one
+  uint32_t time_zone_minutes = 0;      // where the stream has one
 };
 
 // A larger step from one unit to the next is a jump of the stamps, not a pause of the recording.
 inline constexpr uint32_t kLongestUnitMs = 17000;
 
-inline constexpr uint32_t kFlagRunningTime = 2;
+inline constexpr uint32_t kFlagRunningTime = 2;  // running_time_ms is the picture's stamp
 inline constexpr uint32_t kFlagLayered = 4;
 
 struct ParsedFrameInfo : PictureInfo {
   uint32_t frame_interval_ms = 0;
   bool interlaced = false;
-  bool starts = false;         // the stream starts here, for the first time or behind a loss
-  bool reordered = false;      // the container tells that pictures are not decoded in the order they are shown
-  uint32_t stream_id[4] = {};  // of the stream's own descriptor; nobody here reads it, pre-record keeps it
+  bool starts = false;     // the stream starts here, for the first time or after a loss
+  bool reordered = false;  // the container tells that pictures are not decoded in the order they are shown
   FrameType frame_type = kFrameI;
+  uint32_t track_flags = 0;  // bit 0: the stream asks for de-flickering; 1: codec 1 holds one field above the other
 };
 
 struct AudioFrameInfo {

@@ -7,17 +7,17 @@ namespace tessel {
 
 enum SystemFormat : uint32_t {
   kFormatUnknown = 0,
-  kFormatOwn = 1,              // groups of blocks behind a 40-byte media header
+  kFormatOwn = 1,              // groups of blocks after a 40-byte media header
   kFormatProgramStream = 2,    // MPEG-2 program stream
   kFormatTransportStream = 3,  // MPEG-2 transport stream
-  kFormatRtp = 4,              // RTP packets, each behind a 4-byte length
+  kFormatRtp = 4,              // RTP packets, each after a 4-byte length
   kFormatMp4 = 5,
   kFormatAvi = 7,  // recognised, never played
 };
 
 enum CodecId : uint32_t {
   kCodecNone = 0,
-  kCodecOwnH264 = 1,  // CAVLC pictures behind 20-byte headers
+  kCodecOwnH264 = 1,  // CAVLC pictures after 20-byte headers
   kCodecMpeg2 = 2,
   kCodecMpeg4 = 3,
   kCodecMjpeg = 4,
@@ -44,6 +44,48 @@ enum CodecId : uint32_t {
   kCodecSilent3 = 0x7290,
   kCodecPrivate = 0xBDBF,
 };
+
+enum class CodecKind { kNone, kVideo, kAudio, kPrivate };
+
+// There is no default, so that the compiler asks for the kind of a new codec. A search for kCodecSvac finds the other
+// places that a video codec needs, one for kCodecG726 those of sound.
+constexpr CodecKind KindOf(CodecId codec) {
+  switch (codec) {
+    case kCodecNone:
+      return CodecKind::kNone;
+    case kCodecOwnH264:
+    case kCodecMpeg2:
+    case kCodecMpeg4:
+    case kCodecMjpeg:
+    case kCodecH265:
+    case kCodecSvac:
+    case kCodecH264:
+      return CodecKind::kVideo;
+    case kCodecG7221Old1:
+    case kCodecG7221Old2:
+    case kCodecG7221Old3:
+    case kCodecMpegAudio:
+    case kCodecAac:
+    case kCodecPcm:
+    case kCodecPcm2:
+    case kCodecG711Mu:
+    case kCodecG711A:
+    case kCodecG7221:
+    case kCodecG726:
+    case kCodecG726b:
+    case kCodecG726At16k:
+    case kCodecWave:
+    case kCodecSilent1:
+    case kCodecSilent2:
+    case kCodecSilent3:
+      return CodecKind::kAudio;
+    case kCodecPrivate:
+      return CodecKind::kPrivate;
+  }
+  return CodecKind::kNone;  // a number from a stream or file that names no codec
+}
+constexpr bool IsVideo(CodecId codec) { return KindOf(codec) == CodecKind::kVideo; }
+constexpr bool IsAudio(CodecId codec) { return KindOf(codec) == CodecKind::kAudio; }
 
 enum FrameType : uint32_t {
   kFrameI = 0x1001,

@@ -10,7 +10,7 @@ enum class ColourMatrix : uint8_t { kBt709 = 1, kBt601 = 5, kBt2020 = 9 };  // n
 struct PictureColours {
   ColourMatrix matrix = ColourMatrix::kBt601;
   bool full_range = false;  // 0 is black and 255 white; else 16 and 235, and chroma goes from 16 to 240
-  bool told = false;        // by the stream; without a word from it the rest is what most cameras mean
+  bool told = false;        // the stream says so; otherwise the rest is what most cameras mean
 
   constexpr int Black() const { return full_range ? 0 : 16; }
   constexpr int LumaSpan() const { return full_range ? 255 : 219; }

@@ -46,7 +46,7 @@ int64_t PlaceCounter::Count(std::optional<uint32_t> value, bool key) {
   const int64_t longest_usual = std::max(rules_.usual, 2 * (newest_->ticks - before_));  // time-lapse is steady too
   const int64_t step = Distance(newest_->value, picture);
   const int64_t ticks = newest_->ticks + step;
-  // A key frame with a single picture behind it shows that one to be damaged.
+  // A key frame with a single picture after it shows that one to be damaged.
   const int64_t earliest = key ? std::min(before_ + 1, newest_->ticks) : newest_->ticks - rules_.reordered;
   if (step <= longest_usual && ticks >= earliest) {
     if (key || step > 0) {

@@ -18,7 +18,7 @@ class PlaceCounter {
   static PlaceCounter OfStamps(uint32_t ticks_per_ms);  // places are milliseconds
   static PlaceCounter OfNumbers();                      // those of a few lost pictures stay free
 
-  // For each picture in decoding order. `key`: none before it is shown behind it. A picture without a value has the one
+  // For each picture in decoding order. `key`: none before it is shown after it. A picture without a value has the one
   // that is due. The first place is the first value.
   int64_t Count(std::optional<uint32_t> value, bool key);
   // The place of the picture before, when the last Count has shown that it is not the one that was answered.
@@ -34,7 +34,7 @@ class PlaceCounter {
   // Whether the last value leapt, so that its place says nothing of the time between the pictures.
   bool HasLeapt() const { return last_ && last_->ticks == last_->if_not; }
 
-  // In place of Count behind a jump. `place` is the index's; without it the recording is taken to have run on.
+  // In place of Count after a jump. `place` is the index's; without it the recording is taken to have run on.
   int64_t CountFrom(std::optional<int64_t> place, std::optional<uint32_t> value);
 
   // For what comes along with the pictures, such as sound. Nothing when it is near none of them. `behind_pause`: a

@@ -11,7 +11,7 @@ namespace tessel {
 
 enum PrivateSection : uint32_t {
   kSectionTargets = 0x1,
-  kSectionRule = 0x2,
+  kSectionRuleEvent = 0x2,
   kSectionRuleList = 0x4,
   kSectionAlarmPolygon = 0x8,
   kSectionArrow = 0x10,
@@ -68,13 +68,13 @@ struct PrivateInfoRecord {
     uint8_t unused[8];
     PrivatePolygon polygon;
   };
-  struct RuleBlock {  // an event: the target `id` has broken the rule
+  struct RuleEvent {  // the target `id` has broken the rule
     uint8_t unused, event_class, unused2[6];
     Rule rule;
     uint32_t id;
     uint8_t kind, unused3[7];
     float values[4];
-  } rule_block;
+  } rule_event;
 
   struct RuleItem {
     uint8_t closing, unused, mode, unused2;
@@ -258,7 +258,7 @@ struct PrivateInfoRecord {
 };
 static_assert(sizeof(PrivateInfoRecord) == 95752);
 static_assert(offsetof(PrivateInfoRecord, targets) == 4);
-static_assert(offsetof(PrivateInfoRecord, rule_block) == 852);
+static_assert(offsetof(PrivateInfoRecord, rule_event) == 852);
 static_assert(offsetof(PrivateInfoRecord, rule_list) == 1008);
 static_assert(offsetof(PrivateInfoRecord, arrow) == 12788);
 static_assert(offsetof(PrivateInfoRecord, alarm_polygon) == 12832);
@@ -276,7 +276,7 @@ static_assert(offsetof(PrivateInfoRecord, overlay_picture) == 92948);
 static_assert(offsetof(PrivateInfoRecord, boxes2) == 92988);
 static_assert(offsetof(PrivateInfoRecord, region) == 94292);
 
-// A record as it travels: the bytes that applications know, with what its address field names behind them. A delivery
+// A record as it travels: the bytes that applications know, with what its address field names after them. A delivery
 // whose length is sizeof(PrivateInfoRecord) points at the first member of this.
 struct PrivateInfo {
   PrivateInfoRecord record;

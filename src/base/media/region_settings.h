@@ -30,7 +30,7 @@ struct PicturePart {
 
   int32_t left = 0;
   int32_t top = 0;
-  int32_t right = 0;  // behind the last column
+  int32_t right = 0;  // after the last column
   int32_t bottom = 0;
 
   int64_t Width() const { return int64_t{right} - left; }
@@ -58,7 +58,7 @@ struct RegionSettings {
   ResultCode SetRotation(int32_t code);
   ResultCode SetEffect(uint32_t effect, int32_t value);
 
-  bool in_use = false;  // it was given a window, be it none
+  bool in_use = false;  // a window was set, which may be 0
   WindowHandle window = 0;
   int32_t rotation = kNoRotation;
   PicturePart part;                     // empty: the whole picture

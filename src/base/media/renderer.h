@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "base/media/callbacks.h"
+#include "base/media/effects.h"
 #include "base/media/media_info.h"
 #include "base/media/region_settings.h"
 #include "base/media/units.h"
@@ -36,7 +37,8 @@ class IRenderer {
   virtual ResultCode InputPrivateData(const uint8_t*, uint32_t, const DecodedFrameRecord&) { return kNo; }
   // Straight into the display queue, for seeks, with what counts for it of the private data that has come.
   virtual ResultCode PutFrame(const uint8_t*, uint32_t, const DecodedFrameRecord&) { return kNo; }
-  virtual ResultCode PumpOutput() { return kNo; }  // TQ_ERR_END_OF_DATA: not drained yet
+  // Reverse play: the group that gathers is complete, and its last picture comes next. False outside of it.
+  virtual bool TurnGroup() { return false; }
   virtual ResultCode GetBufferValue(_TQ_BUFFER_ kind, uint32_t* value) = 0;
   virtual ResultCode ResetBuffer(_TQ_BUFFER_ kind) = 0;
   virtual ResultCode Reset() = 0;                         // as after construction
@@ -45,11 +47,9 @@ class IRenderer {
 
   // Display. Called with the player's display turn.
   virtual ResultCode DisplayFrame(uint32_t region) = 0;  // shows or plays the next unit
-  // The last picture, in every window that may have lost it; the second shows it in that region in any case, the third
-  // turns it black.
-  virtual ResultCode Repaint() { return kNo; }
-  virtual ResultCode RefreshPlay(uint32_t /*region*/) { return kNo; }
-  virtual ResultCode ShowBlackFrame() { return kNo; }
+  virtual ResultCode Repaint() { return kNo; }           // the last picture, in every window that may have lost it
+  virtual ResultCode Invalidate(uint32_t /*region*/) { return kNo; }  // the next Repaint shows it there in any case
+  virtual ResultCode ShowBlackFrame() { return kNo; }                 // turns it black, and repaints
   virtual void PopFrame() {}
   virtual bool HasFrame() { return false; }
   virtual bool NeedsFrames() { return true; }
@@ -58,7 +58,7 @@ class IRenderer {
   virtual ResultCode RestartPacing(uint32_t /*flag*/) { return kNo; }
   virtual ResultCode GetQueueCounts(uint32_t* /*used*/, uint32_t* /*free*/) { return kNo; }
   virtual ResultCode GetNextFrameStamp(uint32_t* /*stamp_ms*/) { return kNo; }
-  virtual ResultCode GetNextFrameRate(float* /*rate*/) { return kNo; }
+  virtual ResultCode GetNextFrameSpeed(float* /*rate*/) { return kNo; }
   virtual ResultCode GetNextFrameUnits(uint32_t* /*units_ms*/) { return kNo; }  // see PictureInfo
   virtual ResultCode GetNextFrameTime(_TQ_SYSTEM_TIME_*) { return kNo; }
   virtual ResultCode GetLastFlaggedStamp(uint32_t* /*stamp_ms*/) { return kNo; }
@@ -88,31 +88,13 @@ class IRenderer {
   virtual ResultCode GetPictureFile(_TQ_PICTURE_, int32_t /*quality*/, const char* /*path*/) { return kNo; }
   virtual ResultCode GetCropPictureData(_TQ_PICTURE_, int32_t /*quality*/, TQ_CROP_PIC_INFO*) { return kNo; }
 
-  // Fisheye views. Called with the player's display turn.
-  virtual ResultCode FEC_Enable() { return kNo; }
-  virtual ResultCode FEC_Disable() { return kNo; }
-  virtual ResultCode FEC_SetConfig(uint32_t /*sub_mode*/) { return kNo; }
-  virtual ResultCode FEC_GetPort(uint32_t /*place*/, uint32_t /*correction*/, int32_t* /*sub_port*/) { return kNo; }
-  virtual ResultCode FEC_DelPort(uint32_t /*sub_port*/) { return kNo; }
-  virtual ResultCode FEC_SetParam(uint32_t /*sub_port*/, const tagFECParam*) { return kNo; }
-  virtual ResultCode FEC_SetWnd(uint32_t /*sub_port*/, WindowHandle) { return kNo; }
-  virtual ResultCode FEC_SetCallBack(uint32_t /*sub_port*/, KAVRA_FEC_CB, void* /*user*/) { return kNo; }
-  virtual ResultCode FEC_SetCurrentPTZPort(uint32_t /*sub_port*/) { return kNo; }
-  virtual ResultCode FEC_SetPTZOutLineShowMode(uint32_t /*mode*/) { return kNo; }
-
-  // Questions about them, and image enhancement: on any thread.
-  virtual ResultCode FEC_GetParam(uint32_t /*sub_port*/, tagFECParam*) { return kNo; }
-  virtual ResultCode FEC_GetCurrentPTZPort(float /*x*/, float /*y*/, uint32_t* /*sub_port*/) { return kNo; }
-  virtual ResultCode FEC_Scan(uint32_t /*sub_port*/, float /*step*/, float* /*x*/, float* /*y*/) { return kNo; }
-  virtual ResultCode GetFECCaptureData(uint32_t /*sub_port*/, uint32_t /*mode*/, char* /*buffer*/) { return kNo; }
-  virtual ResultCode VIE_SetModuConfig(int32_t /*modules*/, bool) { return kNo; }
-  virtual ResultCode VIE_GetModuConfig(int32_t* /*modules*/) { return kNo; }
-  virtual ResultCode VIE_SetRegion(int32_t /*region*/, _TQ_RECT_*) { return kNo; }
-  virtual ResultCode VIE_SetParaConfig(const _KAVRA_VIE_DYNPARAM_*) { return kNo; }
-  virtual ResultCode VIE_GetParaConfig(_KAVRA_VIE_DYNPARAM_*) { return kNo; }
+  // What the kind does not have is null. These live as long as the renderer.
+  virtual IFisheye* GetFisheye() { return nullptr; }
+  virtual IEnhancement* GetEnhancement() { return nullptr; }
 
   // Sound.
-  virtual void ApplyVolume() {}  // and level, to what plays already
+  virtual bool HandOnSound() { return false; }  // the next block, whatever its time; false: none waits
+  virtual void ApplyVolume() {}                 // and level, to what plays already
   virtual ResultCode EnableSound(bool /*play*/) { return kNo; }
   virtual ResultCode EnableAudioOutput() { return kNo; }
   virtual ResultCode DisableAudioOutput() { return kNo; }

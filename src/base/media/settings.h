@@ -48,14 +48,14 @@ struct PlayerSettings {
   uint32_t deflicker = 0;                    // these two: 0 is off
   uint32_t high_quality = 0;
   float play_speed = 1;
-  bool keeps_pictures = false;  // for steps back and short ways: not while it plays
+  bool keeps_pictures = false;  // a decoder keeps its last pictures for steps back and short seeks; not while playing
 
   // Renderers.
   std::array<RegionSettings, kMaxRegions> regions;
   uint32_t video_engine = 2;
   uint32_t audio_engine = 1;
   uint32_t picture_nodes = 6;  // of the display queue that the first picture makes
-  uint32_t sound_nodes = 6;    // only told: the pacing counts on a queue of its own length
+  uint32_t sound_nodes = 6;    // only reported: the sound pacing needs a queue of fixed length
   bool motion_flow = false;
   bool live = false;        // a view that must keep up with its camera
   bool sound_timed = true;  // by the pictures' clock; else it is played as it comes

@@ -72,7 +72,7 @@ class ISource {
   virtual ResultCode GetNextKeyFramePos(_TQ_POS_TYPE_ /*kind*/, uint32_t /*value*/, TQ_FRAME_POS* /*found*/) {
     return TQ_ERR_NOT_SUPPORTED;
   }
-  // Reverse play, from the segment with that time or frame on; TQ_ERR_END_OF_DATA behind the first one of the file.
+  // Reverse play, from the segment with that time or frame on; TQ_ERR_END_OF_DATA after the first one of the file.
   virtual ResultCode SetBackPlayParams(_TQ_POS_TYPE_ /*kind*/, uint32_t /*value*/) { return TQ_ERR_NOT_SUPPORTED; }
   virtual ResultCode ReadDataReverse() { return TQ_ERR_NOT_SUPPORTED; }
   virtual ReverseSegment GetReverseSegment() { return {}; }  // of the last ReadDataReverse

@@ -30,7 +30,7 @@ class ISplitter {
  public:
   virtual ~ISplitter() = default;
 
-  // Takes one payload from the start of the data; chunk->left is what remains behind it. TQ_ERR_NEED_DATA when no
+  // Takes one payload from the start of the data; chunk->left is what remains after it. TQ_ERR_NEED_DATA when no
   // payload is complete. A unit that is still ready is dropped.
   virtual ResultCode InputData(const uint8_t* data, uint32_t length, SourceChunk* chunk) = 0;
   virtual ResultCode DeliverFrame() = 0;  // 0 when nothing was ready
@@ -53,7 +53,7 @@ class ISplitter {
   virtual ResultCode StorePreRecordFrame() { return TQ_OK; }
   virtual ResultCode SetPreRecordFlag(bool /*on*/) { return TQ_OK; }
   // A callback was registered, and wants the stream from there on; empty: it was removed, and its recording ends.
-  virtual ResultCode RegisterPreRecordCB(std::optional<uint32_t> /*start_stamp_ms*/) { return TQ_ERR_ORDER; }
+  virtual ResultCode SetPreRecordStart(std::optional<uint32_t> /*start_stamp_ms*/) { return TQ_ERR_ORDER; }
 
   virtual ResultCode GetExtraInfo(uint8_t* /*twelve_bytes*/) { return TQ_ERR_NOT_SUPPORTED; }
 };

@@ -34,8 +34,8 @@ class CallbackSlot {
     return function_ != nullptr;
   }
 
-  // Runs `invoke` with the function and its user value; false when none is set. What the function throws ends here: it
-  // has had its picture, and the player goes on.
+  // Runs `invoke` with the function and its user value; false when none is set. What the function throws ends here, and
+  // the player goes on.
   template <class Invoke>
   bool Call(const void* player, Invoke&& invoke) {
     Visit visit(*this);

@@ -23,8 +23,8 @@ class PortLock {
     Waits& operator=(const Waits&) = delete;
   };
 
-  // Recursive. False only inside a callback, when the port is lent: the call must be refused. `to_end`: whoever holds
-  // the port should not begin anything long any more.
+  // Recursive. False only inside a callback, when the port is lent: the call must be refused. `to_end`: the caller
+  // wants to close the port, so whoever holds it should not begin anything long.
   bool Lock(bool to_end = false) {
     while (!Enter()) {
       Waits lends;  // before our own mutex is taken: it reaches for those of the other ports
@@ -82,7 +82,7 @@ class PortLock {
   std::condition_variable changed_;
   int depth_ = 0;
   int lent_ = 0;
-  int enders_ = 0;  // that wait
+  int enders_ = 0;  // threads that wait to close the port
   std::thread::id owner_;
   PortLock* next_held_ = nullptr;
 };

@@ -1,4 +1,5 @@
-// The library's few texts go to the application's standard output, and strangers' bytes decide when.
+// Prints the library's few texts. A damaged stream can cause them at any moment, so printing never disturbs the
+// application.
 #pragma once
 
 #include <string_view>

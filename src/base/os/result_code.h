@@ -10,7 +10,7 @@ using ResultCode = uint32_t;
 
 inline constexpr ResultCode TQ_OK = 0;
 inline constexpr ResultCode TQ_ERR_HANDLE = 0x80000001;       // invalid player handle
-inline constexpr ResultCode TQ_ERR_END_OF_DATA = 0x80000002;  // source exhausted; from the drain: not drained yet
+inline constexpr ResultCode TQ_ERR_END_OF_DATA = 0x80000002;  // the source is exhausted
 inline constexpr ResultCode TQ_ERR_ALLOC = 0x80000003;        // out of memory or an object could not be made
 inline constexpr ResultCode TQ_ERR_NOT_SUPPORTED = 0x80000004;
 inline constexpr ResultCode TQ_ERR_ORDER = 0x80000005;      // wrong state, wrong order, not connected
@@ -28,7 +28,7 @@ inline constexpr ResultCode TQ_ERR_AUDIO_OUT_FULL = 0x8000000F;    // the same f
 inline constexpr ResultCode TQ_ERR_SOURCE_END = 0x80000010;        // finished live input has no bytes left
 inline constexpr ResultCode TQ_ERR_PRIVATE_OUT_FULL = 0x80000011;  // private data lost, the pump goes on
 inline constexpr ResultCode TQ_ERR_NOT_FOUND = 0x80000012;         // no frame with that time stamp
-inline constexpr ResultCode TQ_ERR_NO_KEY_FRAME = 0x80000013;      // no key frame behind the last one
+inline constexpr ResultCode TQ_ERR_NO_KEY_FRAME = 0x80000013;      // no key frame after the last one
 inline constexpr ResultCode TQ_ERR_PICTURE_PENDING = 0x80000014;   // a picture, maybe more: counts as success
 inline constexpr ResultCode TQ_ERR_BUFFER_SMALL = 0x80000015;
 

@@ -35,7 +35,7 @@ Entry FindCoeffToken(int context, uint64_t window) {
   return {kLength, static_cast<uint8_t>(code + 4)};
 }
 
-// The levels behind the trailing ones (clause 9.2.2.1).
+// The levels after the trailing ones (clause 9.2.2.1).
 template <Prefixes kPrefixes>
 [[gnu::always_inline]] inline bool ReadLevels(SliceReader& bits, int ones, int total, int16_t* level) {
   int suffix_length = total > 10 && ones < 3;

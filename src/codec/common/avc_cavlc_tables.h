@@ -18,7 +18,7 @@ struct Entry {
   uint8_t value = 0;
 };
 
-// A table by the number of leading zeros (up to kZeros) and the kNext bits behind the first 1: enough to tell the codes
+// A table by the number of leading zeros (up to kZeros) and the kNext bits after the first 1: enough to tell the codes
 // of the standard apart, and small enough to stay in the cache. `codes` are in the order of their values.
 template <int kZeros, int kNext>
 struct Table {

@@ -16,7 +16,7 @@ struct CodeWord {
   Value value;
 };
 
-// Indexed by the next kBits bits. Longer words are left out, for a second table that begins behind their `prefix`.
+// Indexed by the next kBits bits. Longer words are left out, for a second table that begins after their `prefix`.
 template <int kBits, typename Value = int8_t>
 class CodeTable {
  public:

@@ -29,7 +29,7 @@ struct Mpeg4ObjectLayer {
   bool rare_tools = false;
 };
 
-// From the byte behind the start code on. None for a layer that is not a rectangle, or that ends before its size does.
+// From the byte after the start code on. None for a layer that is not a rectangle, or that ends before its size does.
 std::optional<Mpeg4ObjectLayer> ReadMpeg4ObjectLayer(ByteSpan header);
 
 }  // namespace tessel

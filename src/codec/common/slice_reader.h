@@ -75,7 +75,7 @@ class SliceReader {
   }
 
   size_t BitsRead() const { return 8 * at_ - left_; }
-  // How many bits lie between the position and the end; negative behind it.
+  // How many bits lie between the position and the end; negative after it.
   ptrdiff_t BitsLeft() const { return static_cast<ptrdiff_t>(end_ - 8 * at_) + left_; }
 
   // The bytes from the position on, which must be aligned.

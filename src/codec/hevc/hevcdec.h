@@ -57,7 +57,7 @@ struct HevcPictureReport {
 };
 
 // `result` is CODEC_OK when the planes of `io` hold a picture. When its unit gave none, or one that lacks a slice or a
-// reference, it is CODEC_ERR_BITSTREAM where no other picture may refer to that one, so that those behind it are good,
+// reference, it is CODEC_ERR_BITSTREAM where no other picture may refer to that one, so that those after it are good,
 // and CODEC_ERR_NO_PICTURE elsewhere. VideoDecIo::picture_order is written in any case. `io` is the record given to
 // HEVCDEC_Decode, `context_index` is always 0. Without frame threads it is called inside HEVCDEC_Decode, otherwise on a
 // thread of the decoder, which holds no lock meanwhile. It may call HEVCDEC_Reset and lets no exception out.

@@ -1,5 +1,5 @@
 // What the front reads in parameter sets and slice headers, before a decoder exists and while it runs. Every reader
-// begins behind the NAL unit header.
+// begins after the NAL unit header.
 #pragma once
 
 #include <array>
@@ -37,13 +37,13 @@ SpsHead ReadSpsHead(BitReader& rbsp);
 // first.
 struct ShortTermReference {
   int64_t order_distance = 0;  // from the picture that names the set
-  bool used = false;           // by that picture; else only kept for those behind it
+  bool used = false;           // by that picture; else only kept for those after it
 };
 using ShortTermSet = std::vector<ShortTermReference>;
 // `known` are the sets of the SPS before this one; none for a damaged set.
 std::optional<ShortTermSet> ReadShortTermSet(BitReader& rbsp, const std::vector<ShortTermSet>& known, bool in_slice);
 
-// An SPS up to the colours in its VUI; nothing behind them matters here.
+// An SPS up to the colours in its VUI; nothing after them matters here.
 struct HevcSps : SpsHead {
   uint32_t reorder_depth = 0;  // of the highest sub-layer
   uint32_t log2_ctb_size = 0;
@@ -67,7 +67,7 @@ PpsHead ReadPpsHead(BitReader& pps);
 using HevcPpsStore = std::array<std::optional<PpsHead>, kHevcPpsIds>;
 const PpsHead* HEVCDEC_FindPps(const HevcPpsStore& store, uint32_t id);  // null when there is none
 
-inline constexpr uint32_t kSliceTypeI = 2;  // behind B and P
+inline constexpr uint32_t kSliceTypeI = 2;  // after B and P
 
 // The first elements of a slice header (H.265 7.3.6.1).
 struct SliceHead {

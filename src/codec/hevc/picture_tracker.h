@@ -22,7 +22,7 @@ struct TrackedPicture {
   bool order_restart = false;  // it counts anew from this picture on
 };
 
-// Every reader begins behind the NAL unit header.
+// Every reader begins after the NAL unit header.
 class PictureTracker {
  public:
   PictureTracker(int32_t width, int32_t height);

@@ -1,4 +1,4 @@
-// The entropy-coded data of a JPEG scan: its bytes, its Huffman codes and the numbers behind them.
+// The entropy-coded data of a JPEG scan: its bytes, its Huffman codes and the numbers after them.
 #pragma once
 
 #include <bit>
@@ -11,7 +11,7 @@ namespace tessel {
 
 inline constexpr int kNoJpegMarker = -1;
 
-// The code of the next marker, 0xC0 to 0xFE. The reader is left behind it, or at its end.
+// The code of the next marker, 0xC0 to 0xFE. The reader is left after it, or at its end.
 int MJPEGDEC_FindMarker(ByteReader* bytes);
 
 // Reads from a copy without the stuffed zeros, which is made piece by piece. So no symbol costs a test for markers, and
@@ -20,9 +20,9 @@ class JpegBitReader {
  public:
   // The coded data ends at the first marker in `input`.
   void Start(ByteSpan input);
-  // Goes on behind the next marker. False unless that is RSTn.
+  // Goes on after the next marker. False unless that is RSTn.
   bool Restart();
-  // To be called behind every block. False: it was longer than the data.
+  // To be called after every block. False: it was longer than the data.
   bool EndBlock() { return bits.BitsLeft() >= 8 * kLongestBlock || MJPEGDEC_RemoveStuffing(); }
   // What has not been copied: the marker that ends the scan is in it.
   ByteSpan Rest() const { return input_; }

@@ -1,4 +1,4 @@
-// The byte behind the 0xFF of a marker (T.81 table B.1).
+// The byte after the 0xFF of a marker (T.81 table B.1).
 #pragma once
 
 #include <cstdint>

@@ -7,7 +7,7 @@ namespace {
 
 // Writes the coefficients that are not 0.
 [[gnu::always_inline]] inline bool MJPEGDEC_DecodeBlock(SliceReader* reader, JpegScan::Entry& entry, JpegBlock* block) {
-  constexpr int kMostSkipped = 64 + 16;  // runs of zeros may end behind the block, but not go on for ever
+  constexpr int kMostSkipped = 64 + 16;  // runs of zeros may end after the block, but not go on for ever
   SliceReader bits = *reader;            // stays in registers
   const JpegSteps& steps = *entry.steps;
   const JpegHuffTable& table = *entry.ac_table;

@@ -9,7 +9,7 @@
 namespace tessel {
 namespace {
 
-constexpr size_t kSpareBytes = 64;  // behind each plane of a snapshot
+constexpr size_t kSpareBytes = 64;  // after each plane of a snapshot
 constexpr int kFirstBRun = 2, kLaterBRun = 4;
 
 ByteSpan Input(const uint8_t* data, int32_t size) {

@@ -77,7 +77,7 @@ const Mpeg2PlaneSet& ForwardFrame(const Mpeg2DecContext& context, int field) {
   return own ? context.bwd_frame : context.fwd_frame;
 }
 
-// The vector from the field of the other parity into `field`, which lies `distance` field periods behind it (7.6.3.6).
+// The vector from the field of the other parity into `field`, which lies `distance` field periods after it (7.6.3.6).
 Mpeg2Vector Mpeg2DualPrimeVector(Mpeg2Vector v, Mpeg2Vector dmvector, int distance, int field) {
   const auto scaled = [distance](int part) { return (part * distance + (part > 0)) >> 1; };
   return {scaled(v.x) + dmvector.x, scaled(v.y) + dmvector.y + (field == 0 ? -1 : 1)};

@@ -27,7 +27,7 @@ void Mpeg2ReadSliceHeader(const Mpeg2DecContext& context, Mpeg2BitReader& bits, 
   while (bits.Flag()) bits.Skip(8);  // intra_slice with its reserved bits, and extra_information_slice
 }
 
-// 0 for a code that is none, as are the zeros behind the last macroblock of a slice.
+// 0 for a code that is none, as are the zeros after the last macroblock of a slice.
 int Mpeg2ReadAddressIncrement(Mpeg2BitReader& bits) {
   constexpr int kBeyondEveryPicture = 1 << 20;
   for (int escapes = 0;;) {

@@ -8,7 +8,7 @@ namespace tessel {
 
 using Mpeg2BitReader = SliceReader;
 
-// The byte behind 00 00 01.
+// The byte after 00 00 01.
 enum Mpeg2StartCode : uint8_t {
   kMpeg2PictureStart = 0x00,
   kMpeg2FirstSlice = 0x01,
@@ -25,7 +25,7 @@ class Mpeg2StartCodes {
  public:
   explicit Mpeg2StartCodes(ByteSpan input) : input_(input), next_(FindNal(input)) { Next(); }
 
-  // Only one with four bytes behind it counts, unless what it begins can be whole with fewer.
+  // Only one with four bytes after it counts, unless what it begins can be whole with fewer.
   bool Found() const {
     if (at_ >= input_.size()) return false;
     return input_.size() - at_ > 4 || AtSlice() || code() == kMpeg2UserData || code() == kMpeg2SequenceEnd;
@@ -47,7 +47,7 @@ class Mpeg2StartCodes {
   static constexpr size_t kPrefix = 3;
 
   ByteSpan input_;
-  size_t at_ = 0;  // both behind the prefix
+  size_t at_ = 0;  // both after the prefix
   size_t next_;
 };
 

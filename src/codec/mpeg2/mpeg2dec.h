@@ -81,7 +81,7 @@ struct Mpeg2Unit {
   int32_t size = 0;
 };
 
-// Decodes a group of an anchor and the `selector` (0 to 2) B pictures behind it into three plane sets, in display
+// Decodes a group of an anchor and the `selector` (0 to 2) B pictures after it into three plane sets, in display
 // order. Returns how many of them are ready, or an error.
 CodecResult MPEG2DEC_DecodeUnits(Mpeg2DecContext* decoder, const Mpeg2Unit* units, int32_t count, int32_t selector,
                                  const Mpeg2PlaneSet* plane_sets);

@@ -10,7 +10,7 @@ namespace tessel {
 // The levels of one block, from the position `start` of the scan on.
 bool Mpeg4DecodeIntraCoeffs(SliceReader& bits, int16_t* block, const uint8_t* scan, int start);
 
-// `count` blocks, one behind the other, dequantised on the way.
+// `count` blocks, one after the other, dequantised on the way.
 bool Mpeg4DecodeInterCoefsH263(SliceReader& bits, int16_t* blocks, int count, const uint8_t* scan, int qp);
 bool Mpeg4DecodeInterCoefsMpeg(SliceReader& bits, int16_t* blocks, int count, const uint8_t* scan, int qp,
                                const Mpeg4QuantMatrix& matrix);

@@ -1,4 +1,4 @@
-// All that an MPEG-4 decoder knows. It lies at the start of the caller's block, its buffers behind it.
+// All that an MPEG-4 decoder knows. It lies at the start of the caller's block, its buffers after it.
 #pragma once
 
 #include <array>

@@ -5,7 +5,7 @@
 
 namespace tessel {
 
-// Both from the byte behind the start code on. A layer that is refused changes nothing.
+// Both from the byte after the start code on. A layer that is refused changes nothing.
 CodecResult Mpeg4ReadVisualObject(ByteSpan header);
 CodecResult Mpeg4ReadVol(Mpeg4DecContext& context, ByteSpan header);
 

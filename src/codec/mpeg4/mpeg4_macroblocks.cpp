@@ -16,7 +16,7 @@ constexpr CodeTable<6, Mpeg4Mcbpc> kMcbpcI(kMpeg4McbpcIWords, {kMbInvalid, 0});
 constexpr CodeTable<9, Mpeg4Mcbpc> kMcbpcP(kMpeg4McbpcPWords, {kMbInvalid, 0});
 constexpr CodeTable<6> kCbpy(kMpeg4CbpyWords, 0);
 
-// Passes stuffing, a 1 behind zeros, and the header of a video packet. False for one that leads back.
+// Passes stuffing, a 1 after zeros, and the header of a video packet. False for one that leads back.
 bool FindMacroblock(Mpeg4DecContext& context, Mpeg4MbCursor& at, int stuffing_bits) {
   while (context.bits.Peek(stuffing_bits) == 1) context.bits.Drop(stuffing_bits);
   if (!Mpeg4IsResyncMarker(context.bits, context.resync_marker_bits)) [[likely]] {
@@ -29,7 +29,7 @@ bool FindMacroblock(Mpeg4DecContext& context, Mpeg4MbCursor& at, int stuffing_bi
   return true;
 }
 
-// From behind mcbpc up to dct_type. Records the macroblock and moves the running QP.
+// From after mcbpc up to dct_type. Records the macroblock and moves the running QP.
 [[gnu::always_inline]] inline Mpeg4Texture ReadMbHeader(Mpeg4DecContext& context, Mpeg4MbCursor& at, Mpeg4Mcbpc mcbpc) {
   static constexpr int8_t kDquant[4] = {-1, -2, 1, 2};
   SliceReader& bits = context.bits;

@@ -14,7 +14,7 @@ struct Mpeg4Mcbpc {
   uint8_t cbpc;  // which chroma blocks are coded
 };
 
-// A run of zeros and the level behind it.
+// A run of zeros and the level after it.
 struct Mpeg4Event {
   uint8_t last;  // of its block
   uint8_t run;
@@ -35,7 +35,7 @@ inline constexpr CodeWord<Mpeg4Mcbpc> kMpeg4McbpcPWords[] = {
     {"000100", {4, 0}},    {"000000100", {4, 1}}, {"000000011", {4, 2}}, {"000000010", {4, 3}},
 };
 
-// In the next four tables the words behind the standard's own give a value to the bits that only damage makes.
+// In the next four tables the words after the standard's own give a value to the bits that only damage makes.
 
 // Table B-8, for intra macroblocks
 inline constexpr CodeWord<int8_t> kMpeg4CbpyWords[] = {

@@ -16,7 +16,7 @@ class Mpeg4Watermark {
   Mpeg4Watermark() = default;
   explicit Mpeg4Watermark(std::span<uint8_t> cleared) : buffer_(cleared) {}
 
-  // Six blocks of levels, behind their prediction.
+  // Six blocks of levels, after their prediction.
   void Mpeg4ExtractWatermarkBits(const int16_t* levels) {
     if (bits_ == 8 * buffer_.size()) return;
     buffer_[bits_ / 8] |= static_cast<uint8_t>(((levels[4 * 64] & 1) | (levels[5 * 64] & 1) << 1) << bits_ % 8);

@@ -37,7 +37,7 @@ uint32_t MPEG4DEC_GetWatermark(Mpeg4DecContext* decoder, const uint8_t** payload
 CodecResult MPEG4DEC_SetDeblocking(Mpeg4DecContext* decoder, bool on);
 CodecResult MPEG4DEC_SetDeblockSmoothing(Mpeg4DecContext* decoder, bool on);
 
-// --- Groups: a reference VOP and the 0 to 2 (`mode`) B-VOPs behind it, in display order over three sets of planes ---
+// --- Groups: a reference VOP and the 0 to 2 (`mode`) B-VOPs after it, in display order over three sets of planes ---
 
 // Bit 0: the first B-VOP of a group is decoded, bit 1: the second. Both at first.
 CodecResult MPEG4DEC_SetBPictureMask(Mpeg4DecContext* decoder, uint32_t mask);

@@ -92,7 +92,7 @@ struct SvacAccessUnit {
   bool sliceBegun = false;    // one got past its header
   bool lastSliceIsB = false;  // such a picture is no reference
   int decodedMbCount = 0;
-  int nextMbAddr[2] = {};  // by layer: behind its last slice, counted through both fields
+  int nextMbAddr[2] = {};  // by layer: after its last slice, counted through both fields
   int regionMbCount = 0;   // of the frame or field: those that lie in a region
   bool topFieldIsI = false;
   int64_t work = 0;  // slices and their macroblocks
@@ -116,7 +116,7 @@ struct SvacDecoder {
   SvacRegionMap roiMap;
   SvacPicture pictures[3];  // by SvacPictureRole
   bool idrSeen = false;
-  bool colocatedField = false;  // the picture behind mbMotion was coded as fields
+  bool colocatedField = false;  // the picture after mbMotion was coded as fields
 
   // No syntax that is read here switches weighting on or loads weights.
   bool sliceWeightingFlag = false, mbWeightingFlag = false;

@@ -1,4 +1,4 @@
-// Surveillance extension units: a list of records, each behind a type byte, that ends with 0x80.
+// Surveillance extension units: a list of records, each after a type byte, that ends with 0x80.
 #pragma once
 
 #include "codec/svac/svac_bits.h"

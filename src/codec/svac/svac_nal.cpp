@@ -10,7 +10,7 @@
 namespace tessel {
 namespace {
 
-// Drops the zero bytes behind an authentication trailer. False when it does not end as it must.
+// Drops the zero bytes after an authentication trailer. False when it does not end as it must.
 bool TrimToTrailer(std::span<uint8_t>& unit) {
   constexpr size_t kHeaderBytes = 2;
   while (unit.size() > kHeaderBytes && unit.back() == 0) unit = unit.first(unit.size() - 1);

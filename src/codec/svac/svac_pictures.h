@@ -1,7 +1,7 @@
 // How pictures lie in memory, their borders, and their way out.
 //
 // A layer has a luma plane and a plane of Cb, Cr pairs, both with one stride. A frame lies in the middle of its planes;
-// two fields lie one behind the other, each with a border of its own.
+// two fields lie one after the other, each with a border of its own.
 #pragma once
 
 #include <cstddef>

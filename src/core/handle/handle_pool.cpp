@@ -27,7 +27,7 @@ std::shared_ptr<HandlePoolNode> CHandlePool::Find(PlayerHandle handle) {
 }
 
 void CHandlePool::Remove(PlayerHandle handle) {
-  decltype(nodes_)::node_type removed;  // released behind the lock
+  decltype(nodes_)::node_type removed;  // released after the lock
   std::lock_guard lock(mutex_);
   removed = nodes_.extract(handle);
 }

@@ -59,7 +59,7 @@ ResultCode Register(PlayerHandle handle, CallbackSlot<Function> (PlayerCallbacks
                     [&](PlayerCallbacks& all) { return region < kMaxRegions ? &(all.*slots)[region] : nullptr; });
 }
 
-// An argument that is wrong is told behind a handle that is.
+// A wrong handle is reported before a wrong argument.
 ResultCode Refuse(PlayerHandle handle, ResultCode reason) { return IsValidHandle(handle) ? reason : TQ_ERR_HANDLE; }
 
 bool IsOverlayType(uint32_t type) { return type >= 1 && type <= kLastOverlayType; }
@@ -193,10 +193,10 @@ uint32_t TQ_GetAudioTrackCnt(PlayerHandle handle) {
   return count;
 }
 ResultCode TQ_SetVideoTrackCnt(PlayerHandle handle, int32_t track) {
-  return Forward(handle, kActs, &CPlayer::SetVideoTrackCnt, track);
+  return Forward(handle, kActs, &CPlayer::ChooseVideoTrack, track);
 }
 ResultCode TQ_SetAudioTrackCnt(PlayerHandle handle, int32_t track) {
-  return Forward(handle, kActs, &CPlayer::SetAudioTrackCnt, track);
+  return Forward(handle, kActs, &CPlayer::ChooseAudioTrack, track);
 }
 
 // ---- play control and positions

@@ -87,7 +87,7 @@ TQ_API ResultCode TQ_GetNextKeyFramePos(PlayerHandle handle, _TQ_POS_TYPE_ kind,
 TQ_API ResultCode TQ_GetCurrentFrameInfo(PlayerHandle handle, _TQ_FRAME_INFO_* info);
 TQ_API ResultCode TQ_GetSystemTime(PlayerHandle handle, _TQ_SYSTEM_TIME_* time);
 TQ_API ResultCode TQ_GetStreamAdditionalInfo(PlayerHandle handle, uint32_t kind, uint8_t* buffer, uint32_t* length);
-// Milliseconds from start to end, 0 when the end is not behind the start.
+// Milliseconds from start to end, 0 when the end is not after the start.
 TQ_API uint32_t TQ_CalculateFiletimeByGolbeTime(PlayerHandle handle, const _TQ_SYSTEM_TIME_* start,
                                                 const _TQ_SYSTEM_TIME_* end);
 TQ_API ResultCode TQ_SetSyncGroup(PlayerHandle handle, uint32_t group);

@@ -8,27 +8,32 @@ namespace {
 
 using enum CHandleLock::Use;
 
-template <class Operation>  // operation(renderer module)
-ResultCode WithRenderer(PlayerHandle handle, CHandleLock::Use use, Operation operation) {
-  return WithPlayer(handle, use, [&](CPlayer& player) { return operation(player.Modules().renderer); });
+// Without a video renderer there are no fisheye views.
+template <class Operation, class... Arguments>
+ResultCode OnFisheye(CRenderer& renderer, Operation operation, Arguments... arguments) {
+  const std::shared_ptr<IFisheye> fisheye = renderer.GetFisheye();
+  return fisheye ? (fisheye.get()->*operation)(arguments...) : TQ_ERR_FEC_NOT_ENABLED;
 }
 
 template <class Operation, class... Arguments>
 ResultCode ChangeFisheye(PlayerHandle handle, Operation operation, Arguments... arguments) {
   return WithPlayer(handle, kActs, [&](CPlayer& player) {
-    return player.ChangeFisheye([&](CRenderer& renderer) { return renderer.OnFisheye(operation, arguments...); });
+    return player.ChangeFisheye([&](CRenderer& renderer) { return OnFisheye(renderer, operation, arguments...); });
   });
 }
 
 template <class Operation, class... Arguments>
-ResultCode OnFisheye(PlayerHandle handle, CHandleLock::Use use, Operation operation, Arguments... arguments) {
-  return WithRenderer(handle, use, [&](CRenderer& renderer) { return renderer.OnFisheye(operation, arguments...); });
+ResultCode AskFisheye(PlayerHandle handle, CHandleLock::Use use, Operation operation, Arguments... arguments) {
+  return WithPlayer(handle, use,
+                    [&](CPlayer& player) { return OnFisheye(player.Modules().renderer, operation, arguments...); });
 }
 
 template <class Operation, class... Arguments>
 ResultCode OnEnhancement(PlayerHandle handle, CHandleLock::Use use, Operation operation, Arguments... arguments) {
-  return WithRenderer(handle, use,
-                      [&](CRenderer& renderer) { return renderer.OnEnhancement(operation, arguments...); });
+  return WithPlayer(handle, use, [&](CPlayer& player) {
+    const std::shared_ptr<IEnhancement> enhancement = player.Modules().renderer.GetEnhancement();
+    return enhancement ? (enhancement.get()->*operation)(arguments...) : TQ_ERR_ORDER;
+  });
 }
 
 }  // namespace
@@ -36,47 +41,49 @@ ResultCode OnEnhancement(PlayerHandle handle, CHandleLock::Use use, Operation op
 // ---- fisheye views
 
 ResultCode TQ_FEC_Enable(PlayerHandle handle) {
-  return WithPlayer(handle, kActs, [](CPlayer& player) { return player.ChangeFisheye(&CRenderer::FEC_Enable); });
+  return WithPlayer(handle, kActs, [](CPlayer& player) { return player.ChangeFisheye(&CRenderer::EnableFisheye); });
 }
-ResultCode TQ_FEC_Disable(PlayerHandle handle) { return ChangeFisheye(handle, &IRenderer::FEC_Disable); }
+ResultCode TQ_FEC_Disable(PlayerHandle handle) { return ChangeFisheye(handle, &IFisheye::Disable); }
 ResultCode TQ_FEC_SetConfig(PlayerHandle handle, uint32_t configuration) {
-  return ChangeFisheye(handle, &IRenderer::FEC_SetConfig, configuration);
+  return ChangeFisheye(handle, &IFisheye::SetConfig, configuration);
 }
 ResultCode TQ_FEC_GetPort(PlayerHandle handle, uint32_t place, uint32_t correction, int32_t* sub_port) {
-  return ChangeFisheye(handle, &IRenderer::FEC_GetPort, place, correction, sub_port);
+  return ChangeFisheye(handle, &IFisheye::GetPort, place, correction, sub_port);
 }
 ResultCode TQ_FEC_DelPort(PlayerHandle handle, uint32_t sub_port) {
-  return ChangeFisheye(handle, &IRenderer::FEC_DelPort, sub_port);
+  return ChangeFisheye(handle, &IFisheye::DelPort, sub_port);
 }
 ResultCode TQ_FEC_SetParam(PlayerHandle handle, uint32_t sub_port, const tagFECParam* param) {
-  return ChangeFisheye(handle, &IRenderer::FEC_SetParam, sub_port, param);
+  return ChangeFisheye(handle, &IFisheye::SetParam, sub_port, param);
 }
 ResultCode TQ_FEC_SetWnd(PlayerHandle handle, uint32_t sub_port, WindowHandle window) {
-  return ChangeFisheye(handle, &IRenderer::FEC_SetWnd, sub_port, window);
+  return ChangeFisheye(handle, &IFisheye::SetWnd, sub_port, window);
 }
 ResultCode TQ_FEC_SetCallBack(PlayerHandle handle, uint32_t sub_port, KAVRA_FEC_CB function, void* user) {
-  return ChangeFisheye(handle, &IRenderer::FEC_SetCallBack, sub_port, function, user);
+  return ChangeFisheye(handle, &IFisheye::SetCallBack, sub_port, function, user);
 }
 ResultCode TQ_FEC_SetCurrentPTZPort(PlayerHandle handle, uint32_t sub_port) {
-  return ChangeFisheye(handle, &IRenderer::FEC_SetCurrentPTZPort, sub_port);
+  return ChangeFisheye(handle, &IFisheye::SetCurrentPTZPort, sub_port);
 }
 ResultCode TQ_FEC_SetPTZOutLineShowMode(PlayerHandle handle, uint32_t mode) {
-  return ChangeFisheye(handle, &IRenderer::FEC_SetPTZOutLineShowMode, mode);
+  return ChangeFisheye(handle, &IFisheye::SetPTZOutLineShowMode, mode);
 }
 
 ResultCode TQ_FEC_GetParam(PlayerHandle handle, uint32_t sub_port, tagFECParam* param) {
-  return OnFisheye(handle, kAsks, &IRenderer::FEC_GetParam, sub_port, param);
+  return AskFisheye(handle, kAsks, &IFisheye::GetParam, sub_port, param);
 }
 ResultCode TQ_FEC_GetCurrentPTZPort(PlayerHandle handle, float x, float y, uint32_t* sub_port) {
-  return OnFisheye(handle, kAsks, &IRenderer::FEC_GetCurrentPTZPort, x, y, sub_port);
+  return AskFisheye(handle, kAsks, &IFisheye::GetCurrentPTZPort, x, y, sub_port);
 }
 ResultCode TQ_FEC_Scan(PlayerHandle handle, uint32_t sub_port, float step, float* x, float* y, uint32_t) {
-  return OnFisheye(handle, kActs, &IRenderer::FEC_Scan, sub_port, step, x, y);
+  return AskFisheye(handle, kActs, &IFisheye::Scan, sub_port, step, x, y);
 }
 ResultCode TQ_GetFECCaptureData(PlayerHandle handle, uint32_t sub_port, uint32_t mode, char* buffer) {
   if (!buffer) return TQ_ERR_PARAM;
-  return WithRenderer(handle, kAsks,
-                      [&](CRenderer& renderer) { return renderer.GetFECCaptureData(sub_port, mode, buffer); });
+  return WithPlayer(handle, kAsks, [&](CPlayer& player) {
+    const std::shared_ptr<IFisheye> fisheye = player.Modules().renderer.GetFisheye();
+    return fisheye ? fisheye->Capture(sub_port, mode, buffer) : TQ_ERR_ORDER;
+  });
 }
 
 // A drag in the view's own window is not mirrored.
@@ -86,30 +93,29 @@ ResultCode TQ_FEC_PTZ2Window(PlayerHandle handle, uint32_t sub_port, tagPTZParam
 }
 ResultCode TQ_FEC_PTZ2WindowEx(PlayerHandle handle, uint32_t sub_port, uint32_t other_sub_port, tagPTZParam point,
                                tagPTZParam from, tagPTZParam to, float* x, float* y) {
-  return WithRenderer(handle, kAsks, [&](CRenderer& renderer) {
-    tagFECParam view = {}, other = {};
-    ResultCode result = renderer.OnFisheye(&IRenderer::FEC_GetParam, sub_port, &view);
-    if (result == TQ_OK) result = renderer.OnFisheye(&IRenderer::FEC_GetParam, other_sub_port, &other);
-    return result == TQ_OK ? DragPosition(view, point, from, MirrorDrag(view, other, from, to), x, y) : result;
-  });
+  tagFECParam view = {}, other = {};
+  ResultCode result = TQ_FEC_GetParam(handle, sub_port, &view);
+  if (result == TQ_OK) result = TQ_FEC_GetParam(handle, other_sub_port, &other);
+  return result == TQ_OK ? DragPosition(view, point, from, MirrorDrag(view, other, from, to), x, y) : result;
 }
 
 // ---- image enhancement
 
 ResultCode TQ_VIE_SetModuConfig(PlayerHandle handle, int32_t modules, int32_t on) {
-  return WithRenderer(handle, kActs, [&](CRenderer& renderer) { return renderer.VIE_SetModuConfig(modules, on != 0); });
+  return WithPlayer(handle, kActs,
+                    [&](CPlayer& player) { return player.Modules().renderer.SetEnhancement(modules, on != 0); });
 }
 ResultCode TQ_VIE_GetModuConfig(PlayerHandle handle, int32_t* modules) {
-  return OnEnhancement(handle, kAsks, &IRenderer::VIE_GetModuConfig, modules);
+  return OnEnhancement(handle, kAsks, &IEnhancement::GetModuConfig, modules);
 }
 ResultCode TQ_VIE_SetRegion(PlayerHandle handle, int32_t region, _TQ_RECT_* rect) {
-  return OnEnhancement(handle, kActs, &IRenderer::VIE_SetRegion, region, rect);
+  return OnEnhancement(handle, kActs, &IEnhancement::SetRegion, region, rect);
 }
 ResultCode TQ_VIE_SetParaConfig(PlayerHandle handle, const _KAVRA_VIE_DYNPARAM_* param) {
-  return OnEnhancement(handle, kActs, &IRenderer::VIE_SetParaConfig, param);
+  return OnEnhancement(handle, kActs, &IEnhancement::SetParaConfig, param);
 }
 ResultCode TQ_VIE_GetParaConfig(PlayerHandle handle, _KAVRA_VIE_DYNPARAM_* param) {
-  return OnEnhancement(handle, kAsks, &IRenderer::VIE_GetParaConfig, param);
+  return OnEnhancement(handle, kAsks, &IEnhancement::GetParaConfig, param);
 }
 
 }  // namespace tessel

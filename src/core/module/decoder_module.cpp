@@ -49,8 +49,9 @@ ResultCode CDecoderInput::Receive(const uint8_t* data, uint32_t length, const Un
   }
   const std::shared_ptr<IDecoder> decoder = module_.GetDecoder(GetMediaType(), GetIndex());
   if (!decoder) return TQ_ERR_ORDER;
-  if (length == 0 && std::holds_alternative<std::monostate>(info)) return decoder->EndOfStream();
-  if (GetIndex() == kPinVideo) module_.EndPrivateData();  // what stood in front of a picture goes in front of it
+  if (length == 0 && std::holds_alternative<std::monostate>(info)) return decoder->EndOfFrame();
+  if (GetIndex() == kPinVideo)
+    module_.EndPrivateData();  // private data that precedes a picture reaches the renderer before it
   return decoder->Decode(data, length, info);
 }
 
@@ -62,7 +63,7 @@ std::shared_ptr<IDecoder> CDecoder::Make(MediaType codec, uint32_t channel) {
 
 bool CDecoder::HasPicturesBefore(MediaType codec) {
   const std::shared_ptr<IDecoder> former = GetMadeForOther(codec, kPinVideo);
-  return former && former->HasPendingFrames() == TQ_ERR_END_OF_DATA;
+  return former && former->HasPendingFrames();
 }
 
 bool CDecoder::KeepBehindChange(MediaType codec, ByteSpan unit, const UnitInfo& info) {
@@ -93,13 +94,14 @@ ResultCode CDecoder::Flush(Pin channel) {
   return decoder->Decode(next.bytes.data(), static_cast<uint32_t>(next.bytes.size()), &next.info);
 }
 
-ResultCode CDecoder::HasPendingFrames() {
+bool CDecoder::HasPendingFrames() {
   if (next_picture_) Flush(kPinVideo);
-  return next_picture_ ? TQ_ERR_END_OF_DATA : Call(kPinVideo, TQ_ERR_ORDER, &IDecoder::HasPendingFrames);
+  return next_picture_ || Call(kPinVideo, false, &IDecoder::HasPendingFrames);
 }
 
 WaitingUnits CDecoder::GetWaitingUnits(Pin channel) {
-  if (channel == kPinVideo && next_picture_) return {SIZE_MAX, SIZE_MAX};  // there is room for one
+  if (channel == kPinVideo && next_picture_)
+    return {SIZE_MAX, SIZE_MAX};  // only one unit can wait here, so none may follow
   return Call(channel, {}, &IDecoder::GetWaitingUnits);
 }
 

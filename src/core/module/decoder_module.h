@@ -41,13 +41,13 @@ class CDecoder final : public StageModule<CDecoder, IDecoder, CDecoderInput> {
   ResultCode Flush(Pin channel);
   WaitingUnits GetWaitingUnits(Pin channel);
   // The analysis data that was read so far goes to the renderer, without waiting for the next frame.
-  void EndPrivateData() { Call(kPinPrivate, TQ_OK, &IDecoder::EndOfStream); }
+  void EndPrivateData() { Call(kPinPrivate, TQ_OK, &IDecoder::EndOfFrame); }
 
   // Of the pictures. The second argument of Call is the answer without a decoder.
-  ResultCode SetPlayMode(PlayMode mode, uint32_t stamp_ms, uint32_t span_ms) {
-    return Call(kPinVideo, TQ_ERR_PARAM, &IDecoder::SetPlayMode, mode, stamp_ms, span_ms);
+  ResultCode SetPlayMode(PlayMode mode, uint32_t stamp_ms) {
+    return Call(kPinVideo, TQ_ERR_PARAM, &IDecoder::SetPlayMode, mode, stamp_ms);
   }
-  ResultCode HasPendingFrames();
+  bool HasPendingFrames();
   bool HasGap() { return Call(kPinVideo, false, &IDecoder::HasGap); }
   uint32_t GetLeftOut() { return Call(kPinVideo, 0u, &IDecoder::GetLeftOut); }
   bool GoBackTo(uint32_t stamp_ms) { return Call(kPinVideo, false, &IDecoder::GoBackTo, stamp_ms); }

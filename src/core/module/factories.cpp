@@ -44,37 +44,18 @@ std::shared_ptr<ISplitter> MakeSplitter(uint32_t system_format, IStageOwner& own
 }
 
 std::shared_ptr<IDecoder> MakeDecoder(uint32_t codec, IStageOwner& owner, uint32_t channel) {
-  switch (codec) {
-    case kCodecOwnH264:
-    case kCodecMpeg2:
-    case kCodecMpeg4:
-    case kCodecMjpeg:
-    case kCodecH265:
-    case kCodecSvac:
-    case kCodecH264:
-      return std::make_shared<CZOVDecoder>(owner, channel, static_cast<CodecId>(codec));
-    case kCodecG7221Old1:
-    case kCodecG7221Old2:
-    case kCodecG7221Old3:
-    case kCodecMpegAudio:
-    case kCodecAac:
-    case kCodecPcm:
-    case kCodecPcm2:
-    case kCodecG711Mu:
-    case kCodecG711A:
-    case kCodecG7221:
-    case kCodecG726:
-    case kCodecG726b:
-    case kCodecG726At16k:
-    case kCodecSilent1:
-    case kCodecSilent2:
-    case kCodecSilent3:
-      return std::make_shared<CZOADecoder>(owner, channel, static_cast<CodecId>(codec));
-    case kCodecPrivate:
+  const auto id = static_cast<CodecId>(codec);
+  switch (KindOf(id)) {
+    case CodecKind::kVideo:
+      return std::make_shared<CZOVDecoder>(owner, channel, id);
+    case CodecKind::kAudio:
+      return std::make_shared<CZOADecoder>(owner, channel, id);
+    case CodecKind::kPrivate:
       return std::make_shared<CZorIntelDec>(owner);
-    default:
+    case CodecKind::kNone:
       return nullptr;
   }
+  return nullptr;
 }
 
 ResultCode CheckHardwareDecoder() { return ProbeHardwareDecoding(); }

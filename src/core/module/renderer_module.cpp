@@ -51,7 +51,7 @@ ResultCode CRenderer::SetVideoWindow(WindowHandle window, uint32_t region) {
 
 ResultCode CRenderer::SetVideoDisplayRegion(const _TQ_RECT_* rect, uint32_t region) {
   if (region >= kMaxRegions) return TQ_ERR_PARAM;
-  if (rect && HasHardwareEngine()) return TQ_ERR_NOT_SUPPORTED;  // a new window comes with a null one
+  if (rect && HasHardwareEngine()) return TQ_ERR_NOT_SUPPORTED;  // null, which comes with every new window, is allowed
   return player_.settings.Change([&](PlayerSettings& all) { return all.regions[region].SetPart(rect); });
 }
 
@@ -102,14 +102,26 @@ ResultCode CRenderer::SetOverlayPriInfoFlag(uint32_t flags, bool on) {
   return Call(kPinVideo, TQ_ERR_ORDER, &IRenderer::SetOverlayPriInfoFlag, flags, on);
 }
 
-ResultCode CRenderer::FEC_Enable() {
+ResultCode CRenderer::EnableFisheye() {
   NeedVideoRenderer();
-  return OnFisheye(&IRenderer::FEC_Enable);
+  const std::shared_ptr<IFisheye> fisheye = GetFisheye();
+  return fisheye ? fisheye->Enable() : TQ_ERR_FEC_NOT_ENABLED;
 }
 
-ResultCode CRenderer::VIE_SetModuConfig(int32_t modules, bool on) {
+ResultCode CRenderer::SetEnhancement(int32_t modules, bool on) {
   NeedVideoRenderer();
-  return OnEnhancement(&IRenderer::VIE_SetModuConfig, modules, on);
+  const std::shared_ptr<IEnhancement> enhancement = GetEnhancement();
+  return enhancement ? enhancement->SetModuConfig(modules, on) : TQ_ERR_ORDER;
+}
+
+std::shared_ptr<IFisheye> CRenderer::GetFisheye() {
+  const std::shared_ptr<IRenderer> renderer = Get(kPinVideo);
+  return {renderer, renderer ? renderer->GetFisheye() : nullptr};
+}
+
+std::shared_ptr<IEnhancement> CRenderer::GetEnhancement() {
+  const std::shared_ptr<IRenderer> renderer = Get(kPinVideo);
+  return {renderer, renderer ? renderer->GetEnhancement() : nullptr};
 }
 
 // ---- queues

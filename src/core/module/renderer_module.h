@@ -50,21 +50,12 @@ class CRenderer final : public StageModule<CRenderer, IRenderer, CRendererInput>
   ResultCode RenderPrivateData(uint32_t types, bool on);
   ResultCode RenderPrivateDataEx(uint32_t type, uint32_t parts, bool on);
   ResultCode SetOverlayPriInfoFlag(uint32_t flags, bool on);
-  ResultCode FEC_Enable();
-  ResultCode VIE_SetModuConfig(int32_t modules, bool on);
+  ResultCode EnableFisheye();
+  ResultCode SetEnhancement(int32_t modules, bool on);
 
-  // The other operations of fisheye views and image enhancement, as IRenderer names them. Nothing of them is kept.
-  template <class Operation, class... Arguments>
-  ResultCode OnFisheye(Operation operation, Arguments... arguments) {
-    return Call(kPinVideo, TQ_ERR_FEC_NOT_ENABLED, operation, arguments...);
-  }
-  template <class Operation, class... Arguments>
-  ResultCode OnEnhancement(Operation operation, Arguments... arguments) {
-    return Call(kPinVideo, TQ_ERR_ORDER, operation, arguments...);
-  }
-  ResultCode GetFECCaptureData(uint32_t sub_port, uint32_t mode, char* buffer) {
-    return Call(kPinVideo, TQ_ERR_ORDER, &IRenderer::GetFECCaptureData, sub_port, mode, buffer);
-  }
+  // Null without a video renderer. Whoever holds them keeps it.
+  std::shared_ptr<IFisheye> GetFisheye();
+  std::shared_ptr<IEnhancement> GetEnhancement();
 
   // The operations of both renderers. The second argument of Call is the answer without one.
   ResultCode ResetBuffer(Pin channel) {
@@ -72,7 +63,6 @@ class CRenderer final : public StageModule<CRenderer, IRenderer, CRendererInput>
   }
   ResultCode DisplayFrame(Pin channel) { return Call(channel, TQ_ERR_ORDER, &IRenderer::DisplayFrame, 0u); }
   void PopFrame(Pin channel);
-  ResultCode PumpOutput(Pin channel) { return Call(channel, TQ_ERR_ORDER, &IRenderer::PumpOutput); }
   ResultCode GetQueueCounts(uint32_t* used, uint32_t* free, Pin channel) {
     return Call(channel, TQ_ERR_ORDER, &IRenderer::GetQueueCounts, used, free);
   }
@@ -82,20 +72,23 @@ class CRenderer final : public StageModule<CRenderer, IRenderer, CRendererInput>
 
   // Of the pictures.
   ResultCode PutFrame(ByteSpan picture, const DecodedFrameRecord& record);
+  bool TurnGroup() { return Call(kPinVideo, false, &IRenderer::TurnGroup); }
   bool HasFrame() { return Call(kPinVideo, false, &IRenderer::HasFrame); }
   bool NeedsFrames() { return Call(kPinVideo, false, &IRenderer::NeedsFrames); }
   int CheckFrameDue(uint32_t* ticks, uint32_t period_ms, int32_t speed) {
     return Call(kPinVideo, 0, &IRenderer::CheckFrameDue, ticks, period_ms, speed);
   }
   void RestartPacing() { Call(kPinVideo, TQ_OK, &IRenderer::RestartPacing, 1u); }
-  ResultCode GetNextFrameRate(float* rate) { return Call(kPinVideo, TQ_ERR_ORDER, &IRenderer::GetNextFrameRate, rate); }
+  ResultCode GetNextFrameSpeed(float* rate) {
+    return Call(kPinVideo, TQ_ERR_ORDER, &IRenderer::GetNextFrameSpeed, rate);
+  }
   ResultCode GetNextFrameUnits(uint32_t* units_ms) {
     return Call(kPinVideo, TQ_ERR_ORDER, &IRenderer::GetNextFrameUnits, units_ms);
   }
   ResultCode GetNextFrameTime(_TQ_SYSTEM_TIME_* time) {
     return Call(kPinVideo, TQ_ERR_ORDER, &IRenderer::GetNextFrameTime, time);
   }
-  ResultCode RefreshPlay(uint32_t region) { return Call(kPinVideo, TQ_ERR_ORDER, &IRenderer::RefreshPlay, region); }
+  ResultCode Invalidate(uint32_t region) { return Call(kPinVideo, TQ_ERR_ORDER, &IRenderer::Invalidate, region); }
   ResultCode Repaint() { return Call(kPinVideo, TQ_ERR_ORDER, &IRenderer::Repaint); }
   ResultCode ShowBlackFrame() { return Call(kPinVideo, TQ_ERR_ORDER, &IRenderer::ShowBlackFrame); }
   void EnableReverseCache(bool on) { Call(kPinVideo, {}, &IRenderer::EnableReverseCache, on); }
@@ -130,6 +123,7 @@ class CRenderer final : public StageModule<CRenderer, IRenderer, CRendererInput>
   bool SkipComputed() { return Call(kPinVideo, false, &IRenderer::SkipComputed); }
 
   // Of the sound.
+  bool HandOnSound() { return Call(kPinAudio, false, &IRenderer::HandOnSound); }
   void EnableSound(bool on) { Call(kPinAudio, TQ_OK, &IRenderer::EnableSound, on); }  // the device plays or stands
   void EnableAudioOutput() { Call(kPinAudio, TQ_OK, &IRenderer::EnableAudioOutput); }
   void DisableAudioOutput() { Call(kPinAudio, TQ_OK, &IRenderer::DisableAudioOutput); }

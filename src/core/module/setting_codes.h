@@ -16,12 +16,6 @@ struct _TQ_DECRYPT_KEY_ {
   const uint8_t* key = nullptr;  // copied
 };
 
-// Which pictures leave the decoder, by their stamps.
-enum PlayMode : uint32_t {
-  kPlayFromLimit = 2,  // forwards
-  kPlayUpToLimit = 4,  // backwards: each group is decoded forwards, the first one only up to where play turned round
-};
-
 // Each changes some of a channel's DecodeFlags and leaves the others.
 enum _TQ_DECODE_TYPE_ : uint32_t {
   kDecodingAll = 0,

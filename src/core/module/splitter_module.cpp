@@ -21,7 +21,7 @@ ResultCode CSplitterInput::Receive(const uint8_t* data, uint32_t length, const U
   SourceChunk* const* const chunk = std::get_if<SourceChunk*>(&info);
   if (!chunk) return TQ_ERR_ORDER;
   if (!splitter) {
-    (*chunk)->left = 0;  // kept, the bytes of an unknown format would fill the buffer, and input be refused for ever
+    (*chunk)->left = 0;  // dropped: bytes of an unknown format would fill the buffer for good
     return TQ_ERR_ORDER;
   }
   if (format != kFormatMp4 && (*chunk)->frame_number != 0) {
@@ -49,7 +49,7 @@ ResultCode CSplitter::SetSkipType(uint32_t type, bool on) {
   return TQ_OK;
 }
 
-// One that is refused leaves the good one.
+// A key that is refused leaves the one that is set.
 ResultCode CSplitter::SetDecryptKey(const _TQ_DECRYPT_KEY_& key) {
   std::optional<DecryptKey> bytes;
   if (key.type != kNoKey) {

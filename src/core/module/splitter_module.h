@@ -41,8 +41,8 @@ class CSplitter final : public StageModule<CSplitter, ISplitter, CSplitterInput>
   }
   uint32_t GetReadStamp() { return Call(kChannel, 0u, &ISplitter::GetReadStamp); }
   ResultCode StorePreRecordFrame() { return Call(kChannel, TQ_ERR_ORDER, &ISplitter::StorePreRecordFrame); }
-  ResultCode RegisterPreRecordCB(std::optional<uint32_t> start_stamp_ms) {
-    return Call(kChannel, TQ_OK, &ISplitter::RegisterPreRecordCB, start_stamp_ms);
+  ResultCode SetPreRecordStart(std::optional<uint32_t> start_stamp_ms) {
+    return Call(kChannel, TQ_OK, &ISplitter::SetPreRecordStart, start_stamp_ms);
   }
   ResultCode GetExtraInfo(uint8_t* twelve_bytes) {
     return Call(kChannel, TQ_OK, &ISplitter::GetExtraInfo, twelve_bytes);

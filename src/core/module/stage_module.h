@@ -26,7 +26,7 @@ class StageModule : public CBaseModule {
 
   // Drops the stages and keeps the settings for the next ones.
   void ReleaseChannels() {
-    std::array<Slot, kMaxChannels> old;  // released behind the lock: ending a stage's threads takes time
+    std::array<Slot, kMaxChannels> old;  // released after the lock: ending a stage's threads takes time
     std::lock_guard lock(mutex_);
     std::swap(old, slots_);
     DisconnectPins();
@@ -36,7 +36,7 @@ class StageModule : public CBaseModule {
   // The stage for that media type, or null when there is no such kind. One that was made for another type goes first.
   std::shared_ptr<Stage> GetOrMake(MediaType media_type, uint32_t channel) {
     if (channel >= kMaxChannels) return nullptr;
-    std::shared_ptr<Stage> old;  // released behind the lock
+    std::shared_ptr<Stage> old;  // released after the lock
     std::lock_guard lock(mutex_);
     Slot& slot = slots_[channel];
     if (slot.stage && slot.media_type == media_type) return slot.stage;

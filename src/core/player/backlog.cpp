@@ -33,9 +33,9 @@ void Backlog::OnArrival(const Arrival& arrival, int most_ms) {
   }
 }
 
-// No camera can be ahead of the clock, so what waits is not the view's fault. That ends when no more comes than the
-// clock allows, except where there is no room for more. Behind a pause the buffer may be full too, but of pictures that
-// came at their time.
+// Input that runs ahead of the clock is a recording and no camera, so what waits does not delay the view. This ends
+// when input comes at the pace of the clock again, unless it was refused for want of room. After a pause the buffer may
+// be full as well, but of pictures that came at their time.
 bool Backlog::IsAhead(const Arrival& arrival, int waits_ms) {
   const uint32_t passed_ms = arrival.time_ms - start_.time_ms;
   const int ahead_ms = static_cast<int>(arrival.stamp_ms - start_.stamp_ms - passed_ms);

@@ -17,7 +17,7 @@ class Backlog {
   void OnArrival(const Arrival& arrival, int most_ms);  // so much may wait
   void OnRefused() { refused_ = true; }                 // input, for want of room
 
-  // What the display sees: the picture on the screen, and how much waits behind it. Nothing when more may wait than the
+  // What the display sees: the picture on the screen, and how much waits after it. Nothing when more may wait than the
   // queue holds.
   void OnLook(uint32_t shown_stamp_ms, std::optional<int> queued_ms);
 

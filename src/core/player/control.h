@@ -1,5 +1,5 @@
 // The right to a control operation of a player. Waits for the loops it needs; refused, at once, where the calling
-// thread would wait for itself or, inside another player's callback, might close a circle.
+// thread would wait for itself or, inside another player's callback, might complete a circle of waiting threads.
 #pragma once
 
 #include <optional>

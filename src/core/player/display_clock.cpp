@@ -37,10 +37,10 @@ Ms DisplayClock::TimeUntilPicture(const Head& head, float speed_factor, bool bac
       live_ && step_ms > kLongestLiveGapMs && until_due(head.stamp_ms) > Ms(latency_.Target() + kLongestLiveGapMs);
   if (!resync &&
       (step_ms < 0 || step_ms > kLongestUnitMs + head.units_ms || too_early || sign * SinceAnchor(head.stamp_ms) < 0)) {
-    // Where a recording was joined, the last picture still has its time: the sound behind it has no other.
+    // Where a recording was joined, the last picture still has its time: the sound after it has no other.
     const Ms rest = until_due(shown_stamp_ms_.value_or(before_ms)) + Ms(interval_ms_) / speed;
     if (!live_ && rest > kSoon && rest <= Ms(kLongestStayMs)) {
-      timed_stamp_ms_ = before_ms;  // it will be a jump then too
+      timed_stamp_ms_ = before_ms;  // so that the next call sees the jump too
       return rest;
     }
     latency_.OnJump();

@@ -19,7 +19,7 @@ class DisplayClock {
   struct Head {  // the next picture
     uint32_t stamp_ms = 0;
     float decoded_at_speed = 0;  // fast play may have left out pictures around it
-    uint32_t units_ms = 0;       // that account for its distance from the one before it
+    uint32_t units_ms = 0;       // see PictureInfo: they explain its distance from the picture before it
   };
 
   explicit DisplayClock(LatencyControl& latency) : latency_(latency) {}
@@ -37,7 +37,7 @@ class DisplayClock {
   void OnShown(uint32_t stamp_ms) { shown_stamp_ms_ = stamp_ms; }
   std::optional<uint32_t> ShownStamp() const { return shown_stamp_ms_; }
 
-  // Live views: the latency control has its say.
+  // Live views: the latency control shifts the pictures to come.
   void Steer(const LatencyControl::Shown& shown) { anchor_.shift_ms += latency_.OnShown(shown); }
 
  private:

@@ -13,7 +13,7 @@ uint64_t GetFileFrameCount(const VideoTrackInfo& video);
 // Milliseconds from the first picture to the last one.
 uint64_t GetFileDuration(const VideoTrackInfo& video);
 
-// Milliseconds from start to end; 0 when the end is not behind the start.
+// Milliseconds from start to end; 0 when the end is not after the start.
 uint64_t CalculateFiletimeByGolbeTime(const _TQ_SYSTEM_TIME_& start, const _TQ_SYSTEM_TIME_& end);
 
 }  // namespace tessel

@@ -8,9 +8,9 @@ namespace tessel {
 
 class FrameReader {
  public:
-  // Right behind a move of the source. The file seems to end when no frame was found in so many bytes.
+  // To be made right after the source has moved. The file counts as ended when so many bytes hold no frame.
   explicit FrameReader(ModuleChain& chain, uint64_t most_bytes = UINT64_MAX);
-  ~FrameReader();                            // tells the source how far it was read
+  ~FrameReader();  // tells the source how far it was read
   FrameReader(const FrameReader&) = delete;
   FrameReader& operator=(const FrameReader&) = delete;
 
@@ -22,7 +22,7 @@ class FrameReader {
   // plain reset. The private data on the way goes to the renderer.
   ResultCode Next(DecodedUnit* unit);
 
-  // The private data of the last picture may lie behind it. The video frame that follows waits for PassOn, which sends
+  // The private data of the last picture may lie after it. The video frame that follows waits for PassOn, which sends
   // it the way of the pump's frames.
   void ReadPrivateData();
   void PassOn();

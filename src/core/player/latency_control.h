@@ -13,7 +13,7 @@ namespace tessel {
 
 class LatencyControl {
  public:
-  // Targets: milliseconds that every picture is shown behind its time.
+  // Targets: milliseconds that every picture is shown after its time.
   static constexpr int kOff = -1;  // none: pictures are shown as fast as they come
   static constexpr int kOfFiles = 0;
   static constexpr int kUsual = 50;

@@ -19,7 +19,7 @@ void ModuleChain::FlushModules(const SeekPlace& place) {
 
 void ModuleChain::ReleaseChannels() {
   source.ReleaseChannels();
-  splitter.CloseChannel();  // first: its thread must not be the one that lets go of it last
+  splitter.CloseChannel();  // first, so that its thread does not hold the last reference
   splitter.ReleaseChannels();
   decoder.ReleaseChannels();
 }

@@ -1,5 +1,5 @@
 // The loop between pump and display that doubles the frame rate. It takes the pictures that the renderer diverts and
-// sends them on to the display queue, each behind one that is computed halfway between it and the one before.
+// sends them on to the display queue, each after one that is computed halfway between it and the one before.
 #pragma once
 
 #include <optional>

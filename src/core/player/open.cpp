@@ -20,7 +20,7 @@ ResultCode CPlayer::Close() {
   const Control control(*this, Control::kThreads);
   if (!control) return TQ_ERR_ORDER;
   Stop();
-  motion_flow_.StopMotionFlow();  // it may have been switched on behind a stop
+  motion_flow_.StopMotionFlow();  // it may have been switched on after a stop
   chain_.CloseChannels();
   status_.state = kClosed;
   display_.LeaveGroup();
@@ -60,7 +60,7 @@ ResultCode CPlayer::MakeRoomForInput() {
     if (const ResultCode result = Close(); result != TQ_OK) return result;
   }
   ForgetInput();
-  if (next_video_track_) SetVideoTrackCnt(*next_video_track_);
+  if (next_video_track_) ChooseVideoTrack(*next_video_track_);
   return TQ_OK;
 }
 

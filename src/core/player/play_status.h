@@ -43,14 +43,14 @@ struct PlayStatus {
     const PlayState now = state;
     return now == kPlaying || now == kReverse;
   }
-  bool IsBackwards() const { return resume_state == kReverse; }
+  bool IsBackwards() const { return direction == kReverse; }
   bool IsFile() const { return source == SourceKind::kFile; }
   bool IsLive() const { return source == SourceKind::kLiveStream; }
   bool IsStream() const { return !IsFile() && source != SourceKind::kNone; }
   bool GoesByGroup() const { return sync_member && !IsLive(); }
 
   std::atomic<PlayState> state{kClosed};
-  std::atomic<PlayState> resume_state{kPlaying};  // the direction: kPlaying or kReverse, also while paused or stepping
+  std::atomic<PlayState> direction{kPlaying};  // the direction: kPlaying or kReverse, also while paused or stepping
   std::atomic<SourceKind> source{SourceKind::kNone};
   std::atomic<int32_t> speed{1};
   std::atomic<bool> sync_member{false};

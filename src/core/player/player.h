@@ -74,8 +74,8 @@ class CPlayer {
   ResultCode SetStreamMode(_TQ_STREAM_PARA_ parameters);
   _TQ_STREAM_PARA_ GetStreamMode() { return stream_parameters_; }
   ResultCode SetDecodeEngine(uint32_t engine);
-  ResultCode SetVideoTrackCnt(int32_t track);
-  ResultCode SetAudioTrackCnt(int32_t track);
+  ResultCode ChooseVideoTrack(int32_t track);
+  ResultCode ChooseAudioTrack(int32_t track);
   uint32_t GetVideoTrackCnt() { return video_tracks_; }
   uint32_t GetAudioTrackCnt() { return audio_tracks_; }
   ResultCode GetMediaInfo(_TQ_MEDIA_INFO_* info);

@@ -10,7 +10,7 @@
 namespace tessel {
 namespace {
 
-constexpr std::chrono::milliseconds kStepPoll{10};  // and all the time that a stream has to bring a picture
+constexpr std::chrono::milliseconds kStepPoll{10};  // also all the time that a stream gets to bring a picture
 constexpr uint32_t kLongestStepMs = 20000;          // a file that cannot be read any more neither brings one nor ends
 
 SeekTarget FrameTarget(uint32_t number, bool not_behind) {
@@ -41,7 +41,7 @@ ResultCode CPlayer::SetPlayPosition(_TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& pla
   display_.ShowFirstAtOnce();
   if (status_.IsBackwards() && kind != kPosTime) return StartReverse();
   FlushModules();  // the application feeds from the new place on
-  return status_.IsBackwards() ? chain_.decoder.SetPlayMode(kPlayUpToLimit, place.value, 0) : TQ_OK;
+  return status_.IsBackwards() ? chain_.decoder.SetPlayMode(kPlayUpTo, place.value) : TQ_OK;
 }
 
 // Shows the target on this thread. Play goes on from there in the direction it had.
@@ -68,7 +68,7 @@ void CPlayer::FillGap() {
   status_.IsBackwards() ? StartReverse() : MoveTo(FrameTarget(shown.frame_number, false));
 }
 
-// What cannot be sought the decoder may still have.
+// Where no seek is possible, the decoder may still have the units that it left out.
 void CPlayer::GoBackTo(const _TQ_FRAME_INFO_& shown) {
   if (status_.IsBackwards() || !chain_.decoder.GoBackTo(shown.stamp_ms)) return;
   chain_.renderer.ResetBuffer(kPinVideo);
@@ -132,10 +132,10 @@ ResultCode CPlayer::WaitForPicture() {
   for (;;) {
     const uint64_t seen = chain_.link.display_bell.Look();
     const bool ended = pump_.EndReported();
-    uint32_t queued = 0, free = 0;  // what motion flow has is as good as there
+    uint32_t queued = 0, free = 0;  // pictures in the motion-flow queue count too
     chain_.renderer.GetQueueCounts(&queued, &free, kPinVideo);
     const bool has_picture = chain_.renderer.HasFrame();
-    if (has_picture && chain_.renderer.SkipComputed()) continue;  // steps show what the camera saw
+    if (has_picture && chain_.renderer.SkipComputed()) continue;  // steps leave out computed pictures
     if (has_picture && (InCallback::Of(this) || !display_.DataMayFollow())) return TQ_OK;
     const bool none_comes = !has_picture && queued == 0;
     if (none_comes && status_.IsStream() && waited.ElapsedMs() >= kStepPoll.count()) return TQ_ERR_NEED_DATA;
@@ -187,12 +187,12 @@ ResultCode CPlayer::StartReverse() {
   if (chain_.renderer.GetCurrentFrameInfo(&shown) != TQ_OK) return TQ_ERR_NO_OBJECT;
   if (status_.IsFile() && !chain_.source.HasKeyFrameIndex()) return TQ_ERR_NO_OBJECT;
   motion_flow_.StopMotionFlow();
-  status_.resume_state = kReverse;
+  status_.direction = kReverse;
   chain_.renderer.EnableReverseCache(true);
   FlushModules();
   const uint32_t from_ms = status_.IsFile() ? std::max(shown.stamp_ms, 1u) - 1 : shown.stamp_ms - 1;
   chain_.link.settings.Set(&PlayerSettings::backwards, true);
-  chain_.decoder.SetPlayMode(kPlayUpToLimit, from_ms, 0);
+  chain_.decoder.SetPlayMode(kPlayUpTo, from_ms);
   if (status_.IsFile()) {
     chain_.source.SetBackPlayParams(kPosTime, from_ms);
     pump_.TurnRound(from_ms);
@@ -202,7 +202,7 @@ ResultCode CPlayer::StartReverse() {
 
 // The decoder's limit goes with the flush that must follow.
 void CPlayer::LeaveReverse() {
-  if (status_.resume_state.exchange(kPlaying) != kReverse) return;
+  if (status_.direction.exchange(kPlaying) != kReverse) return;
   chain_.renderer.EnableReverseCache(false);
   chain_.link.settings.Set(&PlayerSettings::backwards, false);
 }
@@ -217,7 +217,7 @@ ResultCode CPlayer::ReverseToForward() {
   _TQ_FRAME_INFO_ shown;
   if (chain_.renderer.GetCurrentFrameInfo(&shown) != TQ_OK) return TQ_OK;
   if (status_.IsFile()) return MoveTo(FrameTarget(shown.frame_number, false));
-  chain_.decoder.SetPlayMode(kPlayFromLimit, shown.stamp_ms, 0);  // the application feeds from the key frame on
+  chain_.decoder.SetPlayMode(kPlayFrom, shown.stamp_ms);  // the application feeds from the key frame on
   return TQ_OK;
 }
 

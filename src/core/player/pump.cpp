@@ -39,7 +39,7 @@ void Pump::Restart() {
   if (!status_.IsStream()) end_reported_ = false;
 }
 
-// A step back leaves the chain right behind its picture; the next one would only throw away what was read on.
+// A step back leaves the chain right after its picture; the next one would only throw away what was read on.
 bool Pump::MayRun() const {
   const PlayState state = status_.state;
   return state != kPaused && state != kStopped && (state != kSteppingBackward || status_.IsBackwards());
@@ -78,28 +78,28 @@ Ms Pump::Step() {
   if (IsFarEnough()) return kUntilRung;
   if (phase_ == Phase::kEndingSegment) return EndSegment();
   if (phase_ == Phase::kDraining && status_.IsFile()) return Drain();
-  if (!PassesUnnoticed()) return ReadStep();  // a stream may go on behind its end
+  if (!PassesUnnoticed()) return ReadStep();  // a stream may go on after its end
   if (const Ms wait = next_read_ - GetPerfMs(); wait > kAtOnce) return std::min(wait, kUntilRung);
   const Ms wait = ReadStep();
   KeepTime();
   return wait;
 }
 
-// Nobody sees or hears anything of the file, so neither display nor sound device keep it from being over at once.
+// The file is neither shown nor heard, so neither display nor sound device would keep it from ending at once.
 bool Pump::PassesUnnoticed() {
   if (!status_.IsFile() || status_.IsBackwards() || chain_.HasPictures()) return false;
   return !status_.audible || !(chain_.decoder.GetDecodeFlags(kPinAudio) & kDecodeAudio);
 }
 
 void Pump::KeepTime() {
-  constexpr Ms kLongestLag{100};  // behind a pause nothing is made up for
+  constexpr Ms kLongestLag{100};  // after a pause, lost time is not made up for
   const uint32_t stamp_ms = chain_.splitter.GetReadStamp();
   const auto step_ms = static_cast<int32_t>(stamp_ms - std::exchange(read_stamp_ms_, stamp_ms).value_or(stamp_ms));
   next_read_ = std::max(next_read_, GetPerfMs() - kLongestLag);
   if (std::abs(step_ms) <= static_cast<int32_t>(kLongestUnitMs)) next_read_ += Ms(step_ms) / SpeedFactor(status_.speed);
 }
 
-// While a key frame waits for its time the units behind it stay unread. So slower play can always go on there, and the
+// While a key frame waits for its time the units after it stay unread. So slower play can always go on there, and the
 // decoder need not keep more than one group of what it leaves out.
 bool Pump::IsFarEnough() {
   if (status_.IsLive() || status_.IsBackwards() || status_.audible || !chain_.decoder.IsUndecided()) return false;
@@ -131,8 +131,7 @@ uint32_t Pump::Queued(_TQ_BUFFER_ kind) {
 
 // What the device has refused cannot wait for the next block: some multiplexers bring sound in lumps, far apart.
 bool Pump::HandOnUntimedSound() {
-  return !chain_.link.settings.Get(&PlayerSettings::sound_timed) &&
-         chain_.renderer.PumpOutput(kPinAudio) == TQ_ERR_END_OF_DATA;
+  return !chain_.link.settings.Get(&PlayerSettings::sound_timed) && chain_.renderer.HandOnSound();
 }
 
 Ms Pump::ReadStep() {
@@ -163,7 +162,7 @@ Ms Pump::ReadStep() {
 ResultCode Pump::ReadSegment(bool* done) {
   const ResultCode result = chain_.source.ReadDataReverse();
   const ReverseSegment segment = chain_.source.GetReverseSegment();
-  chain_.decoder.SetPlayMode(kPlayUpToLimit, std::min(*reverse_from_ms_, segment.end_ms - 1), 0);
+  chain_.decoder.SetPlayMode(kPlayUpTo, std::min(*reverse_from_ms_, segment.end_ms - 1));
   *done = segment.done;
   return result;
 }
@@ -176,8 +175,8 @@ void Pump::EndOfData(Phase next) {
 }
 
 Ms Pump::EndSegment() {
-  if (chain_.decoder.HasPendingFrames() == TQ_ERR_END_OF_DATA) return kPoll;
-  chain_.renderer.PumpOutput(kPinVideo);  // turns them round; not every segment begins with a picture that would
+  if (chain_.decoder.HasPendingFrames()) return kPoll;
+  chain_.renderer.TurnGroup();  // not every segment begins with a picture that would
   chain_.link.display_bell.Ring();
   chain_.splitter.ResetParsers();
   chain_.decoder.Reset(kPinVideo);
@@ -196,10 +195,10 @@ Ms Pump::Drain() {
 // First the decoder becomes empty, then the queues.
 bool Pump::IsPlaybackFinished() {
   CRenderer& renderer = chain_.renderer;
-  const bool decoding = chain_.decoder.HasPendingFrames() == TQ_ERR_END_OF_DATA;
-  if (!decoding && status_.IsBackwards() && renderer.PumpOutput(kPinVideo) == TQ_OK) chain_.link.display_bell.Ring();
+  const bool decoding = chain_.decoder.HasPendingFrames();
+  if (!decoding && status_.IsBackwards() && renderer.TurnGroup()) chain_.link.display_bell.Ring();
   if (decoding || Queued(kBufferVideoRemain) != 0) return false;
-  renderer.PumpOutput(kPinAudio);  // behind the last picture nothing keeps the sound back, whatever its stamps say
+  renderer.HandOnSound();  // after the last picture nothing keeps the sound back, whatever its stamps say
   return !sound_held_ && Queued(kBufferAudioRemain) == 0;
 }
 

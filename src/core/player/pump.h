@@ -15,7 +15,7 @@ class Pump {
  public:
   Pump(ModuleChain& chain, const PlayStatus& status) : chain_(chain), status_(status), loop_(chain.link.pump_bell) {}
 
-  bool StartPumpThreads();  // one: more would only share its turn
+  bool StartPumpThreads();  // a single thread: more would only share its turn
   void StopPumpThreads() { loop_.Stop(); }
   Turn& GetTurn() { return turn_; }
   bool EndReported() const { return end_reported_; }
@@ -57,7 +57,7 @@ class Pump {
   Phase phase_ = Phase::kReading;
   bool sound_held_ = false;  // the sound decoder has a block for which the queue had no room
   uint32_t failed_reads_ = 0;
-  Ms next_read_{0};  // of a file that passes unnoticed
+  Ms next_read_{0};  // see PassesUnnoticed
   std::optional<uint32_t> read_stamp_ms_;
   std::optional<uint32_t> reverse_from_ms_;
 

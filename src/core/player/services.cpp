@@ -7,7 +7,7 @@ namespace {
 
 constexpr int32_t kLastTrack = 16;
 constexpr uint32_t kNoSyncGroup = 0xFFFFFFFF;
-constexpr uint32_t kNothingLeft = 0xFFFFFFFF;  // as the bytes in the source buffer: all that came has been played
+constexpr uint32_t kNothingLeft = 0xFFFFFFFF;  // reported for the source buffer once all that came has been played
 
 // Bits of the display type. The two sizes exclude each other, and their bits are the values of the scaling effect.
 constexpr uint32_t kSizeBits = 1 | 2, kExpandRangeBit = 4, kVerticalSyncBit = 8;
@@ -73,7 +73,7 @@ ResultCode CPlayer::SetDecodeEngine(uint32_t engine) {
   return TQ_OK;
 }
 
-ResultCode CPlayer::SetVideoTrackCnt(int32_t track) {
+ResultCode CPlayer::ChooseVideoTrack(int32_t track) {
   if (track < 0 || track > kLastTrack) return TQ_ERR_PARAM;
   if (status_.IsFile()) {
     next_video_track_ = track;  // the splitter must stay with the track that the index lists
@@ -84,7 +84,7 @@ ResultCode CPlayer::SetVideoTrackCnt(int32_t track) {
   return TQ_OK;
 }
 
-ResultCode CPlayer::SetAudioTrackCnt(int32_t track) {
+ResultCode CPlayer::ChooseAudioTrack(int32_t track) {
   if (track < 0 || track > kLastTrack) return TQ_ERR_PARAM;
   chain_.link.settings.Set(&PlayerSettings::audio_track, track);
   return TQ_OK;
@@ -164,7 +164,8 @@ ResultCode CPlayer::SetRotateAngle(uint32_t region, int32_t code) {
 ResultCode CPlayer::RefreshPlay(uint32_t region) {
   if (status_.IsIdle()) return TQ_ERR_ORDER;
   const Control control(*this, Control::kDisplay);
-  return control ? chain_.renderer.RefreshPlay(region) : TQ_ERR_ORDER;
+  const ResultCode result = control ? chain_.renderer.Invalidate(region) : TQ_ERR_ORDER;
+  return result == TQ_OK ? chain_.renderer.Repaint() : result;
 }
 
 ResultCode CPlayer::ChangeFisheye(const std::function<ResultCode(CRenderer&)>& change) {
@@ -230,7 +231,7 @@ ResultCode CPlayer::RegisterPreRecordCB(PreRecordCB function, void* user) {
   chain_.renderer.GetLastFlaggedStamp(&start_ms);
   if (function && start_ms == kNoneYet) return TQ_ERR_ORDER;
   chain_.link.callbacks.pre_record.Set(function, user);
-  const ResultCode result = chain_.splitter.RegisterPreRecordCB(function ? std::optional(start_ms) : std::nullopt);
+  const ResultCode result = chain_.splitter.SetPreRecordStart(function ? std::optional(start_ms) : std::nullopt);
   return function ? result : TQ_OK;
 }
 

@@ -11,7 +11,7 @@ constexpr Ms kAtOnce{0};
 constexpr Ms kDeviceFull{10};
 constexpr Ms kLead{35};  // for a block's way through the device
 
-// Sound may stand behind its pictures in a file, so that after a seek it begins this much before the target. Stamps
+// Sound may stand after its pictures in a file, so that after a seek it begins this much before the target. Stamps
 // that lie still farther back count from somewhere else and tell nothing.
 constexpr int32_t kLeastStaleMs = 100, kMostStaleMs = 1500;
 
@@ -63,12 +63,12 @@ Ms SoundPacer::TimedAudio(const Head& head, Ms until_due, Ms now) {
   if (until_due > DisplayClock::kSoon && !head.nearly_full) return std::min(until_due, kUntilRung);
 
   // The device never plays faster, so late sound stays late unless some is left out. That would not help sound that
-  // comes late, only sound that has waited: behind a stall, or in a full queue.
+  // comes late, only sound that has waited: after a stall, or in a full queue.
   const bool live = status_.IsLive();
   const bool late = until_due + (stalled_ && !live ? Ms(0) : kLead) <= -DisplayClock::kLate;
   if (stalled_) since_stall_ = since_stall_.value_or(now);
   stalled_ = stalled_ && (late || !live) && now - *since_stall_ <= kLongestCatchUp;
-  if (stalled_ && late && !live) {  // what the device took of it would keep the rest behind
+  if (stalled_ && late && !live) {  // what the device took of it would keep the rest late
     chain_.renderer.PopFrame(kPinAudio);
     return kAtOnce;
   }

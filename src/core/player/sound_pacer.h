@@ -34,7 +34,7 @@ class SoundPacer {
   const PlayStatus& status_;
   const DisplayClock& clock_;
   bool stalled_ = false;           // late blocks may be left out
-  std::optional<Ms> since_stall_;  // when the first block behind it was due
+  std::optional<Ms> since_stall_;  // when the first block after it was due
 };
 
 }  // namespace tessel

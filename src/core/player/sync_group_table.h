@@ -33,12 +33,12 @@ class SyncGroupTable {
    private:
     friend SyncGroupTable;
     struct Place {
-      bool idle = true;                    // nobody shall sit out a gap for it
-      bool resynced = true;                // the anchor may rest on what it told before a command
+      bool idle = true;                    // no picture is to be expected, so the others do not wait for it
+      bool resynced = true;                // a command came after its last report, on which the anchor may rest
       int32_t speed = 1;                   // when it last asked
       std::optional<int64_t> head_ms;      // the time of its next picture
       std::optional<int64_t> offset_ms;    // from its stamps to its times
-      std::optional<ClockChange> absence;  // which it passes by its own clock
+      std::optional<ClockChange> absence;  // a clock change, which it passes by its own clock
     };
 
     const PlayStatus& status_;

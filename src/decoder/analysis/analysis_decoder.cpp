@@ -13,14 +13,14 @@ namespace tessel {
 namespace {
 
 // The qualifiers of the analysis data. The generations give the same numbers other meanings.
-enum FirstGeneration : uint32_t { kTargets = 1, kEvent = 2, kRules = 3, kValues = 5, kAlarmPolygon = 32768 };
+enum FirstGeneration : uint32_t { kTargets = 1, kRuleEvent = 2, kRules = 3, kValues = 5, kAlarmPolygon = 32768 };
 enum SecondGeneration : uint32_t { kSecondTargets = 1, kArrow = 2, kItems = 3, kPolygons = 5 };
 
 }  // namespace
 
 ResultCode CZorIntelDec::Decode(const uint8_t* data, uint32_t length, const UnitInfo& info) {
   const auto* const packet = InfoAs<PrivateFrameInfo>(info);
-  return data && length != 0 && packet ? DecodePacket(data, length, *packet) : EndOfStream();
+  return data && length != 0 && packet ? DecodePacket(data, length, *packet) : EndOfFrame();
 }
 
 ResultCode CZorIntelDec::DecodePacket(const uint8_t* data, uint32_t length, const PrivateFrameInfo& info) {
@@ -28,14 +28,14 @@ ResultCode CZorIntelDec::DecodePacket(const uint8_t* data, uint32_t length, cons
   const ByteSpan unit(data, length);
   switch (info.sub_type) {
     case kPrivateWatermark:
-      return Deliver(kPrivateRaw, unit, info.stamp_ms);
-    case kPrivateOemText:
+      return Deliver(kDeliverRaw, unit, info.stamp_ms);
+    case kPrivateText:
       return TakeText(unit, info);
-    case kPrivateBitmap:
+    case kPrivateGrid:
       return TakeGrid(unit, info.stamp_ms);
-    case kPrivateRecord13:
+    case kPrivateOverlayPicture:
       return TakeOverlayPicture(unit, info.stamp_ms);
-    case kPrivateBlock258:
+    case kPrivateThermal:
       return TakeThermal(unit, info.stamp_ms);
     default:
       MoveOn(&record_, info.stamp_ms);
@@ -43,7 +43,7 @@ ResultCode CZorIntelDec::DecodePacket(const uint8_t* data, uint32_t length, cons
   }
 }
 
-ResultCode CZorIntelDec::EndOfStream() {
+ResultCode CZorIntelDec::EndOfFrame() {
   HandOn(&grid_);
   HandOn(&record_);
   return TQ_OK;
@@ -59,20 +59,20 @@ ResultCode CZorIntelDec::Reset() {
 ResultCode CZorIntelDec::TakeRecordUnit(ByteSpan unit, const PrivateFrameInfo& info) {
   PrivateInfoRecord& record = info_.record;
   switch (info.sub_type) {
-    case kPrivateAnalysis3:
-    case kPrivateAnalysis5:
+    case kPrivateAnalysisFirst:
+    case kPrivateAnalysisFirstToo:
       return TakeFirstGeneration(unit, info.qualifier);
-    case kPrivateAnalysis4:
+    case kPrivateAnalysisSecond:
       return TakeSecondGeneration(unit, info.qualifier);
-    case kPrivateRecord11:
+    case kPrivateAdditional:
       return TakeAdditional(unit, info.qualifier);
-    case kPrivateBlock12:
+    case kPrivateBoxes:
       return Copy(unit, &record.boxes, kSectionBoxes);
-    case kPrivateBlock14:
+    case kPrivateBoxes2:
       return Copy(unit, &record.boxes2, kSectionBoxes2);
-    case kPrivateBlock260:
+    case kPrivateRegion:
       return Copy(unit, &record.region, kSectionRegion);
-    case kPrivateBlock2049:
+    case kPrivateBytes:
       record.bytes_length = static_cast<uint32_t>(std::min(unit.size(), sizeof record.bytes));
       std::ranges::fill(record.bytes, 0);
       std::copy_n(unit.begin(), record.bytes_length, record.bytes);
@@ -88,8 +88,8 @@ ResultCode CZorIntelDec::TakeFirstGeneration(ByteSpan unit, uint32_t qualifier) 
   switch (qualifier) {
     case kTargets:
       return Parse(IVS_ParseTargetList, unit, &record.targets, kSectionTargets);
-    case kEvent:
-      return Parse(IVS_ParseBlock, unit, &record.rule_block, kSectionRule);
+    case kRuleEvent:
+      return Parse(IVS_ParseBlock, unit, &record.rule_event, kSectionRuleEvent);
     case kRules:
       return Parse(IVS_ParseBlock, unit, &record.rule_list, kSectionRuleList);
     case kValues:
@@ -155,7 +155,7 @@ ResultCode CZorIntelDec::TakeText(ByteSpan unit, const PrivateFrameInfo& info) {
   PrivateInfoRecord::Text text;
   if (!ParseTextList(unit, &text)) return TQ_ERR_DECODE;
   info_.record.text = text;
-  return DeliverSections(kPrivateText, kSectionText, info.stamp_ms);
+  return DeliverSections(kDeliverText, kSectionText, info.stamp_ms);
 }
 
 ResultCode CZorIntelDec::TakeGrid(ByteSpan unit, uint32_t stamp_ms) {
@@ -186,7 +186,7 @@ ResultCode CZorIntelDec::TakeThermal(ByteSpan unit, uint32_t stamp_ms) {
   PrivateInfoRecord::Thermal& thermal = info_.record.thermal;
   thermal = {};
   std::memcpy(&thermal, unit.data(), std::min(unit.size(), sizeof thermal));
-  return DeliverSections(kPrivateBlock, kSectionThermal, stamp_ms);
+  return DeliverSections(kDeliverThermal, kSectionThermal, stamp_ms);
 }
 
 ResultCode CZorIntelDec::TakeOverlayPicture(ByteSpan unit, uint32_t stamp_ms) {
@@ -199,7 +199,7 @@ ResultCode CZorIntelDec::TakeOverlayPicture(ByteSpan unit, uint32_t stamp_ms) {
   const auto size = static_cast<uint32_t>(reader.Left());
   info_.record.overlay_picture = {{first, second, width, height}, {left, top}, {}, 0, size};
   info_.overlay_picture = reader.Rest();
-  DeliverSections(kPrivateOverlayPicture, kSectionOverlayPicture, stamp_ms);
+  DeliverSections(kDeliverOverlayPicture, kSectionOverlayPicture, stamp_ms);
   info_.overlay_picture = {};
   return TQ_OK;
 }

@@ -17,9 +17,8 @@ class CZorIntelDec final : public IDecoder {
 
   ResultCode Decode(const uint8_t* data, uint32_t length, const UnitInfo& info) override;
   ResultCode DecodePacket(const uint8_t* data, uint32_t length, const PrivateFrameInfo& info) override;
-  ResultCode EndOfStream() override;  // hands on what has gathered
+  ResultCode EndOfFrame() override;  // hands on what has gathered
   ResultCode Reset() override;
-  ResultCode Release() override { return Reset(); }
 
  private:
   // Sections that wait for the end of their frame, or for others with another stamp.
@@ -50,8 +49,8 @@ class CZorIntelDec final : public IDecoder {
 
   IStageOwner& owner_;
   bool connected_ = false;
-  Gathered record_{kPrivateRecord};
-  Gathered grid_{kPrivateGrid};
+  Gathered record_{kDeliverRecord};
+  Gathered grid_{kDeliverGrid};
   PrivateInfo info_ = {};  // its mask is that of the last delivery
 };
 

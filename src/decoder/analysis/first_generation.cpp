@@ -16,7 +16,7 @@ constexpr uint32_t kMoreParameters = 514;  // this version only
 constexpr uint32_t kLongIds = 1024;        // from this version on; behind it rules have an extension
 constexpr size_t kShortestFields = 4;      // bytes
 
-enum BlockKind : uint32_t { kRuleBlock = 2, kRuleList = 3, kValueList = 4 };
+enum BlockKind : uint32_t { kRuleEvent = 2, kRuleList = 3, kValueList = 4 };
 
 struct BlockHeader {
   bool present = false;
@@ -160,9 +160,9 @@ bool IVS_ParseTargetList(ByteSpan unit, Record::Targets* section) {
   return fields.EndedInside();
 }
 
-bool IVS_ParseBlock(ByteSpan unit, Record::RuleBlock* section) {
+bool IVS_ParseBlock(ByteSpan unit, Record::RuleEvent* section) {
   FieldReader fields(unit);
-  if (!ReadBlockHeader(fields, kRuleBlock) || fields.Rest().size() < kShortestFields) return false;
+  if (!ReadBlockHeader(fields, kRuleEvent) || fields.Rest().size() < kShortestFields) return false;
   const uint32_t version = ReadVersion(fields);
   section->event_class = fields.Small(3);
   fields.SkipBytes(fields.Bits(5) & 15);

@@ -9,7 +9,7 @@ namespace tessel {
 bool IVS_ParseTargetList(ByteSpan unit, PrivateInfoRecord::Targets* section);
 
 // A block may have a header, which must then name the kind of its section.
-bool IVS_ParseBlock(ByteSpan unit, PrivateInfoRecord::RuleBlock* section);
+bool IVS_ParseBlock(ByteSpan unit, PrivateInfoRecord::RuleEvent* section);
 bool IVS_ParseBlock(ByteSpan unit, PrivateInfoRecord::RuleList* section);
 bool IVS_ParseBlock(ByteSpan unit, PrivateInfoRecord::ValueList* section);
 

@@ -102,7 +102,15 @@ ResultCode Fisheye::SetConfig(uint32_t sub_mode) {
 
 // ---- views
 
+// A new view has the picture that stands, and does not wait for the next.
 ResultCode Fisheye::GetPort(uint32_t place, uint32_t correction, int32_t* sub_port) {
+  if (const ResultCode result = AddView(place, correction, sub_port); result != TQ_OK) return result;
+  if (const FrameNode* const shown = pictures_.BorrowShown()) HandOver(*shown);
+  pictures_.GiveBack();
+  return TQ_OK;
+}
+
+ResultCode Fisheye::AddView(uint32_t place, uint32_t correction, int32_t* sub_port) {
   if (!sub_port) return TQ_ERR_FEC_ARGUMENT;
   std::lock_guard lock(mutex_);
   if (!library_) return TQ_ERR_FEC_NOT_ENABLED;
@@ -121,7 +129,6 @@ ResultCode Fisheye::GetPort(uint32_t place, uint32_t correction, int32_t* sub_po
     view.position = {kFirstPosition, kFirstPosition};
     view.range = kFirstRange;
   }
-  picture_number_.reset();  // a handle without views has not kept a surface
   *sub_port = static_cast<int32_t>(free);
   return TQ_OK;
 }
@@ -160,6 +167,7 @@ ResultCode Fisheye::SetCallBack(uint32_t sub_port, KAVRA_FEC_CB function, void* 
 }
 
 ResultCode Fisheye::Capture(uint32_t sub_port, uint32_t mode, char* buffer) {
+  if (!pictures_.Exists()) return TQ_ERR_ORDER;
   if (mode > KAVRA_FEC_CAPTURE_JPEG) return TQ_ERR_NOT_SUPPORTED;
   if (!IsSubPort(sub_port)) return TQ_ERR_FEC_SUB_PORT;
   std::lock_guard lock(mutex_);

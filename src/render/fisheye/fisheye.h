@@ -8,37 +8,36 @@
 #include <optional>
 #include <utility>
 
+#include "base/media/effects.h"
 #include "base/media/frame_queue.h"
-#include "base/media/renderer.h"
 #include "base/media/stage_owner.h"
 #include "render/fisheye/fisheye_library.h"
+#include "render/picture_queue.h"
 
 namespace tessel {
 
-class Fisheye {
+class Fisheye final : public IFisheye {
  public:
   // `shows_surfaces` tells whether the decoder delivers surfaces.
-  Fisheye(IStageOwner& owner, std::function<bool()> shows_surfaces)
-      : owner_(owner), shows_surfaces_(std::move(shows_surfaces)) {}
+  Fisheye(IStageOwner& owner, PictureQueue& pictures, std::function<bool()> shows_surfaces)
+      : owner_(owner), pictures_(pictures), shows_surfaces_(std::move(shows_surfaces)) {}
 
-  // Changes, with the display's turn (fisheye.cpp). What they change in a window is seen at once.
-  ResultCode Enable();
-  ResultCode Disable();
-  ResultCode SetConfig(uint32_t sub_mode);
-  ResultCode GetPort(uint32_t place, uint32_t correction, int32_t* sub_port);
-  ResultCode DelPort(uint32_t sub_port);
-  ResultCode SetParam(uint32_t sub_port, const tagFECParam* param);
-  ResultCode SetWnd(uint32_t sub_port, WindowHandle window);
-  ResultCode SetCallBack(uint32_t sub_port, KAVRA_FEC_CB function, void* user);
-  ResultCode SetCurrentPTZPort(uint32_t sub_port);
-  ResultCode SetPTZOutLineShowMode(uint32_t mode);
-
-  // Questions, from any thread.
-  bool IsOn();
-  ResultCode GetParam(uint32_t sub_port, tagFECParam* param);
-  ResultCode GetCurrentPTZPort(float x, float y, uint32_t* sub_port);
-  ResultCode Scan(uint32_t sub_port, float step, float* x, float* y);
-  ResultCode Capture(uint32_t sub_port, uint32_t mode, char* buffer);
+  // The table of the views (fisheye.cpp).
+  ResultCode Enable() override;
+  ResultCode Disable() override;
+  ResultCode SetConfig(uint32_t sub_mode) override;
+  ResultCode GetPort(uint32_t place, uint32_t correction, int32_t* sub_port) override;
+  ResultCode DelPort(uint32_t sub_port) override;
+  ResultCode SetParam(uint32_t sub_port, const tagFECParam* param) override;
+  ResultCode SetWnd(uint32_t sub_port, WindowHandle window) override;
+  ResultCode SetCallBack(uint32_t sub_port, KAVRA_FEC_CB function, void* user) override;
+  ResultCode SetCurrentPTZPort(uint32_t sub_port) override;
+  ResultCode SetPTZOutLineShowMode(uint32_t mode) override;
+  ResultCode GetParam(uint32_t sub_port, tagFECParam* param) override;
+  ResultCode GetCurrentPTZPort(float x, float y, uint32_t* sub_port) override;
+  ResultCode Scan(uint32_t sub_port, float step, float* x, float* y) override;
+  ResultCode Capture(uint32_t sub_port, uint32_t mode, char* buffer) override;
+  bool IsOn();  // any thread
 
   // Pictures, with the display's turn (fisheye_display.cpp). `number` is another one for every other picture.
   void Take(const FrameNode& frame, uint64_t number);
@@ -68,6 +67,8 @@ class Fisheye {
 
   template <class Work>
   ResultCode Change(Work work);
+  ResultCode AddView(uint32_t place, uint32_t correction, int32_t* sub_port);
+  void HandOver(const FrameNode& frame);
   // These expect the lock.
   bool SurfacesForbid() const { return shows_surfaces_() && sub_mode_ != KAVRA_FEC_CONFIG_SURFACES; }
   ResultCode CheckView(uint32_t sub_port, bool has_record = true) const;
@@ -78,6 +79,7 @@ class Fisheye {
   static void OnViewDrawn(void* self, uint32_t sub_port, uint32_t flag, void* context, uint32_t width, uint32_t height);
 
   IStageOwner& owner_;
+  PictureQueue& pictures_;
   const std::function<bool()> shows_surfaces_;
   std::array<CallbackSlot<KAVRA_FEC_CB>, kSubPorts> callbacks_;
 

@@ -13,9 +13,14 @@ bool Fisheye::HasViews() const {
   return std::ranges::any_of(views_, [](const std::optional<View>& view) { return view.has_value(); });
 }
 
-// The library keeps only a pointer to planes, so the old ones stay until it has the new.
 void Fisheye::Take(const FrameNode& frame, uint64_t number) {
   if (picture_number_ == number || !HasViews()) return;
+  picture_number_ = number;
+  HandOver(frame);
+}
+
+// The library keeps only a pointer to planes, so the old ones stay until it has the new.
+void Fisheye::HandOver(const FrameNode& frame) {
   const DecodedFrameRecord& record = frame.record;
   if (VideoSurface* const surface = SurfaceOf(frame)) {
     if (sub_mode_ != KAVRA_FEC_CONFIG_SURFACES) return ForgetPicture();
@@ -28,7 +33,6 @@ void Fisheye::Take(const FrameNode& frame, uint64_t number) {
     std::swap(copy_, next_copy_);
   }
   shared_picture_ = SurfaceOf(frame) ? nullptr : record.storage;  // the library has copied a surface
-  picture_number_ = number;
 }
 
 void Fisheye::ForgetPicture() {

@@ -26,7 +26,7 @@ uint32_t SectionsToDraw(const Record& record) {
   return record.mask & kDrawnSections & ~empty;
 }
 
-std::span<const uint8_t> RulesOf(const Record::RuleBlock& event) {
+std::span<const uint8_t> RulesOf(const Record::RuleEvent& event) {
   constexpr uint32_t kCombinedMode = 3, kCombinedMask = 0x4002000, kMostCombined = 4;
   const Record::Rule& rule = event.rule;
   if (rule.mode != kCombinedMode && rule.rule_mask != kCombinedMask) return {&rule.closing, 1};
@@ -61,7 +61,7 @@ void AnalysisState::TakeIn(const Record* record, const PictureInfo& picture) try
   MergePrivateInfo(*record, arrived, stored_.get());
   if ((arrived & kSectionThermal) != 0) thermal_ = std::make_shared<Record::Thermal>(record->thermal);
   if ((arrived & kSectionPolygons) != 0) FollowLines();
-  const Record::RuleBlock* const event = (record->mask & kSectionRule) != 0 ? &record->rule_block : nullptr;
+  const Record::RuleEvent* const event = (record->mask & kSectionRuleEvent) != 0 ? &record->rule_event : nullptr;
   constexpr uint32_t kPolygonEvents = 0x244000;
   if (event && (arrived & kSectionAlarmPolygon) != 0 && (event->rule.rule_mask & kPolygonEvents) != 0) {
     polygon_.Raise(0, stamp_ms_);
@@ -84,7 +84,7 @@ void AnalysisState::Expire(PrivateSection section, uint32_t arrived, uint32_t fu
 }
 
 // An alarm ends early when its rule or target leaves the list.
-void AnalysisState::FollowRules(const Record::RuleBlock* event) {
+void AnalysisState::FollowRules(const Record::RuleEvent* event) {
   if (event) {
     for (const uint8_t id : RulesOf(*event)) rules_.Raise(id, stamp_ms_);
   }
@@ -92,7 +92,7 @@ void AnalysisState::FollowRules(const Record::RuleBlock* event) {
   rules_.KeepOnly([&](uint32_t id) { return std::ranges::count(rules, id, &Record::RuleItem::closing) != 0; });
 }
 
-void AnalysisState::FollowTargets(const Record::RuleBlock* event) {
+void AnalysisState::FollowTargets(const Record::RuleEvent* event) {
   const bool listed = (stored_->mask & kSectionTargets) != 0;
   const auto targets = Used(stored_->targets.targets, listed ? stored_->targets.count : 0);
   if (!targets.empty() && targets.back().type == kMarkedBox) return;  // a list of marks says nothing about targets

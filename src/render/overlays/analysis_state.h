@@ -53,8 +53,8 @@ class AnalysisState {
   };
 
   void Expire(PrivateSection section, uint32_t arrived, uint32_t further_pictures, uint32_t* age);
-  void FollowRules(const PrivateInfoRecord::RuleBlock* event);
-  void FollowTargets(const PrivateInfoRecord::RuleBlock* event);
+  void FollowRules(const PrivateInfoRecord::RuleEvent* event);
+  void FollowTargets(const PrivateInfoRecord::RuleEvent* event);
   void FollowLines();
 
   std::unique_ptr<PrivateInfoRecord> stored_;  // made by the first record

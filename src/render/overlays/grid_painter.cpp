@@ -43,7 +43,7 @@ class Cells {
   std::vector<uint8_t> marked_;
 };
 
-// Calls `draw` with the first place and the one behind the last of each run.
+// Calls `draw` with the first place and the one after the last of each run.
 template <class IsEdge, class Draw>
 void ForEachRun(uint32_t count, IsEdge is_edge, Draw draw) {
   for (uint32_t place = 0; place < count; ++place) {

@@ -76,7 +76,7 @@ ResultCode SnapshotOverlay::SetOverlayPriInfoFlag(uint32_t flags, bool on) {
   auto library = wanted ? SiblingLibrary<PixmendEntries>::Acquire() : nullptr;
   const bool done = known && (library || !wanted);
   std::lock_guard lock(mutex_);
-  std::swap(library, library_);  // the old one is let go behind the lock
+  std::swap(library, library_);  // the old one is let go after the lock
   return done ? TQ_OK : TQ_ERR_NOT_SUPPORTED;
 }
 

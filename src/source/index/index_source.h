@@ -30,6 +30,8 @@ class IIndexSource {
   const FileDescription& Description() const { return description_; }
   SharedKeyFrames GetKeyFrameList() const { return key_frames_; }  // it is the scan's until that is done
 
+  // Playing never uses what follows.
+
   // From any thread: the share of the file up to the last key frame that the scan has found, in percent.
   float GetScanProgress() const;
   float GetProgress() const { return done_ ? 100 : GetScanProgress(); }

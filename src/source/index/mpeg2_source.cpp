@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "format/frame_probe.h"
-#include "format/stream_types.h"
 #include "source/index/entry_points.h"
 
 namespace tessel {

@@ -1,6 +1,6 @@
 #include "source/index/ps_source.h"
 
-#include "format/refresh_level.h"
+#include "format/picture_layer.h"
 
 namespace tessel {
 
@@ -10,7 +10,7 @@ std::optional<IndexedPicture::Access> CMPEG2PSSource::ToldAccess(const PsTsOutpu
   if (!is_stamped && (!picture.extra || picture.scrambling == 0)) return std::nullopt;
   if (picture.place.behind_map && picture.priority) return IndexedPicture::kKeyFrame;
   const bool layered = picture.extra->track.p_seek_points;
-  const bool needs_only_key_frame = layered && RefreshLevelOf(picture.bytes.bytes()) == kRefreshOnKeyFrame;
+  const bool needs_only_key_frame = layered && LayerOf(picture.bytes.bytes()) == kLayerNeeded;
   return needs_only_key_frame ? IndexedPicture::kSeekPoint : IndexedPicture::kNoAccess;
 }
 

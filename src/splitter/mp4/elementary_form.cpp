@@ -104,7 +104,7 @@ bool ElementaryForm::AppendAvc(ByteSpan sample, bool key, FrameBuffer* frame) {
     if (type == kDelimiter) {
       wanted = frame->size() == begin;  // it stands first or not at all
     } else if (type == kSequenceSet || type == kPictureSet) {
-      sets_changed = KeepSet(nal) || sets_changed;  // a new sequence set needs the picture sets behind it again
+      sets_changed = KeepSet(nal) || sets_changed;  // a new sequence set needs the picture sets after it again
       wanted = !sets_due && (sets_changed || !key);
     } else if (std::exchange(sets_due, false) && !AppendSets(frame)) {
       return false;

@@ -11,7 +11,7 @@ bool IsPlayable(const Mp4Track* track) { return track && track->format.codec != 
 const Mp4Sample* NextOf(std::optional<IsoTrackRecord>& track) { return track ? track->Next() : nullptr; }
 
 // On equal times the picture comes first. By the time it is shown, a P picture would let so much sound go ahead that
-// its queue fills, and the B pictures behind it would come late.
+// its queue fills, and the B pictures after it would come late.
 bool SoundIsNext(IsoDemuxContext* context) {
   const Mp4Sample* picture = NextOf(context->video);
   const Mp4Sample* sound = NextOf(context->audio);
@@ -26,7 +26,7 @@ void MoveTo(uint32_t picture, IsoDemuxContext* context) {
   if (context->audio) context->audio->MoveToTime(sample ? video.StampMs(*sample) : UINT64_MAX);
 }
 
-// A sample of plain sound may be a single byte: those that lie behind it in the file join it.
+// A sample of plain sound may be a single byte: those that lie after it in the file join it.
 void JoinPlainSound(IsoTrackRecord* track, Mp4Sample* sample) {
   constexpr uint32_t kBlockSize = 320;  // 40 ms
   const CodecId codec = track->track().format.codec;
@@ -104,7 +104,7 @@ ResultCode ISODEMUX_GetFrame(IsoFrameRequest* request, IsoDemuxContext* context)
 
   if (sound) JoinPlainSound(&track, &sample);
   bool good = AppendSample(sample, &track, context, request->frame);
-  // Samples that take no time belong to the picture behind them, unless the track knows no times at all.
+  // Samples that take no time belong to the picture after them, unless the track knows no times at all.
   while (!sound && sample.duration == 0 && track.track().duration != 0 && (next = track.Next())) {
     sample = *next;
     track.Pass();

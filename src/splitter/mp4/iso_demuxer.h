@@ -38,8 +38,8 @@ struct IsoFrameRequest {
 
 // TQ_ERR_END_OF_DATA when there is nothing to play.
 ResultCode ISODEMUX_Create(const std::string& path, std::unique_ptr<IsoDemuxContext>* context);
-// TQ_ERR_END_OF_DATA behind the last frame that the file holds. Any other error has cost frames; the next call goes on
-// behind them.
+// TQ_ERR_END_OF_DATA after the last frame that the file holds. Any other error has cost frames; the next call goes on
+// after them.
 ResultCode ISODEMUX_GetFrame(IsoFrameRequest* request, IsoDemuxContext* context);
 
 }  // namespace tessel

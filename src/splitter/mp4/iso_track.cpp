@@ -18,7 +18,7 @@ IsoTrackRecord::IsoTrackRecord(const Mp4Track& track, uint64_t file_size)
 
 const Mp4Sample* IsoTrackRecord::Next() {
   if (ahead_) return &*ahead_;
-  // Tables that do not tell where one sample is tell nothing of those behind it.
+  // Tables that do not tell where one sample is tell nothing of those after it.
   if (next_ >= sample_count_ || reader_.Read(next_, &ahead_.emplace()) != TQ_OK) {
     ahead_.reset();
     return nullptr;

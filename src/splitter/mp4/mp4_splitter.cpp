@@ -1,7 +1,6 @@
 #include "splitter/mp4/mp4_splitter.h"
 
 #include "format/frame_probe.h"
-#include "format/stream_types.h"
 
 namespace tessel {
 namespace {

@@ -12,7 +12,7 @@ class CMPEG4Splitter final : public SplitterBase {
  public:
   CMPEG4Splitter(IStageOwner& owner, uint32_t channel) : SplitterBase(owner, channel, kFormatMp4) {}
 
-  // The data is the path; a pull needs it only when nothing was pushed before. TQ_ERR_END_OF_DATA behind the last
+  // The data is the path; a pull needs it only when nothing was pushed before. TQ_ERR_END_OF_DATA after the last
   // frame, and for a file that cannot be played.
   ResultCode InputData(const uint8_t* data, uint32_t length, SourceChunk* chunk) override;
   ResultCode ParseFrame(ParseRequest* request, ParsedFrame* frame) override;

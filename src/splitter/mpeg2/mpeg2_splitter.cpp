@@ -1,7 +1,5 @@
 #include "splitter/mpeg2/mpeg2_splitter.h"
 
-#include "format/stream_types.h"
-
 namespace tessel {
 
 ResultCode CMPEG2Splitter::ResetParser() {

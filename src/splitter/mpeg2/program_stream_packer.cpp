@@ -26,7 +26,7 @@ class Writer {
   Writer& U8(uint32_t value) { return Bits(8, value); }
   Writer& U16(uint32_t value) { return Bits(16, value); }
   Writer& U32(uint32_t value) { return Bits(32, value); }
-  // A 33-bit count of 90 kHz in three parts, each with a marker bit behind it.
+  // A 33-bit count of 90 kHz in three parts, each with a marker bit after it.
   Writer& Stamp(uint32_t stamp_45k) {
     const uint64_t stamp = uint64_t{stamp_45k} * 2;
     return Bits(3, stamp >> 30).Bits(1, 1).Bits(15, stamp >> 15).Bits(1, 1).Bits(15, stamp).Bits(1, 1);
@@ -39,7 +39,7 @@ class Writer {
     out_.insert(out_.end(), count, 0xFF);
     return *this;
   }
-  // A 16-bit length that is known once everything behind it is written.
+  // A 16-bit length that is known once everything after it is written.
   size_t BeginLength() {
     U16(0);
     return out_.size();

@@ -43,7 +43,7 @@ struct PsMuxParam {
     uint32_t width = 0;
     uint32_t height = 0;
     bool interlaced = false;
-    uint32_t b_pictures = 0;  // behind each P picture; 2 bits
+    uint32_t b_pictures = 0;  // after each P picture; 2 bits
     bool layered = false;
     bool running_time = false;  // players count the time by frames, and play no sound
     uint32_t frame_period_90k = 3600;

@@ -55,7 +55,7 @@ bool GroupBeginsBetween(ByteSpan bytes, size_t from, size_t to) {
   return false;
 }
 
-// Bytes that were lost make a block reach into the groups behind it.
+// Bytes that were lost make a block reach into the groups after it.
 bool ReachesIntoGroup(ByteSpan bytes, size_t block_size) {
   return !BeginsWithStartWord(bytes.subspan(block_size)) &&
          GroupBeginsBetween(bytes, ZorBlockHeader::kSize, block_size);

@@ -46,7 +46,7 @@ struct ZorParseContext {
   ZorPictureSize size;      // of the group's pictures
   bool deflicker = false;
 
-  uint32_t next_number = 0;  // of the picture behind the last one
+  uint32_t next_number = 0;  // of the picture after the last one
   bool damaged = false;      // since that one
 };
 

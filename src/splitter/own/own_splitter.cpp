@@ -111,7 +111,7 @@ void CZorSplitter::Describe(const ZorPayload& payload, const FrameProbeInfo& pro
   video_.frame_rate = FrameRateOrDefault(rate);
   video_.frame_interval_ms = FrameIntervalMs(rate);
   video_.interlaced = IsInterlacedPicture(payload.block);
-  video_.post_flags = payload.deflicker;
+  video_.track_flags = payload.deflicker;
   if (video_.frame_type == kFrameI) video_.time = payload.time;
 }
 

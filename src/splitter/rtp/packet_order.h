@@ -13,7 +13,7 @@ class PacketOrder {
  public:
   void Reset() { next_.reset(); }  // other packets follow than those expected
 
-  // A packet that came twice, or behind those that follow it, would give a wrong frame.
+  // A packet that came twice, or after those that follow it, would give a wrong frame.
   bool IsOld(const RtpPacket& packet, uint32_t ticks_per_second) const {
     constexpr uint32_t kOldestPackets = 100, kOldestMs = 500;  // further back the sender began anew
     const uint16_t behind = next_.value_or(packet.sequence) - packet.sequence;

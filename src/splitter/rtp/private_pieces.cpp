@@ -13,10 +13,11 @@ constexpr size_t kLongestPiece = 2u << 20;
 
 // Vehicle data, for one, doesn't travel this way.
 bool IsData(uint32_t kind) {
-  constexpr PrivateType kKinds[] = {kPrivateWatermark, kPrivateAnalysis3,   kPrivateAnalysis4, kPrivateAnalysis5,
-                                    kPrivateOemText,   kPrivateBitmap,      kPrivateAddition9, kPrivateRecord11,
-                                    kPrivateBlock12,   kPrivateRecord13,    kPrivateBlock14,   kPrivateSegments,
-                                    kPrivateBlock258,  kPrivateAddition259, kPrivateBlock260,  kPrivateBlock2049};
+  constexpr PrivateType kKinds[] = {
+      kPrivateWatermark, kPrivateAnalysisFirst,  kPrivateAnalysisSecond, kPrivateAnalysisFirstToo,
+      kPrivateText,      kPrivateGrid,           kPrivateAddition9,      kPrivateAdditional,
+      kPrivateBoxes,     kPrivateOverlayPicture, kPrivateBoxes2,         kPrivateSegments,
+      kPrivateThermal,   kPrivateAddition259,    kPrivateRegion,         kPrivateBytes};
   return std::ranges::find(kKinds, kind) != std::end(kKinds);
 }
 
@@ -56,7 +57,7 @@ PrivatePiece PrivatePieces::Take(const RtpPacket& packet, bool is_next, Descript
 }
 
 PrivatePiece PrivatePieces::Gather(const RtpPacket& packet, ByteSpan data) {
-  Gathered& gathered = gathered_[packet.extension_kind == kPrivateRecord13];
+  Gathered& gathered = gathered_[packet.extension_kind == kPrivateOverlayPicture];
   const bool same_kind = gathered.sub_type == packet.extension_kind;
   const bool goes_on = gathered.open && same_kind && (!gathered.damaged || packet.stamp == gathered.stamp);
   if (!goes_on) {

@@ -5,8 +5,8 @@
 #include <array>
 #include <cstdint>
 
-#include "format/ts_tables.h"
 #include "format/frame_buffer.h"
+#include "format/ts_tables.h"
 #include "splitter/rtp/packet_order.h"
 
 namespace tessel {
@@ -41,7 +41,7 @@ class PrivatePieces {
   PacketOrder order_;
   struct {
     int missing = 0;     // packets
-    uint32_t stamp = 0;  // of the packet behind them
+    uint32_t stamp = 0;  // of the packet after them
   } gap_;                // the last one
 };
 

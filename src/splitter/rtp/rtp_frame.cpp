@@ -12,7 +12,7 @@ namespace {
 constexpr uint8_t kStartCode[] = {0, 0, 0, 1};
 constexpr uint8_t kFirstFragment = 0x80, kLastFragment = 0x40;
 constexpr uint32_t kStapA = 24, kStapB = 25, kFuA = 28,
-                   kFuB = 29;  // kinds of H.264 payloads, behind those of NAL units
+                   kFuB = 29;  // kinds of H.264 payloads, after those of NAL units
 
 bool AppendUnit(ByteSpan header, ByteSpan rest, bool is_slice, RtpFrame* frame) {
   frame->has_picture |= is_slice;
@@ -34,7 +34,7 @@ bool AppendFragment(uint8_t marks, ByteSpan header, ByteSpan fragment, bool is_s
   return true;
 }
 
-// Several units in one packet, each behind its size.
+// Several units in one packet, each after its size.
 bool AppendUnits(ByteReader units, bool (*is_slice)(uint8_t header), RtpFrame* frame) {
   while (units.Left() > 0) {
     const ByteSpan unit = units.Take(units.U16());

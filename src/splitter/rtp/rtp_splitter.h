@@ -1,4 +1,4 @@
-// The splitter of live RTP streams: every packet comes behind its length in 4 bytes, little-endian, the first one being
+// The splitter of live RTP streams: every packet comes after its length in 4 bytes, little-endian, the first one being
 // the media header.
 #pragma once
 

@@ -2,8 +2,6 @@
 
 #include <utility>
 
-#include "format/stream_types.h"
-
 namespace tessel {
 namespace {
 

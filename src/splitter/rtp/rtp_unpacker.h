@@ -1,4 +1,4 @@
-// Makes frames and pieces of private data of RTP packets, each behind its length in 4 bytes, little-endian.
+// Makes frames and pieces of private data of RTP packets, each after its length in 4 bytes, little-endian.
 #pragma once
 
 #include <optional>

@@ -62,9 +62,9 @@ class BetweenTheQueues : public testing::Test {
     chain_.link.flow_bell.Ring();
   }
   // Picture n has the luma 4 n. Its bytes are only lent, so it lies in the memory of its node.
-  void PutGrey(uint32_t number, uint32_t post_flags = 0) {
+  void PutGrey(uint32_t number, bool deinterlace = false) {
     DecodedFrameRecord record = RecordOf(kWidth, kHeight, number);
-    record.post_flags = post_flags;
+    record.deinterlace = deinterlace;
     Put(std::vector<uint8_t>(kSize, static_cast<uint8_t>(4 * number)).data(), record);
   }
   uint32_t Remaining() {
@@ -88,9 +88,8 @@ class BetweenTheQueues : public testing::Test {
 };
 
 TEST_F(BetweenTheQueues, PicturesInTheMemoryOfTheirNodesOutlastIt) {
-  constexpr uint32_t kDeinterlace = 1;
   for (uint32_t number = 0; number < 12; ++number) {
-    PutGrey(number, number >= 6 ? kDeinterlace : 0);
+    PutGrey(number, number >= 6);
     const Numbers shown = ShowAll();
     renderer_->ShowBlackFrame();  // writes into that memory
     ASSERT_EQ(shown.size(), number == 0 ? 1u : 2u);

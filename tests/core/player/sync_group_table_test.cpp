@@ -24,7 +24,7 @@ class SyncTable : public testing::Test {
 
   Player& Join(uint32_t group = 0, bool backwards = false) {
     Player& player = players_.emplace_back();
-    player.status.state = player.status.resume_state = backwards ? kReverse : kPlaying;
+    player.status.state = player.status.direction = backwards ? kReverse : kPlaying;
     EXPECT_TRUE(table_.Join(player.member, group));
     return player;
   }

@@ -41,7 +41,7 @@ class AnalysisDecoder : public testing::Test, protected Stand {
   }
   const Record& Parsed(const PrivateUnit& unit) {
     EXPECT_EQ(TQ_OK, Put(unit));
-    decoder_->EndOfStream();
+    decoder_->EndOfFrame();
     return *last_;
   }
 
@@ -69,11 +69,11 @@ TEST_F(AnalysisDecoder, DeliversEachSectionUnderItsOwnStamp) {
   Put({2, 0, {1, 2, 3}}, 80);
   Put(RawText(1, 1, {}), 80);
   Put(OverlayPicture(0, 0, 4, 0), 80);
-  for (int i = 0; i < 2; ++i) decoder_->EndOfStream();
+  for (int i = 0; i < 2; ++i) decoder_->EndOfFrame();
   Put(grid, 120);
   Put(Additional(1), 120);
   decoder_->Reset();
-  decoder_->EndOfStream();
+  decoder_->EndOfFrame();
   EXPECT_EQ(deliveries_, (Deliveries{{20, 0, 0x5},
                                      {60, 80, 0x2000},
                                      {30, 0, 0x40},
@@ -120,7 +120,7 @@ TEST_F(AnalysisDecoder, ReadsBlocksWithAndWithoutAHeader) {
 
   ByteWriter event;  // version 1025, mode 3 with two further rules
   event.U32(0xFFFF0401).U8(0x41).U8(0xEE).U8(0xC1).U8(0).U8(7).U8(2).U8(8).U8(9).U24(0).U8(1).U16(0x8002).Fill(9, 0);
-  const Record::RuleBlock& block = Parsed({3, 2, event.bytes}).rule_block;
+  const Record::RuleEvent& block = Parsed({3, 2, event.bytes}).rule_event;
   EXPECT_EQ(std::tuple(block.event_class, block.rule.mode, block.rule.closing, block.rule.extension[2], block.id),
             std::tuple(2, 3, 7, 9, 0x01000002u));
 
@@ -159,7 +159,7 @@ TEST_F(AnalysisDecoder, ARefusedUnitChangesNothing) {
   };
   Put(TargetList(kTwoTargets));
   for (const auto& each : cases) EXPECT_EQ(each.result, Put(each.unit)) << each.name;
-  decoder_->EndOfStream();
+  decoder_->EndOfFrame();
   EXPECT_EQ(deliveries_, (Deliveries{{20, 0, kSectionTargets}}));
   EXPECT_EQ(std::tuple(last_->targets.count, last_->targets.targets[0].id), std::tuple(2, 5u));
 }

@@ -32,7 +32,7 @@ class Chain : public Stand {
     const DecodedFrameRecord record = RecordOf(kWidth, kHeight, ++number_);
     const PrivateFrameInfo info = {like.sub_type, like.qualifier, 0, record.stamp_ms};
     decoder_.Decode(unit.data(), static_cast<uint32_t>(unit.size()), &info);
-    decoder_.EndOfStream();
+    decoder_.EndOfFrame();
     SetRegion(0, &RegionSettings::SetRotation, static_cast<int32_t>(number_ % 4) - 1);
     const _TQ_RECT_ part = {40, 40, 56, 56};
     SetRegion(0, &RegionSettings::SetPart, number_ % 3 == 0 ? &part : nullptr);

@@ -6,7 +6,7 @@ namespace {
 
 TEST_F(Mpeg2SplitterTest, JudgesItsInput) {
   const uint8_t bytes[16] = {};
-  EXPECT_EQ(splitter_.RegisterPreRecordCB(0), TQ_ERR_ORDER);
+  EXPECT_EQ(splitter_.SetPreRecordStart(0), TQ_ERR_ORDER);
   EXPECT_EQ(splitter_.DeliverFrame(), TQ_OK);
 
   SourceChunk chunk{.left = 9};
@@ -293,10 +293,9 @@ TEST_F(Mpeg2SplitterTest, DescribesFramesAsTheRecorderDoes) {
   EXPECT_TRUE(first.interlaced);
   EXPECT_EQ(first.frame_rate, 30);
   EXPECT_EQ(first.frame_interval_ms, 33u);
-  EXPECT_EQ(first.container_value, 330u);
+  EXPECT_EQ(first.time_zone_minutes, 330u);
   EXPECT_EQ(first.stream_flags, 0u);
-  EXPECT_EQ(first.post_flags, 4u);
-  EXPECT_EQ(Numbers(first.stream_id, first.stream_id + 4), (Numbers{2, 3, 1920, 1080}));
+  EXPECT_EQ(first.track_flags, 4u);
   EXPECT_EQ(first.absolute_stamp_ms, 10000u);
   EXPECT_EQ(first.absolute_frame_number, 0x1234u);
   EXPECT_EQ(first.time, (_TQ_SYSTEM_TIME_{2024, 12, 0, 31, 23, 59, 58, 990}));

@@ -203,7 +203,7 @@ TEST_F(OwnGroupTest, KnowsPictureSizes) {
     const ParsedFrameInfo& info = owner_.units.back().video;
     EXPECT_EQ(info.width, c.width);
     EXPECT_EQ(info.height, c.height);
-    EXPECT_EQ(info.post_flags, c.deflicker ? 1u : 0u);
+    EXPECT_EQ(info.track_flags, c.deflicker ? 1u : 0u);
     owner_.units.clear();
   }
 }

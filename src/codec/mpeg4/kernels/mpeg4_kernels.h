@@ -11,7 +11,7 @@ struct Mpeg4BlockPlace {
   uint8_t* samples;
   ptrdiff_t pitch;
 };
-// `count` blocks of 64 coefficients, one behind the other, which it leaves zero.
+// `count` blocks of 64 coefficients, one after the other, which it leaves zero.
 using Mpeg4Idct = void (*)(int16_t* blocks, const Mpeg4BlockPlace* places, int count);
 
 struct Mpeg4DcScalers {

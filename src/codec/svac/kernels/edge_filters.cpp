@@ -20,7 +20,7 @@ struct Limits {
   int alpha, beta, tc0;
 };
 
-// --- Portable: one line, from its first sample behind the edge ---
+// --- Portable: one line, from its first sample after the edge ---
 
 template <bool Luma>
 void PlainLine(uint8_t* pix, ptrdiff_t step, bool strong, const Limits& limits) {

@@ -42,7 +42,7 @@ int PlainSample(const uint8_t* top, const uint8_t* left, int x, int y) {
   }
 }
 
-// The edges never overlap the block, so that their sums need not be formed again behind each store.
+// The edges never overlap the block, so that their sums need not be formed again after each store.
 template <int N, int Unit, int Mode>
 void PlainPrediction(uint8_t* __restrict dst, const uint8_t* top, const uint8_t* left, ptrdiff_t stride) {
   for (int y = 0; y < N; ++y, dst += stride) {

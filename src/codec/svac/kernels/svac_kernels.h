@@ -38,14 +38,14 @@ enum SvacChromaMode {
   kSvacChromaGrey,
 };
 
-// `src` is the whole sample at or before the block. They read from 2 rows and columns before it to 3 behind it.
+// `src` is the whole sample at or before the block. They read from 2 rows and columns before it to 3 after it.
 using SvacLumaMc = void (*)(uint8_t* dst, const uint8_t* src, ptrdiff_t stride);
 // Only the fraction of `mv` counts. They read one more row and one more pair.
 using SvacChromaMc = void (*)(const uint8_t* src, uint8_t* dst, ptrdiff_t stride, SvacVector mv);
 // Both edges begin with the corner. Luma: then 2N samples along the block and beyond, and the last once more. Chroma:
 // then nine pairs.
 using SvacIntraPredictor = void (*)(uint8_t* dst, const uint8_t* top, const uint8_t* left, ptrdiff_t stride);
-// The 16 lines across an edge; `pix` is the first sample behind it. bs0 and bs1 are the strengths of its halves, and a
+// The 16 lines across an edge; `pix` is the first sample after it. bs0 and bs1 are the strengths of its halves, and a
 // bs0 of 3 takes the strong filter for both. They read four samples on each side.
 using SvacEdgeFilter = void (*)(uint8_t* pix, ptrdiff_t stride, int alpha, int beta, int index_a, int bs0, int bs1,
                                 int bit_depth);

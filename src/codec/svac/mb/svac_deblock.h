@@ -1,4 +1,4 @@
-// The loop filter of the current macroblock, right behind its reconstruction: its left and top edges and, in luma,
+// The loop filter of the current macroblock, right after its reconstruction: its left and top edges and, in luma,
 // those inside it. These are the choices for deblockMb.
 #pragma once
 
