@@ -4,7 +4,7 @@
 
 namespace tessel {
 
-// The last 36 of the bits are a 33-bit count in parts of 3, 15 and 15 with a marker bit behind each.
+// The last 36 of the bits are a 33-bit count in parts of 3, 15 and 15 with a marker bit after each.
 static uint32_t ReadStamp(uint64_t bits) {
   return static_cast<uint32_t>((bits >> 33 & 7) << 29 | (bits >> 17 & 0x7FFF) << 14 | (bits >> 2 & 0x3FFF));
 }

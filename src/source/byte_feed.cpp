@@ -105,7 +105,7 @@ void ByteFeed::NoteProgress(uint32_t unread) {
   progress_ = static_cast<float>(static_cast<double>(place) / static_cast<double>(file_size_));
 }
 
-// What the splitter must know before the bytes come: once the header and the tables, behind a jump where it is.
+// What the splitter must know before the bytes come: once the header and the tables, after a jump where it is.
 void ByteFeed::Announce() {
   const auto deliver = [this](const uint8_t* data, size_t size, SourceChunk chunk) {
     owner_.Deliver(kPinVideo, data, static_cast<uint32_t>(size), &chunk);
@@ -124,7 +124,7 @@ ResultCode ByteFeed::ReadMore(uint32_t taken) {
     const uint32_t read = ReadFile(room);
     buffer_->CommitWrite(read);
     if (read > 0 || taken > 0) return TQ_OK;
-    // Nothing more comes. But whole groups may still lie behind one whose length is damaged.
+    // Nothing more comes. But whole groups may still lie after one whose length is damaged.
     const bool groups = description_.info.system_format == kFormatOwn && buffer_->GetUnread() > ZorGroupHeader::kSize;
     if (!groups) return TQ_ERR_END_OF_DATA;
   }

@@ -58,7 +58,7 @@ class ByteFeed final : public FileFeed {
   SourceChunk jump_;        // that the splitter has not heard of
   uint32_t end_frame_ = 0;  // see SourceChunk
   Stretch reading_;
-  std::optional<Stretch> then_;  // behind a reference frame: the key frame that needs it
+  std::optional<Stretch> then_;  // after a reference frame: the key frame that needs it
   uint64_t file_size_ = 0;       // at the last read
 };
 

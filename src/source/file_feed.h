@@ -22,7 +22,7 @@ class FileFeed {
   virtual ResultCode MoveTo(const KeyFrameEntry& key_frame) = 0;
 
   // A segment runs from one key frame to the next (null: to the end of the file), and on to the last of the pictures
-  // that lead that one. ReadSegment answers as ReadData does, TQ_ERR_END_OF_DATA behind the segment.
+  // that lead that one. ReadSegment answers as ReadData does, TQ_ERR_END_OF_DATA after the segment.
   virtual ResultCode BeginSegment(const KeyFrameEntry& key_frame, const KeyFrameEntry* next) = 0;
   virtual ResultCode ReadSegment() = 0;
 

@@ -22,7 +22,7 @@ size_t Locate(const CKeyFrameList& list, _TQ_POS_TYPE_ kind, uint32_t value) {
 }
 
 // The key frame that the picture at a place is decoded from. Pictures count in the order of showing, key frames in that
-// of decoding: the first numbers behind one are those of its leading pictures, which need the key frame before it.
+// of decoding: the first numbers after one are those of its leading pictures, which need the key frame before it.
 size_t LocateStart(const CKeyFrameList& list, _TQ_POS_TYPE_ kind, uint32_t value) {
   const size_t index = Locate(list, kind, value);
   const bool leads = kind == kPosFrame && index > 0 && value - list[index].frame_number < list[index].leading;

@@ -34,7 +34,7 @@ bool CheckBlockHeader(const ZorBlockHeader& block, const GroupLimits& limits);
 
 enum class GroupState { kWhole, kCutOff, kDamaged };
 
-// Reads the blocks behind a group's header and shows each whole one to `on_block(header, payload)`.
+// Reads the blocks after a group's header and shows each whole one to `on_block(header, payload)`.
 template <class OnBlock>
 GroupState ReadBlocks(ByteReader* bytes, const ZorGroupHeader& group, const GroupLimits& limits, OnBlock on_block) {
   for (uint32_t i = 0; i < group.blocks; ++i) {

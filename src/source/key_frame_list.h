@@ -19,7 +19,7 @@ struct KeyFrameEntry {
 
   // Stored index data has none of the rest.
   uint32_t map_distance = 0;  // the table that tells its date, or its analysis data, begins so many bytes before it
-  // Pictures that are decoded behind this one and shown before it. They need the key frame before this one.
+  // Pictures that are decoded after this one and shown before it. They need the key frame before this one.
   uint32_t leading = 0;
   uint32_t last_leading = 0;  // frame number
   uint32_t leading_size = 0;  // from `offset` to the end of the last of them

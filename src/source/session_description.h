@@ -16,7 +16,7 @@ struct SdpMediaDesc {
   CodecId codec = kCodecNone;
   uint32_t payload_type = 0;
   uint32_t clock_rate = 0;             // Hz
-  std::vector<uint8_t> configuration;  // MPEG-4: its headers; H.264: the parameter sets, each behind a start code
+  std::vector<uint8_t> configuration;  // MPEG-4: its headers; H.264: the parameter sets, each after a start code
 };
 
 struct SdpSessionRecord {

@@ -25,7 +25,7 @@ struct TrackIndexEntry {
 
 // The directory of a TrackIndexBlock: marks at both ends, between them 16 entries of 12 bytes.
 TrackIndexEntry FindTrackIndexBlock(SysFile* file, uint32_t track) {
-  constexpr uint32_t kShortestBlock = 840;  // nothing behind that is read
+  constexpr uint32_t kShortestBlock = 840;  // nothing after that is read
   constexpr size_t kEntries = 576, kEntryCount = 16, kEntrySize = 12, kEndFlag = 831;
   static constexpr std::array<uint8_t, 8> kBegin{'$', '#', 'V', 'E', 'H', '-', 'B', 0};
   static constexpr std::array<uint8_t, 8> kEnd{'$', '#', 'V', 'E', 'H', '-', 'E', 0};

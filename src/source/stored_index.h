@@ -16,7 +16,7 @@ void WriteRefValues(const CKeyFrameList& list, size_t record_size, uint8_t* buff
 // Of RefValueRecords; a cut off one at the end is passed over.
 CKeyFrameList ReadRefValues(ByteSpan records);
 
-// The list of one track from the TrackIndexBlock behind a file's media header. Empty when there is none or it is
+// The list of one track from the TrackIndexBlock after a file's media header. Empty when there is none or it is
 // damaged.
 CKeyFrameList LoadTrackIndexBlock(SysFile* file, uint32_t track);
 

@@ -59,7 +59,7 @@ class CStreamBuffer {
   AlignedBytes lent_block_;  // the reader's window lies in it, though block_ has replaced it
   uint32_t capacity_;
   uint32_t read_ = 0;   // first unread byte; below the capacity
-  uint32_t write_ = 0;  // behind the last one
+  uint32_t write_ = 0;  // after the last one
   uint32_t prefix_ = 0;
   bool lent_ = false;
   bool refused_ = false;  // input, since something was taken

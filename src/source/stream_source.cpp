@@ -74,7 +74,7 @@ ResultCode CStreamSource::ReadData() {
   if (!header_delivered_.exchange(true)) DeliverHeader(stream);
   ReportLowBuffer(stream.buffer->GetUnread());
 
-  const bool ended = ended_;  // asked before and after: input may come meanwhile, with the mark or behind it
+  const bool ended = ended_;  // asked before and after: input may come meanwhile, with the mark or after it
   const PumpStep step = HandOn(owner_, *stream.buffer, {.live = true});
   if (step.result != TQ_ERR_NEED_DATA) return step.result;
   if (ended && ended_) {

@@ -24,7 +24,7 @@ bool BeginsWithGroup(ByteSpan unread) {
 
 // The splitter stops where a picture begins, also within a packet. Its rest counts, like bytes that are passed over.
 bool BeginsWithPsPacket(ByteSpan unread) {
-  constexpr size_t kPackHeaderSize = 14;  // its last three bits count the stuffing behind it
+  constexpr size_t kPackHeaderSize = 14;  // its last three bits count the stuffing after it
   if (unread.size() < kPesLengthEnd) return false;
   if (!BeginsWithStartCode(unread) || unread[3] < kPackStart) return true;
   if (unread[3] != kPackStart) return unread.size() >= PsUnitSize(unread);

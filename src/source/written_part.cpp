@@ -15,7 +15,7 @@ uint64_t SizeOf(SysFile* file) { return static_cast<uint64_t>(std::max<int64_t>(
 
 }  // namespace
 
-// Ever farther away, so that pictures behind a hole in the recording are found unless the hole is longer than they.
+// Ever farther away, so that pictures after a hole in the recording are found unless the hole is longer than they.
 bool IsEmptyFrom(SysFile* file, uint64_t offset) {
   const uint64_t size = SizeOf(file);
   if (!IsEmptyAt(file, size - std::min(size, kBlock))) return false;

@@ -17,7 +17,7 @@ class Timeline {
   explicit Timeline(uint32_t ticks_per_ms);
 
   // Frames are handed on at once. Others wait for the next one when their stamp leaps, and until then are taken to come
-  // behind a pause.
+  // after a pause.
   bool live = false;
 
   void BeginAtZero() { video_zero_ms_ = first_number_ = 0; }  // wherever playing begins

@@ -2,7 +2,7 @@
 //
 // Stamps wrap, and both begin anew where a camera was started again or recordings were joined: the places count on
 // there. A value that leaps and that the next one does not continue is damage. A live view cannot wait for the next
-// one: there the picture that leaps is placed right behind those before it.
+// one: there the picture that leaps is placed right after those before it.
 //
 // The index of a file and the splitter that plays it both count with this class and take its corrections, and so agree.
 // The splitter is told the index's places where it jumps.
@@ -38,7 +38,7 @@ class PlaceCounter {
   int64_t CountFrom(std::optional<int64_t> place, std::optional<uint32_t> value);
 
   // For what comes along with the pictures, such as sound. Nothing when it is near none of them. `behind_pause`: a
-  // picture that leaps is taken to come behind one.
+  // picture that leaps is taken to come after one.
   std::optional<int64_t> Find(uint32_t value, bool behind_pause = false) const;
 
  private:

@@ -18,7 +18,7 @@ struct SourceChunk {
   // the file's path, reads on from there.
   uint32_t frame_number = 0;
   uint32_t stamp_ms = 0;
-  // Not 0 in reverse play: the frame of this number, counted from 1, and those behind it are not wanted. Nor is more
+  // Not 0 in reverse play: the frame of this number, counted from 1, and those after it are not wanted. Nor is more
   // input once it has come: the answer is then TQ_ERR_END_OF_DATA.
   uint32_t end_frame = 0;
 };

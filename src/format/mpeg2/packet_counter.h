@@ -13,7 +13,7 @@ class PacketCounter {
  public:
   enum Verdict { kNext, kAgain, kGap };
 
-  // Of a packet with payload; one behind a gap may be offered again. Some writers' counters run wild or stand still, so
+  // Of a packet with payload; one after a gap may be offered again. Some writers' counters run wild or stand still, so
   // they count only once they have run right. `stands_still` is what all streams of the writer have shown.
   Verdict Take(const TsPacket& packet, bool* stands_still) {
     const uint64_t sample = SampleOf(packet.payload);

@@ -1,5 +1,5 @@
 // What the units of an elementary stream are to whoever puts its pictures together: H.264, H.265, MPEG-2 and MPEG-4,
-// whose start codes tell. Units come from the byte behind the start code on, and may be longer than they are.
+// whose start codes tell. Units come from the byte after the start code on, and may be longer than they are.
 #pragma once
 
 #include <cstdint>
@@ -44,7 +44,7 @@ class PictureHeaders {
   // Whether two pictures are the fields of one frame, which then are one unit for the decoder. Those of MPEG-2 are two
   // when the second has a stamp of its own.
   bool AreOneFrame(ByteSpan first, ByteSpan second, bool has_own_stamp) const;
-  // Whether the second picture is a B-VOP of MPEG-4 behind its reference. Some writers pack the two into one unit.
+  // Whether the second picture is a B-VOP of MPEG-4 after its reference. Some writers pack the two into one unit.
   bool MayBePacked(ByteSpan first, ByteSpan second) const;
   bool MayStandBetweenFields() const { return h264_.fields; }  // headers
   // To be asked of every picture, in decoding order.

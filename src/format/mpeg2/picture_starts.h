@@ -23,7 +23,7 @@ class PictureStarts {
   explicit PictureStarts(CodecId codec = kCodecNone) : headers_(codec) {}
 
   // `bytes` are those since the last picture began, more of them each time. Gives where the next one begins, once the
-  // bytes behind its start code tell what it is or `at_end`, when no more come. `begun`: they begin with a picture; the
+  // bytes after its start code tell what it is or `at_end`, when no more come. `begun`: they begin with a picture; the
   // first one is looked for otherwise.
   std::optional<size_t> FindNext(ByteSpan bytes, bool begun, const Packet& packet, bool at_end);
   void SkipTo(size_t place) { scanned_ = place; }  // none begins before it
@@ -52,8 +52,8 @@ class PictureStarts {
 
   PictureHeaders headers_;
   size_t scanned_ = 0;
-  size_t picture_ = kNone;  // the first slice or the picture's header, behind its start code
-  size_t header_ = kNone;   // where one begins behind a field: the next slice tells whose it is
+  size_t picture_ = kNone;  // the first slice or the picture's header, after its start code
+  size_t header_ = kNone;   // where one begins after a field: the next slice tells whose it is
   size_t packed_ = kNone;   // where a B-VOP begins that belongs to the unit if it ends its packet
   bool has_parameters_ = false;
   bool read_parameters_ = false;

@@ -201,7 +201,7 @@ void PsTsProgramRecord::Lose(PsTsStreamRecord* stream) {
   lost_ = news_ = true;
 }
 
-// What came behind a picture has to go with it, ahead of the loss. Other data may be that of the next one.
+// What came after a picture has to go with it, ahead of the loss. Other data may be that of the next one.
 void PsTsProgramRecord::EndDataOf(const PsTsFrameInfo& picture) {
   for (PsTsStreamRecord& stream : streams_) {
     if (stream.codec != kCodecPrivate || !stream.ended || !stream.HasFrame()) continue;
@@ -278,7 +278,7 @@ PsTsStreamRecord* PsTsProgramRecord::OldestComplete() {
   return oldest;
 }
 
-// Whether a picture that began before is still under way. What belongs to it comes behind it, if nobody is waiting.
+// Whether a picture that began before is still under way. What belongs to it comes after it, if nobody is waiting.
 bool PsTsProgramRecord::IsBehindPicture(const PsTsOutputRecord& frame) const {
   const PsTsStreamRecord& video = Video();
   const bool waits = use == PsTsUse::kPlaying && !direct;

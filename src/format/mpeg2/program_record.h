@@ -71,7 +71,7 @@ class PsTsProgramRecord {
   PsTsOutputRecord* Take();
   void OfferPiece(PsTsStreamRecord* stream) { piece_ = stream, news_ = true; }  // what has come of a frame that goes on
   void Release();
-  bool TakeLoss();  // once, behind the frames that were complete
+  bool TakeLoss();  // once, after the frames that were complete
 
   PsTsUse use = PsTsUse::kPlaying;
   bool direct = false;         // pieces are taken

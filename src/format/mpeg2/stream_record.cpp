@@ -10,7 +10,7 @@ void PsTsStreamRecord::ReadSync(ByteSpan head) {
   synced_ = (head[1] & 0xF6) == 0xF0 ? kCodecAac : codec;
 }
 
-// A frame may come in several packets; those behind the first have its stamp or none. So have all private packets of
+// A frame may come in several packets; those after the first have its stamp or none. So have all private packets of
 // one picture, but they tell their length.
 bool PsTsStreamRecord::GoesOn(const PesHeader& header) const {
   const PsTsOutputRecord& frame = frame_.record;
@@ -58,8 +58,8 @@ bool PsTsStreamRecord::HasNewStamp() const {
   return told.stamp && (told.stamp != frame.stamp || told.odd_stamp != frame.odd_stamp);
 }
 
-// Whether the B picture behind the one under way may be packed into its unit. Who does that begins a packet with every
-// unit, and stamps it as one picture that is shown at once. Elsewhere a reference that is shown behind a B picture
+// Whether the B picture after the one under way may be packed into its unit. Who does that begins a packet with every
+// unit, and stamps it as one picture that is shown at once. Elsewhere a reference that is shown after a B picture
 // mostly has a decoding stamp of its own.
 bool PsTsStreamRecord::MayBePacked() const {
   const PsTsFrameInfo& frame = frame_.record;

@@ -35,7 +35,7 @@ bool TransportStreamDemuxer::ReadPacket(PsTsDemuxIo* io) {
   } else {
     taken = ReadMap(packet, io);
   }
-  if (taken) Consume(kTsPacketSize, io);  // otherwise it is read again behind the frames that end here
+  if (taken) Consume(kTsPacketSize, io);  // otherwise it is read again after the frames that end here
   return true;
 }
 
@@ -49,7 +49,7 @@ bool TransportStreamDemuxer::IsIntact(const PsTsDemuxIo& io) const {
   return !skipped_ && !io.data.empty() && io.data[0] == kTsSyncByte;
 }
 
-// Goes to the next sync byte that has another one a packet behind it. If bytes are missing there, they may be missing
+// Goes to the next sync byte that has another one a packet after it. If bytes are missing there, they may be missing
 // in the last packet that was read.
 bool TransportStreamDemuxer::FindPacket(PsTsDemuxIo* io) {
   const ByteSpan bytes = io->data;
@@ -116,7 +116,7 @@ bool TransportStreamDemuxer::ReadPayload(const TsPacket& packet, PsTsStreamRecor
   }
   program.Append(stream, payload);
   stream->left -= std::ssize(payload);
-  // Our devices send frames whole, one behind the other.
+  // Our devices send frames whole, one after the other.
   const bool stuffed = stream->left < 0 && packet.stuffed;
   stream->ended = stream->left == 0 || stuffed || (stream->left < 0 && program.IsFromOurDevice());
   if (stuffed) stream->Pause(false);

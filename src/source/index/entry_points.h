@@ -1,4 +1,4 @@
-// Where decoding can begin. An intra picture alone is not enough: those behind it may refer to pictures before it.
+// Where decoding can begin. An intra picture alone is not enough: those after it may refer to pictures before it.
 #pragma once
 
 #include "base/bytes/byte_reader.h"

@@ -14,12 +14,12 @@ class FileWindow {
   static constexpr size_t kLongestUnit = 8u << 20;
 
   bool Open(const char* path);  // reading begins with a Seek
-  // Drops what is unread. The file seems to end `length` bytes behind the offset.
+  // Drops what is unread. The file seems to end `length` bytes after the offset.
   void Seek(uint64_t offset, uint64_t length = UINT64_MAX);
 
   ByteSpan Unread() const { return {buffer_.get() + begin_, end_ - begin_}; }
   void Skip(size_t count);  // of the unread bytes
-  // Reads on behind the unread bytes, whose place in memory may change. False at the end of what is written, and with
+  // Reads on after the unread bytes, whose place in memory may change. False at the end of what is written, and with
   // kLongestUnit bytes unread: nothing in a file is that long.
   bool ReadMore();
 

@@ -45,7 +45,7 @@ void IndexBuilder::MeasureEntry(uint64_t end) {
 }
 
 // Encoders say where decoding can begin. While one has said so of its first picture only, other intra pictures must do,
-// but only where a seek would take too long without them: the pictures behind them may come out wrong for a while.
+// but only where a seek would take too long without them: the pictures after them may come out wrong for a while.
 bool IndexBuilder::IsListed(const IndexedPicture& picture) {
   constexpr int64_t kLongestRunUpMs = 30'000;
   switch (picture.access) {

@@ -13,7 +13,7 @@ struct IndexedPicture {
     kNoAccess,
     kSecondField,  // of the picture before it, in a unit of its own
     kSeekPoint,    // refers to the last key frame alone
-    kIntra,        // decodes by itself, but those behind it may refer to pictures before it
+    kIntra,        // decodes by itself, but those after it may refer to pictures before it
     kKeyFrame,
   };
   Access access = kNoAccess;
@@ -30,7 +30,7 @@ class IndexBuilder {
   explicit IndexBuilder(uint64_t first_time_ms) : first_time_ms_(static_cast<int64_t>(first_time_ms)) {}
 
   void AddPicture(const IndexedPicture& picture);  // in decoding order
-  // `end` is the offset behind the last picture. Writes where the pictures end into `range`, if there were any.
+  // `end` is the offset after the last picture. Writes where the pictures end into `range`, if there were any.
   CKeyFrameList Finish(uint64_t end, VideoTrackInfo* range);
 
  private:

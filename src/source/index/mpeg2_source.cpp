@@ -148,7 +148,7 @@ bool Mpeg2Source::Take(const PsTsOutputRecord& record, Picture* picture) {
   return true;
 }
 
-// A map tells the date of the picture behind it.
+// A map tells the date of the picture after it.
 void Mpeg2Source::Date(const _TQ_SYSTEM_TIME_& told, Picture* picture) {
   if (picture->place.behind_map) {
     picture->date = told;

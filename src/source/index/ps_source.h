@@ -1,5 +1,5 @@
 // The index of MPEG-2 program streams. In those of recorders the place of a picture tells what it is: it is read only
-// behind a map, and none needs a key.
+// after a map, and none needs a key.
 #pragma once
 
 #include "source/index/mpeg2_source.h"

@@ -30,7 +30,7 @@ class RecordingIndex {
   // Stamps or numbers.
   struct Scale {
     Scale(const PlaceCounter& counter, std::optional<uint32_t> value);
-    int64_t Begin(std::optional<uint32_t> value, uint32_t unit);  // behind a part that was left out
+    int64_t Begin(std::optional<uint32_t> value, uint32_t unit);  // after a part that was left out
     void Estimate(double left_out, uint64_t first, uint64_t* last) const;
 
     PlaceCounter counter;

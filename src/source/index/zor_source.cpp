@@ -73,7 +73,7 @@ bool CZorSource::NextVideoGroup(Group* group) {
       continue;
     }
     if (state == GroupState::kCutOff && file_.ReadMore()) continue;
-    // Whole groups may also lie behind one whose damaged length reaches beyond the window or the file.
+    // Whole groups may also lie after one whose damaged length reaches beyond the window or the file.
     const ByteSpan unread = file_.Unread();
     if (unread.size() < ZorGroupHeader::kSize) return false;
     file_.Skip(std::min(FindGroup(unread, 1), unread.size() - kStartWordBegun));

@@ -94,7 +94,7 @@ bool ProbeOwnFormat(ByteSpan bytes, MediaHeader* found) {
   if (!ReadMediaHeader(bytes, &header)) return ScanGroups(bytes, found);
   if (header.older && header.width == 0) return false;
   if (header.older) KeepKnownCodecs(bytes, &header);
-  // Streams of any container may begin with a current header: the groups behind it decide.
+  // Streams of any container may begin with a current header: the groups after it decide.
   if (bytes.size() > kMediaHeaderSize) {
     const bool groups = ScanGroups(bytes.subspan(kMediaHeaderSize), &named);
     if (!groups && !header.older) return false;
