@@ -180,7 +180,7 @@ ResultCode CZOADecoder::CreateAudioCodec(uint32_t bit_rate) {
   return library_->create(&param, &memory, &handle_) == AUDIO_DEC_OK ? TQ_OK : TQ_ERR_DECODE;
 }
 
-// Fills the PCM buffer from the front of the unit and moves behind what it took. A frame that cannot be decoded is left
+// Fills the PCM buffer from the front of the unit and moves past what it took. A frame that cannot be decoded is left
 // out, which is no failure when there is sound beside it.
 ResultCode CZOADecoder::DecodeAudioFrame(Unit* unit, AudioDecIo* block) {
   ByteSpan& bytes = unit->bytes;

@@ -57,7 +57,7 @@ class CZOADecoder final : public IDecoder {
   AdtsStream adts_;
   std::vector<uint8_t> cut_frame_;  // AAC and MPEG audio: the beginning of a frame that goes on in the next unit
   std::vector<uint8_t> joined_;     // the two together
-  AudioDecIo ahead_;                // a decoded frame that did not fit its block; it lies behind it and begins the next
+  AudioDecIo ahead_;                // a decoded frame that did not fit its block; it lies after it and begins the next
   bool connected_ = false;
   bool held_ = false;  // the renderer had no room for the block
   std::deque<Unit> waiting_;

@@ -100,7 +100,7 @@ bool DecodeQueue::StartJob() {
   job.unit = std::move(unit);
   waiting_.pop_front();
 
-  // The n-th I or P picture counts 2n, the B pictures behind it 2n - 1.
+  // The n-th I or P picture counts 2n, the B pictures after it 2n - 1.
   if (!job.unit.b_picture) ++anchors_, behind_open_key_ = job.entry == Entry::kOpenKey;
   job.order_by_type = static_cast<int32_t>(2 * anchors_ - job.unit.b_picture);
 
@@ -206,7 +206,7 @@ void DecodeQueue::PassOver() {
   if (waits) SkipToKey();
 }
 
-// The picture in front could not be decoded, and the codec takes nothing more. The units behind it are decoded again,
+// The picture in front could not be decoded, and the codec takes nothing more. The units after it are decoded again,
 // from the next key frame on.
 void DecodeQueue::Restart() {
   PrintText("error happened. \n");

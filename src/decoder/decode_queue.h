@@ -21,7 +21,7 @@ struct VideoUnit {
   std::vector<uint8_t> bytes;  // as the library takes them
   ParsedFrameInfo info;
   VideoStream stream;                                      // as its key frame says
-  bool closed = false;                                     // key frames: nothing behind refers to what came before
+  bool closed = false;                                     // key frames: no later picture refers to what came before
   bool after_gap = false;                                  // key frames: units before it are missing
   bool for_seek = false;                                   // somebody waits for a picture
   size_t content = 0;                                      // of key frames: SeekTrail::ContentOf

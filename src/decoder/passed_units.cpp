@@ -8,7 +8,7 @@
 namespace tessel {
 
 // While a key frame waits for its time the pump reads one unit more. Further ones tell that it is on the screen, and
-// nobody goes back behind it.
+// nobody goes back beyond it.
 void PassedUnits::Add(const VideoUnit& unit) {
   constexpr size_t kMostBytes = 32u << 20;
   const size_t count = units_.size();

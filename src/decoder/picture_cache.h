@@ -24,7 +24,7 @@ struct Picture {
 };
 
 // As many pictures wait as the stream tells. Of the streams that tell nothing most come from cameras and must not be
-// delayed, and a few reorder as deeply as the standard allows: their pictures wait only behind a gap.
+// delayed, and a few reorder as deeply as the standard allows: their pictures wait only after a gap.
 class CPictureCache {
  public:
   void Put(Picture picture);

@@ -1,6 +1,6 @@
 // What a seek can use of the work that was done before it. The source always goes back to a key frame, for the sake of
 // sound and private data. But the decoder may have had the units that come then: it need not decode them again if it
-// still has their pictures, or if the wanted one lies behind all that have left it.
+// still has their pictures, or if the wanted one lies after all that have left it.
 #pragma once
 
 #include <cstddef>

@@ -96,7 +96,7 @@ class CZOVDecoder final : public IDecoder {
   std::optional<ParsedFrameInfo> thinned_;  // of the last unit, when it came while pictures were left out
   bool keys_only_ = false;                  // it did, and all but key frames are
   bool behind_key_ = false;                 // a key frame is the last one that was decoded
-  std::optional<VideoUnit> undecided_;  // the first one that is left out behind a key frame, until the next one comes
+  std::optional<VideoUnit> undecided_;  // the first one that is left out after a key frame, until the next one comes
   PassedUnits passed_;                  // while only key frames are decoded
   bool layered_ = false;                // once a unit has said so
   bool brings_b_pictures_ = false;      // likewise, whatever the headers say
@@ -108,7 +108,7 @@ class CZOVDecoder final : public IDecoder {
 
   std::optional<SeekPlace> next_seek_;  // its first unit is still to come
   SeekPlace place_;                     // to which the units lead that come now; unknown: each is waited for
-  uint32_t units_beyond_ = 0;           // that have come of those at the place or behind it
+  uint32_t units_beyond_ = 0;           // that have come of those at the place or after it
   SeekTrail trail_;
   std::deque<Picture> again_;  // repeated pictures that the renderer has no room for
 };

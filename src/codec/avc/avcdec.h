@@ -55,7 +55,7 @@ struct AvcPictureReport {
 //   kAvcNoPicture           the unit held no slice, parameter sets for example, or only useless ones of a picture to
 //                           which no other refers; the planes are untouched
 //   CODEC_ERR_BITSTREAM     the picture is in the planes, but parts of it are damaged, and decoding goes on
-//   kAvcStopped             the picture failed and the decoder has stopped: Decode takes nothing more, the units behind
+//   kAvcStopped             the picture failed and the decoder has stopped: Decode takes nothing more, the units after
 //                           this one get no callback; destroy it and start anew at a key frame
 inline constexpr CodecResult kAvcNoPicture = 0;
 inline constexpr CodecResult kAvcStopped = CODEC_ERR_NO_PICTURE;

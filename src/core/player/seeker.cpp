@@ -43,7 +43,7 @@ SeekPlace PlaceOf(const SeekTarget& target) {
 
 int64_t Beyond(const DecodedFrameRecord& picture, const SeekTarget& target) { return PlaceOf(target).Beyond(picture); }
 
-// Whether the last picture before the target is the one to show, or the first one behind it. A time belongs to the
+// Whether the last picture before the target is the one to show, or the first one after it. A time belongs to the
 // picture that is on the screen then, unless it lies in a pause of the recording. The frame rate cannot tell: many
 // streams don't name theirs, or don't keep to it.
 bool StandsFor(const DecodedFrameRecord& before, const SeekTarget& target) {
@@ -114,7 +114,7 @@ ResultCode Seeker::Move(_TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place, const Se
   return TQ_OK;
 }
 
-// Without an index nobody knows where this is. The key frame that follows tells; behind the last one the search goes
+// Without an index nobody knows where this is. The key frame that follows tells; after the last one the search goes
 // back, ever farther, and then narrows down where that one is: the file may have a long empty end.
 ResultCode Seeker::MoveByBytes(_TQ_POS_INFO_ place) {
   constexpr float kFirstStepBack = 1.0f / 4096;
@@ -147,7 +147,7 @@ ResultCode Seeker::MoveByBytes(_TQ_POS_INFO_ place) {
 }
 
 std::optional<ParsedFrameInfo> Seeker::FindKeyFrame(const _TQ_POS_INFO_& place) {
-  constexpr uint64_t kLongestGroup = 64u << 20;  // behind the recording there may be anything
+  constexpr uint64_t kLongestGroup = 64u << 20;  // after the recording there may be anything
   if (Move(kPosRatio, place) != TQ_OK) return {};
   FrameReader reader(chain_, kLongestGroup);
   const ParsedFrameInfo* const frame = reader.SkipFrame();
@@ -184,7 +184,7 @@ std::optional<uint32_t> Seeker::EarlierKeyFrame(const SeekTarget& target) {
 }
 
 // Stored index data does not tell of pictures that lead their key frame and need the one before it. So when already the
-// first picture lies behind the target, the search begins again there.
+// first picture lies after the target, the search begins again there.
 ResultCode Seeker::DecodeToTarget(const SeekTarget& target, const std::function<void()>& show) {
   const std::optional<uint32_t> earlier = EarlierKeyFrame(target);
   const ResultCode result = Search(target, earlier.has_value(), show);
@@ -203,7 +203,7 @@ ResultCode Seeker::Search(const SeekTarget& target, bool may_go_back, const std:
   return moved == TQ_OK ? SearchFromHere(target, may_go_back, show) : moved;
 }
 
-// With `may_go_back`, TQ_ERR_NO_KEY_FRAME when it has begun behind the target; nothing is shown then.
+// With `may_go_back`, TQ_ERR_NO_KEY_FRAME when it has begun after the target; nothing is shown then.
 ResultCode Seeker::SearchFromHere(const SeekTarget& target, bool may_go_back, const std::function<void()>& show) {
   const auto present = [&](const DecodedUnit& picture) {
     const ResultCode result = Queue(picture);

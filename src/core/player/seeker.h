@@ -14,7 +14,7 @@ namespace tessel {
 struct SeekTarget {
   _TQ_POS_TYPE_ kind = kPosFrame;
   _TQ_POS_INFO_ place;      // frames count from 0
-  bool not_behind = false;  // when that frame is not decoded, take the picture before it and not the one behind
+  bool not_behind = false;  // when that frame is not decoded, take the picture before it and not the one after
 };
 
 class Seeker {
@@ -25,14 +25,14 @@ class Seeker {
   ResultCode FindTarget(_TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place, SeekTarget* target);
 
   // These expect both turns. The first moves the source and empties the chain, or fails and leaves both alone. The
-  // second calls `show` when the target is the head of the display queue; the pump can go on behind it.
+  // second calls `show` when the target is the head of the display queue; the pump can go on after it.
   ResultCode SetPositionDirect(const SeekTarget& target);
   ResultCode DecodeToTarget(const SeekTarget& target, const std::function<void()>& show);
 
  private:
   ResultCode Move(_TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place, const SeekPlace& goal = {});
   ResultCode MoveByBytes(_TQ_POS_INFO_ place);
-  std::optional<ParsedFrameInfo> FindKeyFrame(const _TQ_POS_INFO_& place);  // the next one behind a ratio
+  std::optional<ParsedFrameInfo> FindKeyFrame(const _TQ_POS_INFO_& place);  // the next one after a ratio
   uint32_t GuessFrameNumber(const ParsedFrameInfo& frame) const;
   uint32_t IndexPlace(const SeekTarget& target) const;
   int64_t KeyFrameBeyond(const SeekTarget& target);

@@ -25,7 +25,7 @@ class FieldReader {
   void SkipBytes(uint32_t count) { Skip(8 * count); }
   void Align() { Skip((8 - position_ % 8) % 8); }
 
-  // Exp-Golomb (H.264 9.1), but the bit behind 16 zeros ends them whatever it is.
+  // Exp-Golomb (H.264 9.1), but the bit after 16 zeros ends them whatever it is.
   uint32_t Ue() {
     constexpr int kMostZeros = 16;
     int zeros = 0;
@@ -39,7 +39,7 @@ class FieldReader {
  private:
   ByteSpan unit_;
   BitReader bits_;
-  uint64_t position_ = 0;  // in bits; goes on behind the unit
+  uint64_t position_ = 0;  // in bits; goes on after the unit
 };
 
 // A count that a list has no room for counts as none.

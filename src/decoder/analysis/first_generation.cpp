@@ -13,7 +13,7 @@ using Record = PrivateInfoRecord;
 
 constexpr uint32_t kNoVersion = 0;
 constexpr uint32_t kMoreParameters = 514;  // this version only
-constexpr uint32_t kLongIds = 1024;        // from this version on; behind it rules have an extension
+constexpr uint32_t kLongIds = 1024;        // from this version on; after it rules have an extension
 constexpr size_t kShortestFields = 4;      // bytes
 
 enum BlockKind : uint32_t { kRuleEvent = 2, kRuleList = 3, kValueList = 4 };
@@ -43,7 +43,7 @@ uint32_t ReadVersion(FieldReader& fields) {
 }
 
 uint32_t ReadHighByte(FieldReader& fields, uint32_t version) { return version >= kLongIds ? fields.Bits(8) << 24 : 0; }
-uint32_t Read15(FieldReader& fields) { return fields.Bits(16) & 0x7FFF; }  // behind a marker
+uint32_t Read15(FieldReader& fields) { return fields.Bits(16) & 0x7FFF; }  // after a marker
 float Scale(uint32_t value) { return static_cast<float>(value) * 3.0518509e-5f; }
 float ReadScaled(FieldReader& fields) { return Scale(Read15(fields)); }
 uint32_t AsWord(float value) { return std::bit_cast<uint32_t>(value); }

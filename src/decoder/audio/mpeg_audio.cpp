@@ -101,7 +101,7 @@ AudioDecResult Decoder::Decode(AudioDecIo* io) {
 }
 
 AudioDecResult Decoder::DecodePiece(ByteSpan piece, size_t* consumed) {
-  // libmad wants bytes behind the last frame, and after a search it believes only a frame that a sync word follows.
+  // libmad wants bytes after the last frame, and after a search it believes only a frame that a sync word follows.
   // This one begins no header: it names no layer.
   static constexpr uint8_t kGuard[MAD_BUFFER_GUARD] = {0xFF, 0xE0};
   std::ranges::copy(kGuard, std::ranges::copy(piece, piece_).out);
@@ -110,7 +110,7 @@ AudioDecResult Decoder::DecodePiece(ByteSpan piece, size_t* consumed) {
   stream_.sync = !std::exchange(cut_, false);
   stream_.error = MAD_ERROR_NONE;
 
-  size_t frames_end = 0;  // behind the last frame with a good header
+  size_t frames_end = 0;  // after the last frame with a good header
   do {
     if (mad_header_decode(&frame_.header, &stream_) != 0) continue;
     *consumed = frames_end = static_cast<size_t>(stream_.next_frame - piece_);
@@ -190,7 +190,7 @@ uint32_t MPADEC_GetVersion() { return 0x08401C2D; }
 bool MPADEC_ProbeHeader(MpegAudioProbe* probe, const uint8_t* data, uint32_t length) {
   for (ByteSpan rest(data, length); rest.size() >= kHeaderSize; rest = rest.subspan(1)) {
     if (rest[0] != 0xFF) continue;
-    uint8_t bytes[kHeaderSize + kCrcSize] = {};  // the CRC may lie behind the data
+    uint8_t bytes[kHeaderSize + kCrcSize] = {};  // the CRC may lie after the data
     std::copy_n(rest.begin(), std::min(rest.size(), sizeof bytes), bytes);
     mad_header header;
     mad_header_init(&header);

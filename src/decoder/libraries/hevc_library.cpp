@@ -51,7 +51,7 @@ class HevcCodec final : public VideoCodec {
     const CodecJob::Outcome outcome = result == CODEC_OK              ? CodecJob::kDone
                                       : result == CODEC_ERR_BITSTREAM ? CodecJob::kLostAlone
                                                                       : CodecJob::kFailed;
-    if (outcome == CodecJob::kFailed) HEVCDEC_Reset(handle);  // the units behind it would be decoded in vain
+    if (outcome == CodecJob::kFailed) HEVCDEC_Reset(handle);  // the units after it would be decoded in vain
     static_cast<HevcCodec*>(user)->Finish(job, outcome);
   }
 

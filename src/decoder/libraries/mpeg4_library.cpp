@@ -41,7 +41,7 @@ class Mpeg4Library final : public VideoLibrary {
   Mpeg4Library() : VideoLibrary({.orders_by_type = true, .keeps_instance = true}) {}
 
   ResultCode Summarise(ByteSpan bytes, const ParsedFrameInfo& info, UnitSummary* summary) override {
-    constexpr uint8_t kClosedGroup = 0x20;  // behind the 18 bits of the time code
+    constexpr uint8_t kClosedGroup = 0x20;  // after the 18 bits of the time code
     constexpr int kMostVops = 16;           // a few bytes can cost a whole picture, and only the last is shown
     bool has_layer = false, refused = false;
     int vops = 0;

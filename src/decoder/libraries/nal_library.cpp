@@ -46,7 +46,7 @@ bool NalLibrary::ChooseSets(const NalRole& slice, bool key_frame, UnitSummary* s
   const Set* picture_set = Find(NalRole::kPictureSet, slice.names);
   const Set* sequence_set = picture_set ? Find(NalRole::kSequenceSet, picture_set->names) : nullptr;
   if (!sequence_set) return false;
-  // Also for a unit that brings sets of its own: pictures behind it may name others, which came only once.
+  // Also for a unit that brings sets of its own: pictures after it may name others, which came only once.
   summary->prefix = SetsOfSequence(picture_set->names);
   return !key_frame || ReadStream(sequence_set->nal, picture_set->nal, &summary->stream);
 }

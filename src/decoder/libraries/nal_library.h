@@ -17,7 +17,7 @@ struct NalRole {
   Kind kind = kOther;
   uint32_t id = 0;            // of a set; within the standard's range
   uint32_t names = 0;         // the sequence set of a picture set, the picture set of a slice
-  bool closed = false;        // slices: nothing behind the picture refers to what came before it
+  bool closed = false;        // slices: no later picture refers to what came before it
   bool unreferenced = false;  // no other picture needs it, in streams without layers above this one
   uint32_t layer = 0;         // of a slice, or the highest one that a sequence set allows
 };

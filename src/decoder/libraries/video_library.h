@@ -60,7 +60,7 @@ struct UnitSummary {
   bool has_picture = false;
   std::vector<uint8_t> prefix;      // what the codec must get in front of the unit
   VideoStream stream;               // key frames
-  bool closed = false;              // key frames: nothing behind refers to what came before
+  bool closed = false;              // key frames: no later picture refers to what came before
   bool shows_leading = false;       // its picture refers to what came before the last key frame, but comes in order
   bool b_picture = false;           // with LibraryTraits::orders_by_type
   bool unreferenced = false;        // all other pictures can be decoded without it

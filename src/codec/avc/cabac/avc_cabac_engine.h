@@ -99,7 +99,7 @@ struct AvcCabacEngine {
     Refill();
   }
 
-  // How many bytes follow the arithmetic code so far, whose last bit is the last of codIOffset. Negative behind the
+  // How many bytes follow the arithmetic code so far, whose last bit is the last of codIOffset. Negative after the
   // end.
   ptrdiff_t BytesLeft() const {
     const int unread_bits = kAvcCabacScale - 1 - std::countr_zero(i_low);

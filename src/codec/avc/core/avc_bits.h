@@ -21,7 +21,7 @@ struct AvcNalUnit {
   bool IsSlice() const { return nal_unit_type == kNalSlice || nal_unit_type == kNalIdrSlice; }
 };
 
-// The first unit at or after `at`; moves `at` behind it.
+// The first unit at or after `at`; moves `at` past it.
 AvcNalUnit AVCDEC_FindStartCode(ByteSpan stream, size_t& at);
 
 inline size_t AVCDEC_RemoveEmulationBytes(uint8_t* data, size_t size) { return RemoveEmulationBytes(data, size); }

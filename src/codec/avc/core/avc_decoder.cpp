@@ -3,8 +3,8 @@
 namespace tessel {
 namespace {
 
-// Nobody is left waiting: who waits for a token is sent home, and who waits for rows gets them, because each picture
-// announces all of its rows when it leaves, which it does at its next row.
+// No thread is left waiting. Those that wait for a token are refused. Those that wait for rows get them, because each
+// picture stops at its next row and then announces all of its rows.
 void AVCDEC_AbortAll(AvcDecoder& decoder) {
   JobPool_Stop(decoder.pool);
   decoder.abort_word = true;

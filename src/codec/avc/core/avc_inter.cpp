@@ -53,7 +53,7 @@ constexpr Shape kShapes[] = {
      {&Dsp::AvcBiWeightLuma4x4, &Dsp::AvcBiWeightChroma2x2}},
 };
 
-// The six-tap filter reads so many samples behind a block, and one less before it.
+// The six-tap filter reads so many samples after a block, and one less before it.
 constexpr int kFilterReach = 3;
 // How far a block may lie outside the picture for the filter to stay in the border. Further out it would read the
 // same samples.

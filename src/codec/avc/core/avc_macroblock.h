@@ -53,7 +53,7 @@ inline constexpr uint32_t kAvcTypeNxN = 0, kAvcTypePcm = 25;
 // Damage does not end the reading of a macroblock: a harmless value stands in, and the slice loop asks afterwards.
 class AvcElementSource {
  public:
-  // So many bits may be read behind the end of a slice that lost its last bytes.
+  // So many bits may be read after the end of a slice that lost its last bytes.
   static constexpr int kOverrunBits = 64;
 
   void ReportDamage() { damaged_ = true; }

@@ -30,7 +30,7 @@ bool MoreData(BitReader bits) {
   return false;
 }
 
-// Clause E.1.2, behind its flag. Returns the flag.
+// Clause E.1.2, after its flag. Returns the flag.
 bool SkipHrd(BitReader& bits) {
   if (!bits.Flag()) return false;
   const uint32_t cpb_cnt_minus1 = bits.Ue();

@@ -26,7 +26,7 @@ void AVCDEC_transfer_handle(AvcDecoder& decoder, AvcPictureJob& job) {
   AvcAccessUnit& unit = job.unit;
   AvcParseState& next = decoder.parse_state;
   CopySets(job.sets, next.sets);
-  // Sets between this picture's slices and behind them hold for the next picture, too.
+  // Sets between this picture's slices and after them hold for the next picture, too.
   for (size_t at = unit.at; at < unit.io->input_length;) {
     ReadParameterSet(unit, AVCDEC_FindStartCode(Input(unit), at), next.sets);
   }

@@ -21,7 +21,7 @@ struct AvcParseState {
 // What a job knows of its access unit.
 struct AvcAccessUnit {
   VideoDecIo* io = nullptr;
-  size_t at = 0;  // in its input: behind the NAL unit in work
+  size_t at = 0;  // in its input: after the NAL unit in work
   bool watermark_flag = false;
   bool bslice_deblock = false;
   bool token_passed = false;

@@ -111,7 +111,7 @@ struct AvcSliceHeader {
 inline constexpr uint8_t kAvcDeblockNothing = 1;
 inline constexpr uint8_t kAvcDeblockWithinSlice = 2;
 
-// `bits` stands behind the NAL header byte and then at the first bit of the slice data. False: the header is damaged,
+// `bits` stands after the NAL header byte and then at the first bit of the slice data. False: the header is damaged,
 // names a set that is not there, or asks for something that this decoder cannot do.
 bool AVCDEC_read_slice_header(AvcBitReader& bits, const AvcNalUnit& unit, const AvcParamSets& sets,
                               AvcSliceHeader& header);

@@ -218,7 +218,7 @@ struct AvcKernelSet {
 // In the order in which they are installed over each other. The first is the portable one and fills every slot.
 std::span<const AvcKernelSet> AvcKernelSets();
 
-// What a processor would get that lacks the sets behind this one.
+// What a processor would get that lacks the sets after this one.
 AvcKernels AvcKernelsUpTo(const AvcKernelSet& last);
 
 // --- Prefetching: too short for a slot, and the same in every set ---

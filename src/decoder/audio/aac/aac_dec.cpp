@@ -25,7 +25,7 @@ class Decoder {
   void SetHeaderless(const StreamHeader& header) { format_ = kBareBlocks, header_ = header; }
 
  private:
-  enum Format { kUnknown, kAdts, kBareBlocks };  // the last also behind an ADIF header
+  enum Format { kUnknown, kAdts, kBareBlocks };  // the last also after an ADIF header
 
   AudioDecResult ReadHeader(ByteSpan input, BitWindow& bits);
   AudioDecResult ParseBlock(BitWindow& bits, int* found);

@@ -1,4 +1,4 @@
-// AAC Low Complexity, mono and stereo, in ADTS frames, behind an ADIF header or bare (ISO/IEC 13818-7, 14496-3).
+// AAC Low Complexity, mono and stereo, in ADTS frames, after an ADIF header or bare (ISO/IEC 13818-7, 14496-3).
 #pragma once
 
 #include "decoder/audio/audio_dec.h"

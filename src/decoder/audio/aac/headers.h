@@ -9,7 +9,7 @@ namespace tessel::aac {
 struct StreamHeader {
   int rate_index = 0;
   int channels = 0;  // 0: the blocks tell
-  int blocks = 0;    // raw data blocks behind an ADTS header
+  int blocks = 0;    // raw data blocks after an ADTS header
 };
 
 inline constexpr uint32_t kObjectLowComplexity = 1;  // as the headers write it

@@ -32,7 +32,7 @@ class HuffmanBook {
   uint32_t FindLong(uint64_t window, int* length) const;
 
   std::array<uint16_t, 1 << kShortBits> short_codes_{};  // value and length by the next bits, 0 for longer codes
-  std::array<uint32_t, kLongestCode + 1> codes_end_{};   // behind the last code of a length
+  std::array<uint32_t, kLongestCode + 1> codes_end_{};   // after the last code of a length
   std::array<int32_t, kLongestCode + 1> code_to_place_{};
   std::array<uint16_t, 17 * 17> values_{};
 };
