@@ -322,8 +322,8 @@ KAVRA_API int32_t Kavra_GetStreamOpenMode(int32_t port);
 /*
  * Opens a live stream by the 40-byte media header that its device sends first. What is open is closed first. The source
  * buffer takes `buffer_size` bytes, from 51,200 to 102,400,000. Without a header, or with one that says nothing, the
- * format is found out from the first bytes of Kavra_InputData; playing then starts by itself. RTP needs a header. Fails
- * with KAVRA_ERR_ORDER while a function of Kavra_SetFileRefCallBack is set.
+ * format is found out from the first bytes of Kavra_InputData, and a Kavra_Play before them takes effect then. RTP
+ * needs a header. Fails with KAVRA_ERR_ORDER while a function of Kavra_SetFileRefCallBack is set.
  *
  * Such a header can be made: "IMOZ", then little-endian at byte 8 the container (2 program stream, 3 transport stream,
  * 4 RTP), at 10 the video and at 12 the sound codec, 16 bits each; at 14 the channels and at 15 the bits a sample, one

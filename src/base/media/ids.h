@@ -17,13 +17,13 @@ enum SystemFormat : uint32_t {
 
 enum CodecId : uint32_t {
   kCodecNone = 0,
-  kCodecOwnH264 = 1,  // CAVLC pictures after 20-byte headers
+  kCodecOwnH264 = 1,  // codec 1, an older dialect of H.264: codec/own_h264
   kCodecMpeg2 = 2,
   kCodecMpeg4 = 3,
   kCodecMjpeg = 4,
   kCodecH265 = 5,
   kCodecSvac = 6,
-  kCodecH264 = 0x100,
+  kCodecH264 = 0x100,  // codec/avc
   kCodecG7221Old1 = 0x1011,  // older names of G.722.1
   kCodecG7221Old2 = 0x1012,
   kCodecG7221Old3 = 0x1013,
