@@ -238,7 +238,6 @@ void CZOADecoder::DescribeBlock(const AudioDecIo& block, const AudioFrameInfo& i
   format_.stamp_ms = info.stamp_ms;
   const uint64_t early_samples = uint64_t{info.early_ms} * format_.sample_rate / 1000;
   early_bytes_ = static_cast<uint16_t>(std::min<uint64_t>(early_samples * format_.block_align, format_.byte_count));
-  // As if the sound were mono: the display loop only wants to know whether blocks are long.
 }
 
 void CZOADecoder::RunDecodeCallback(const AudioFrameInfo& info) {
