@@ -92,22 +92,20 @@ ResultCode ProbeMpeg4(ByteSpan frame, FrameProbeInfo* info) {
 }
 
 ResultCode ProbeH264(ByteSpan frame, FrameProbeInfo* info) {
-  constexpr uint32_t kSequence = 7;
   if (frame.size() < 5 || !BeginsWithStartCode(frame)) return TQ_ERR_PARAM;
   for (size_t at = FindNal(frame); at != kNoStartCode && at < frame.size(); at = FindNal(frame, at)) {
     const uint32_t type = AvcNalType(frame[at]);
-    if (type == kSequence) ReadH264Sequence(UnitAt(frame, at).subspan(1), info);
+    if (type == kAvcSps) ReadH264Sequence(UnitAt(frame, at).subspan(1), info);
     if (IsAvcSlice(type)) return Typed(ReadH264SliceType(frame.subspan(at + 1)), info);
   }
   return TQ_ERR_NOT_SUPPORTED;
 }
 
 ResultCode ProbeH265(ByteSpan frame, FrameProbeInfo* info) {
-  constexpr uint32_t kSequence = 33;
   if (frame.size() < 5 || !BeginsWithStartCode(frame)) return TQ_ERR_PARAM;
   for (size_t at = FindNal(frame); at != kNoStartCode && at < frame.size(); at = FindNal(frame, at)) {
     const uint32_t type = HevcNalType(frame[at]);
-    if (type == kSequence) ReadH265Sequence(UnitAt(frame, at), info);
+    if (type == kHevcSps) ReadH265Sequence(UnitAt(frame, at), info);
     if (IsHevcSlice(type)) return Typed(ReadH265SliceType(frame.subspan(at)), info);
   }
   return TQ_OK;  // parameter sets alone

@@ -1,5 +1,6 @@
 #include "format/h265_headers.h"
 
+#include "base/bytes/annex_b.h"
 #include "base/bytes/bit_reader.h"
 
 namespace tessel {
@@ -61,12 +62,11 @@ void ReadH265PictureSet(ByteSpan unit, H265Counting* counting) {
 }
 
 uint32_t ReadH265Order(ByteSpan unit, const H265Counting& counting) {
-  constexpr uint32_t kIdrWithLeading = 19, kIdr = 20;
   BitReader bits(unit, BitReader::kSkipEmulation);
   const uint32_t type = bits.Bits(16) >> 9;
-  if (type == kIdrWithLeading || type == kIdr) return 0;
+  if (IsHevcIdr(type)) return 0;
   bits.Bit();                                // first_slice_segment_in_pic_flag
-  if (type >= 16 && type <= 23) bits.Bit();  // no_output_of_prior_pics_flag
+  if (IsHevcRandomAccess(type)) bits.Bit();  // no_output_of_prior_pics_flag
   bits.Ue();                                 // slice_pic_parameter_set_id
   bits.Skip(counting.extra_bits);
   bits.Ue();  // slice_type
@@ -83,7 +83,7 @@ FrameType ReadH265SliceType(ByteSpan unit) {
   bits.Bits(3);
   const bool first_slice = bits.Flag();
   if (layer != 0 || !first_slice) return FrameType{};
-  if (type >= 16 && type <= 23) bits.Bit();  // no_output_of_prior_pics_flag
+  if (IsHevcRandomAccess(type)) bits.Bit();  // no_output_of_prior_pics_flag
   bits.Ue();                                 // slice_pic_parameter_set_id
   const uint32_t slice_type = bits.Ue();
   if (!bits.Ok()) return FrameType{};

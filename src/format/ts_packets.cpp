@@ -33,8 +33,8 @@ ResultCode ReadTsPacket(ByteSpan bytes, TsPacket* packet) {
   return TQ_OK;
 }
 
-size_t DamagedTsBytes(ByteSpan bytes) {
-  size_t at = 1;
+size_t FindTsPacket(ByteSpan bytes, size_t from) {
+  size_t at = from;
   while (at + kTsPacketSize < bytes.size() && (bytes[at] != kTsSyncByte || bytes[at + kTsPacketSize] != kTsSyncByte)) {
     ++at;
   }

@@ -14,6 +14,8 @@ namespace tessel {
 // The readers below take bytes that begin with the packet. Besides TQ_OK they answer TQ_ERR_NEED_DATA when its header
 // is not all there and TQ_ERR_DECODE when this is no such packet: search on from the next byte.
 
+inline constexpr uint32_t kMpeg2TicksPerMs = 45;
+inline constexpr double kMpeg2TicksPerSecond = 45000;
 inline constexpr size_t kTsPacketSize = 188;
 inline constexpr uint8_t kTsSyncByte = 0x47;
 
@@ -27,9 +29,8 @@ struct TsPacket {
   ByteSpan payload;               // empty when it carries none
 };
 ResultCode ReadTsPacket(ByteSpan bytes, TsPacket* packet);
-// Of bytes that begin with no packet: how many there are up to the next sync byte that has another one a packet after
-// it, or how many cannot hold one.
-size_t DamagedTsBytes(ByteSpan bytes);
+// The next sync byte that has another one a packet after it. While there is none: the first byte that may yet be one.
+size_t FindTsPacket(ByteSpan bytes, size_t from);
 
 inline constexpr uint16_t kProgramTablePid = 0;
 

@@ -104,12 +104,11 @@ void PesDemux::Append(uint16_t id, ByteSpan payload) {
 }
 
 void PesDemux::EndFrame(Pin kind) {
-  constexpr uint32_t kTicksPerMs = 45;
   Stream& stream = streams_[kind];
   if (stream.bytes.empty()) return;
   handed_out_.swap(stream.bytes);
   stream.bytes.clear();
-  ready_ = {kind, *stream.stamp / kTicksPerMs, handed_out_};
+  ready_ = {kind, *stream.stamp / kMpeg2TicksPerMs, handed_out_};
 }
 
 void PesDemux::Flush() {
@@ -137,7 +136,7 @@ size_t CZorPSDemux::ParseUnit(ByteSpan bytes) {
 size_t CZorTSDemux::ParseUnit(ByteSpan bytes) {
   TsPacket packet;
   const ResultCode result = ReadTsPacket(bytes, &packet);
-  if (result != TQ_OK) return result == TQ_ERR_NEED_DATA ? 0 : DamagedTsBytes(bytes);
+  if (result != TQ_OK) return result == TQ_ERR_NEED_DATA ? 0 : FindTsPacket(bytes, 1);
   PesHeader header;
   if (packet.unit_start) {
     if (ReadTsPesHeader(packet.payload, &header) != TQ_OK) return kTsPacketSize;  // a table

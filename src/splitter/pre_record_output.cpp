@@ -13,14 +13,12 @@
 namespace tessel {
 namespace {
 
-constexpr uint32_t kTicksPerMs = 45;
-
 // A number of 256 to 511 spells a start code, and players that search a pack's stuffing for those lose pictures there.
 // Readers of our devices' streams count from the first number that they see.
 constexpr uint32_t kFirstPackNumber = 0x10000;
 
 // Slices, parameter sets, delimiters and notes get packets of their own.
-bool BeginsAvcPiece(uint32_t type) { return type == 1 || (type >= 5 && type <= 9); }
+bool BeginsAvcPiece(uint32_t type) { return type == kAvcSlice || (type >= kAvcIdrSlice && type <= kAvcDelimiter); }
 
 // Where the piece of a picture that begins at `start` ends: at the start code of the next NAL unit that begins one.
 size_t EndOfPiece(CodecId codec, ByteSpan picture, size_t start) {
@@ -107,7 +105,7 @@ void PreRecordOutput::PutVideo(const PreRecordFrame& frame, const ParsedFrameInf
     picture.system_header = picture.kind == PsMuxKind::kVideoKey;
     // The P picture of a unit comes first and is shown last.
     const uint32_t place = i == 0 ? info.further_pictures : i - 1;
-    picture.clock_45k = picture.stamp_45k = (frame.stamp_ms + place * info.frame_interval_ms) * kTicksPerMs;
+    picture.clock_45k = picture.stamp_45k = (frame.stamp_ms + place * info.frame_interval_ms) * kMpeg2TicksPerMs;
     picture.mark = kDeviceMark;
     picture.time = info.time;
     PutPicture(frame.codec, picture, frame.number ? *frame.number + i : pictures_);
@@ -132,7 +130,7 @@ void PreRecordOutput::PutPicture(CodecId codec, PsMuxFrame picture, uint32_t num
 void PreRecordOutput::PutWhole(RecordKind kind, ByteSpan data, uint32_t stamp_ms) {
   PsMuxFrame piece;
   piece.kind = kind == kRecordAudio ? PsMuxKind::kAudio : PsMuxKind::kPrivate;
-  piece.clock_45k = piece.stamp_45k = stamp_ms * kTicksPerMs;
+  piece.clock_45k = piece.stamp_45k = stamp_ms * kMpeg2TicksPerMs;
   piece.data = data;
   out_.clear();
   PSMUX_PackFrame(&packer_, piece, &out_);

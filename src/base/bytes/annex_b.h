@@ -30,9 +30,41 @@ inline size_t FindNal4(ByteSpan bytes, size_t from = 0) {
   return kNoStartCode;
 }
 
+// nal_unit_type (table 7-1 of either standard), as far as anyone here tells them apart.
+enum AvcNal : uint32_t {
+  kAvcSlice = 1,
+  kAvcIdrSlice = 5,
+  kAvcSei = 6,
+  kAvcSps = 7,
+  kAvcPps = 8,
+  kAvcDelimiter = 9,
+};
+enum HevcNal : uint32_t {
+  kHevcRadlN = 6,
+  kHevcRaslN = 8,
+  kHevcRaslR = 9,
+  kHevcLastNonReference = 14,
+  kHevcBlaFirst = 16,
+  kHevcIdrFirst = 19,  // with leading pictures
+  kHevcIdrLast = 20,
+  kHevcCra = 21,
+  kHevcReservedIrapLast = 23,
+  kHevcVps = 32,
+  kHevcSps = 33,
+  kHevcPps = 34,
+  kHevcDelimiter = 35,
+  kHevcEndOfSequence = 36,
+  kHevcEndOfBitstream = 37,
+  kHevcSeiBefore = 39,  // the picture
+  kHevcSeiBehind = 40,
+};
+
 constexpr uint32_t AvcNalType(uint8_t header) { return header & 0x1F; }
 constexpr uint32_t HevcNalType(uint8_t header) { return header >> 1 & 0x3F; }
-constexpr bool IsAvcSlice(uint32_t type) { return type == 1 || type == 5; }
-constexpr bool IsHevcSlice(uint32_t type) { return type < 10 || (type >= 16 && type <= 21); }
+constexpr bool IsAvcSlice(uint32_t type) { return type == kAvcSlice || type == kAvcIdrSlice; }
+constexpr bool IsHevcSlice(uint32_t type) { return type <= kHevcRaslR || (type >= kHevcBlaFirst && type <= kHevcCra); }
+constexpr bool IsHevcIdr(uint32_t type) { return type == kHevcIdrFirst || type == kHevcIdrLast; }
+// Where decoding may begin: IDR, BLA and CRA pictures.
+constexpr bool IsHevcRandomAccess(uint32_t type) { return type >= kHevcBlaFirst && type <= kHevcReservedIrapLast; }
 
 }  // namespace tessel

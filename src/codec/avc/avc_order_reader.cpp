@@ -33,8 +33,8 @@ CodecResult AVCDEC_GetPictureOrder(AvcOrderReader* reader, const uint8_t* stream
   for (size_t at = 0; at < size;) {
     const AvcNalUnit nal = AVCDEC_FindStartCode({stream, size}, at);
     const ByteSpan payload(stream + nal.offset, nal.size);
-    if (nal.nal_unit_type == kNalSps) AVCDEC_update_handle_sps(payload, reader->sets);
-    if (nal.nal_unit_type == kNalPps) AVCDEC_update_handle_pps(payload, reader->sets);
+    if (nal.nal_unit_type == kAvcSps) AVCDEC_update_handle_sps(payload, reader->sets);
+    if (nal.nal_unit_type == kAvcPps) AVCDEC_update_handle_pps(payload, reader->sets);
     if (!nal.IsSlice() || frame.fields == kAvcFrame) continue;
     AvcSliceHeader header;
     // The first slice of a frame or field tells all.

@@ -104,7 +104,7 @@ CodecResult AVCDEC_GetFrameType(const uint8_t* stream, size_t size, AvcFrameType
     BitReader bits({stream + unit.offset, unit.size}, BitReader::kSkipEmulation);
     bits.Ue();  // first_mb_in_slice
     const std::optional<AvcSliceType> slice_type = AvcSliceTypeOf(bits.Ue());
-    if (unit.nal_unit_type == kNalIdrSlice) {
+    if (unit.nal_unit_type == kAvcIdrSlice) {
       *type = AvcFrameType::kI;
       return CODEC_OK;
     }

@@ -17,7 +17,7 @@ CodecResult HEVCDEC_GetFrameType(const HevcDecHandle* handle, const uint8_t* buf
     BitReader reader = HEVCDEC_InitNalBitReader(rest.subspan(offset, length));
     rest = rest.subspan(offset + length);
     if (ReadNalHeader(reader).layer != 0) continue;
-    if (type == kNalPps) extra_bits = ReadPpsHead(reader).extra_slice_header_bits;
+    if (type == kHevcPps) extra_bits = ReadPpsHead(reader).extra_slice_header_bits;
     if (!IsHevcSlice(type)) continue;
     uint32_t found = 0;
     if (HEVCDEC_ReadSliceType(handle->Ppss(), reader, type, extra_bits, &found) != CODEC_OK || !reader.Ok()) continue;

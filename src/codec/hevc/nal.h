@@ -5,30 +5,11 @@
 #include <cstdint>
 #include <span>
 
+#include "base/bytes/annex_b.h"
 #include "base/bytes/bit_reader.h"
 #include "base/bytes/byte_reader.h"
 
 namespace tessel {
-
-// nal_unit_type (H.265 table 7-1), as far as the front tells them apart.
-enum NalType : uint32_t {
-  kNalRadlN = 6,
-  kNalRaslN = 8,
-  kNalRaslR = 9,
-  kNalLastNonReference = 14,
-  kNalBlaFirst = 16,
-  kNalIdrFirst = 19,
-  kNalCra = 21,
-  kNalReservedIrapLast = 23,
-  kNalVps = 32,
-  kNalSps = 33,
-  kNalPps = 34,
-  kNalDelimiter = 35,
-  kNalEndOfSequence = 36,
-  kNalEndOfBitstream = 37,
-  kNalSeiBefore = 39,  // the picture
-  kNalSeiBehind = 40,
-};
 
 // Finds the next NAL unit. Returns its length, start code included, and 0 when there is none. A zero byte before
 // 00 00 01 belongs to the start code.
@@ -48,11 +29,6 @@ struct NalHeader {  // H.265 7.3.1.2
   uint32_t temporal_id_plus1 = 0;
 };
 NalHeader ReadNalHeader(BitReader& nal);
-
-// Where decoding may begin: IDR, BLA and CRA pictures.
-constexpr bool IsRandomAccess(uint32_t nal_type) {
-  return nal_type >= kNalBlaFirst && nal_type <= kNalReservedIrapLast;
-}
 
 // Removes the 3 of each 00 00 03 in place; returns how many bytes that saved at the end.
 size_t HEVCDEC_RemoveEmulationBytes(std::span<uint8_t> buf);

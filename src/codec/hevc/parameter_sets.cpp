@@ -223,7 +223,7 @@ PpsHead ReadPpsHead(BitReader& pps) {
 SliceHead ReadSliceHead(BitReader& slice, uint32_t nal_type) {
   SliceHead head;
   head.first_in_picture = slice.Flag();
-  if (IsRandomAccess(nal_type)) slice.Skip(1);  // no_output_of_prior_pics_flag
+  if (IsHevcRandomAccess(nal_type)) slice.Skip(1);  // no_output_of_prior_pics_flag
   head.pps_id = slice.Ue();
   return head;
 }

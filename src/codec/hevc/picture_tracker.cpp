@@ -9,8 +9,6 @@ namespace {
 
 constexpr uint32_t RoundUp8(int32_t size) { return (static_cast<uint32_t>(size) + 7) & ~7u; }
 
-constexpr bool IsIdr(uint32_t nal_type) { return nal_type >= kNalIdrFirst && nal_type < kNalCra; }
-
 // The set that a slice header brings or names (H.265 7.3.6.1).
 std::optional<ShortTermSet> ReadReferences(BitReader& slice, const std::vector<ShortTermSet>& known) {
   if (!slice.Flag()) return ReadShortTermSet(slice, known, true);  // short_term_ref_pic_set_sps_flag
@@ -50,12 +48,13 @@ std::optional<TrackedPicture> PictureTracker::TakeSlice(const NalHeader& nal, Bi
   const bool intra = slice.Ue() == kSliceTypeI;
   const bool wanted = !pps->output_flag_present || slice.Flag();
   const int low_bit_count = static_cast<int>(sps.log2_max_poc_lsb_minus4) + 4;
-  const uint32_t low_bits = IsIdr(nal.type) ? 0 : slice.Bits(low_bit_count);
-  const std::optional<ShortTermSet> set = IsIdr(nal.type) ? ShortTermSet() : ReadReferences(slice, sps.short_term_sets);
+  const uint32_t low_bits = IsHevcIdr(nal.type) ? 0 : slice.Bits(low_bit_count);
+  const std::optional<ShortTermSet> set =
+      IsHevcIdr(nal.type) ? ShortTermSet() : ReadReferences(slice, sps.short_term_sets);
   if (!set || !slice.Ok()) return picture;
 
-  if (IsRandomAccess(nal.type)) {
-    picture.order_restart = leading_lost_ = nal.type < kNalCra || sequence_start_;  // NoRaslOutputFlag of H.265 8.1
+  if (IsHevcRandomAccess(nal.type)) {
+    picture.order_restart = leading_lost_ = nal.type < kHevcCra || sequence_start_;  // NoRaslOutputFlag of H.265 8.1
     sequence_start_ = false;
   }
   if (picture.order_restart) {
@@ -65,7 +64,7 @@ std::optional<TrackedPicture> PictureTracker::TakeSlice(const NalHeader& nal, Bi
   const uint32_t order = CountOrder(nal, low_bits, low_bit_count);
   picture.order = static_cast<int32_t>(order);
   // Nothing but other leading pictures refers to a leading one, so decoding goes on without it.
-  const bool leading = nal.type == kNalRaslN || nal.type == kNalRaslR;
+  const bool leading = nal.type == kHevcRaslN || nal.type == kHevcRaslR;
   if (leading) picture.fate = TrackedPicture::kHidden;
   if (!(leading && leading_lost_) && (KeepReferences(*set, order) || intra)) {
     picture.fate = wanted ? TrackedPicture::kShown : TrackedPicture::kHidden;
@@ -77,7 +76,7 @@ std::optional<TrackedPicture> PictureTracker::TakeSlice(const NalHeader& nal, Bi
 // The types of sub-layer non-reference pictures are even (H.265 table 7-1); only those of a higher sub-layer may refer
 // to them.
 bool PictureTracker::IsReference(const NalHeader& slice) const {
-  if (slice.type > kNalLastNonReference || slice.type % 2 != 0) return true;
+  if (slice.type > kHevcLastNonReference || slice.type % 2 != 0) return true;
   return std::ranges::any_of(spss_, [&](const std::optional<HevcSps>& sps) {
     return sps && sps->max_sub_layers_minus1 >= slice.temporal_id_plus1;
   });
@@ -88,8 +87,8 @@ uint32_t PictureTracker::CountOrder(const NalHeader& nal, uint32_t low_bits, int
   const uint32_t range = 1u << low_bit_count;
   const uint32_t ahead = (low_bits - anchor_order_) % range;
   const uint32_t order = anchor_order_ + ahead - (ahead > range / 2 ? range : 0);
-  const bool trailing_reference = nal.type < kNalRadlN && nal.type % 2 == 1;
-  if (nal.temporal_id_plus1 == 1 && (trailing_reference || IsRandomAccess(nal.type))) anchor_order_ = order;
+  const bool trailing_reference = nal.type < kHevcRadlN && nal.type % 2 == 1;
+  if (nal.temporal_id_plus1 == 1 && (trailing_reference || IsHevcRandomAccess(nal.type))) anchor_order_ = order;
   return order;
 }
 

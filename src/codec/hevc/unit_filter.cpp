@@ -60,13 +60,13 @@ void UnitFilter::Filter(ByteSpan unit, FilteredUnit& out) {
       return;
     }
     if (!reader.Ok() || header.layer != 0) continue;
-    if (type == kNalSps) {
+    if (type == kHevcSps) {
       // Only one that fits the decoder goes on: libavcodec would allocate whatever an SPS asks for.
       if (tracker_.TakeSps(reader)) AppendWithoutReordering(nal, out.bytes);
       continue;
     }
-    if (type == kNalPps) tracker_.TakePps(reader);
-    if (type == kNalEndOfSequence || type == kNalEndOfBitstream) tracker_.EndSequence();
+    if (type == kHevcPps) tracker_.TakePps(reader);
+    if (type == kHevcEndOfSequence || type == kHevcEndOfBitstream) tracker_.EndSequence();
     if (IsHevcSlice(type)) {
       has_slice = true;
       is_reference |= tracker_.IsReference(header);

@@ -101,7 +101,6 @@ std::unique_ptr<VideoCodec> AvcLibrary::CreateVideoCodec(const VideoStream& stre
 }
 
 NalRole AvcLibrary::RoleOf(ByteSpan nal) const {  // H.264 7.3.2.1.1, 7.3.2.2, 7.3.3
-  constexpr uint32_t kIdrSlice = 5, kSei = 6, kSps = 7, kPps = 8, kDelimiter = 9;
   constexpr uint32_t kSpsIds = 32, kPpsIds = 256;
   BitReader bits(nal, BitReader::kSkipEmulation);
   const auto header = static_cast<uint8_t>(bits.Bits(8));
@@ -109,17 +108,17 @@ NalRole AvcLibrary::RoleOf(ByteSpan nal) const {  // H.264 7.3.2.1.1, 7.3.2.2, 7
   if (IsAvcSlice(type)) {
     bits.Ue(), bits.Ue();                    // first_mb_in_slice, slice_type
     const bool referred = header >> 5 != 0;  // nal_ref_idc
-    return {.kind = NalRole::kSlice, .names = bits.Ue(), .closed = type == kIdrSlice, .unreferenced = !referred};
+    return {.kind = NalRole::kSlice, .names = bits.Ue(), .closed = type == kAvcIdrSlice, .unreferenced = !referred};
   }
-  if (type == kSps) {
+  if (type == kAvcSps) {
     bits.Skip(24);  // profile, constraints, level
     const NalRole set{.kind = NalRole::kSequenceSet, .id = bits.Ue()};
     if (bits.Ok() && set.id < kSpsIds) return set;
-  } else if (type == kPps) {
+  } else if (type == kAvcPps) {
     const NalRole set{.kind = NalRole::kPictureSet, .id = bits.Ue(), .names = bits.Ue()};
     if (bits.Ok() && set.id < kPpsIds) return set;
   }
-  return {.unreferenced = type == kSei || type == kDelimiter};
+  return {.unreferenced = type == kAvcSei || type == kAvcDelimiter};
 }
 
 bool AvcLibrary::ReadStream(ByteSpan sequence_set, ByteSpan, VideoStream* stream) const {

@@ -77,22 +77,22 @@ class HevcLibrary final : public NalLibrary {
     if (IsHevcSlice(header.type)) {
       return {.kind = NalRole::kSlice,
               .names = ReadSliceHead(bits, header.type).pps_id,
-              .closed = IsRandomAccess(header.type) && header.type != kNalCra,
-              .unreferenced = header.type <= kNalRaslN && header.type % 2 == 0,  // its own layer does not refer to it
+              .closed = IsHevcRandomAccess(header.type) && header.type != kHevcCra,
+              .unreferenced = header.type <= kHevcRaslN && header.type % 2 == 0,  // its own layer does not refer to it
               .layer = header.temporal_id_plus1 - 1};
     }
-    if (header.type == kNalVps) return {.kind = NalRole::kVideoSet, .id = bits.Bits(4)};
-    if (header.type == kNalSps) {
+    if (header.type == kHevcVps) return {.kind = NalRole::kVideoSet, .id = bits.Bits(4)};
+    if (header.type == kHevcSps) {
       const SpsHead sps = ReadSpsHead(bits);
       if (bits.Ok() && sps.id < kHevcSpsIds) {
         return {.kind = NalRole::kSequenceSet, .id = sps.id, .layer = sps.max_sub_layers_minus1};
       }
-    } else if (header.type == kNalPps) {
+    } else if (header.type == kHevcPps) {
       const PpsHead pps = ReadPpsHead(bits);
       if (bits.Ok() && pps.id < kHevcPpsIds) return {.kind = NalRole::kPictureSet, .id = pps.id, .names = pps.sps_id};
     }
     return {.unreferenced =
-                header.type == kNalDelimiter || header.type == kNalSeiBefore || header.type == kNalSeiBehind};
+                header.type == kHevcDelimiter || header.type == kHevcSeiBefore || header.type == kHevcSeiBehind};
   }
 
   bool ReadStream(ByteSpan sequence_set, ByteSpan picture_set, VideoStream* stream) const override {

@@ -6,25 +6,23 @@
 #include "base/bytes/annex_b.h"
 #include "base/bytes/bit_reader.h"
 #include "codec/common/mpeg4_object_layer.h"
+#include "format/ts_packets.h"
 
 namespace tessel {
 namespace {
 
-constexpr double kTicksPerSecond = 45000;
-
 uint8_t ByteAt(ByteSpan unit, size_t at) { return at < unit.size() ? unit[at] : uint8_t{0}; }
 
 PictureUnit KindOfAvc(ByteSpan unit) {
-  constexpr uint32_t kIdrSlice = 5, kSei = 6, kSequence = 7, kPictureSet = 8, kDelimiter = 9;
   switch (AvcNalType(unit[0])) {
-    case 1:
-    case kIdrSlice:  // first_mb_in_slice is 0 when its first bit is set
+    case kAvcSlice:
+    case kAvcIdrSlice:  // first_mb_in_slice is 0 when its first bit is set
       return ByteAt(unit, 1) & 0x80 ? PictureUnit::kPicture : PictureUnit::kOther;
-    case kSequence:
+    case kAvcSps:
       return PictureUnit::kParameters;
-    case kSei:
-    case kPictureSet:
-    case kDelimiter:
+    case kAvcSei:
+    case kAvcPps:
+    case kAvcDelimiter:
       return PictureUnit::kHeader;
     default:
       return PictureUnit::kOther;
@@ -32,12 +30,11 @@ PictureUnit KindOfAvc(ByteSpan unit) {
 }
 
 PictureUnit KindOfHevc(ByteSpan unit) {
-  constexpr uint32_t kVideoSet = 32, kSequence = 33, kPictureSet = 34, kDelimiter = 35, kSei = 39;
   const uint32_t type = HevcNalType(unit[0]);
   if ((unit[0] & 1) != 0 || ByteAt(unit, 1) >> 3 != 0) return PictureUnit::kOther;  // of another layer
   if (IsHevcSlice(type)) return ByteAt(unit, 2) & 0x80 ? PictureUnit::kPicture : PictureUnit::kOther;
-  if (type == kSequence || type == kPictureSet) return PictureUnit::kParameters;
-  const bool is_header = type == kVideoSet || type == kDelimiter || type == kSei;
+  if (type == kHevcSps || type == kHevcPps) return PictureUnit::kParameters;
+  const bool is_header = type == kHevcVps || type == kHevcDelimiter || type == kHevcSeiBefore;
   return is_header ? PictureUnit::kHeader : PictureUnit::kOther;
 }
 
@@ -59,7 +56,7 @@ PictureUnit KindOfMpeg4(ByteSpan unit) {
 // ISO/IEC 13818-2, table 6-4.
 double Mpeg2FrameTicks(uint8_t rate_code) {
   constexpr double kRates[] = {0, 24000 / 1001.0, 24, 25, 30000 / 1001.0, 30, 50, 60000 / 1001.0, 60};
-  return rate_code > 0 && rate_code < std::size(kRates) ? kTicksPerSecond / kRates[rate_code] : 0;
+  return rate_code > 0 && rate_code < std::size(kRates) ? kMpeg2TicksPerSecond / kRates[rate_code] : 0;
 }
 
 bool IsBVop(ByteSpan picture) { return ByteAt(picture, 1) >> 6 == 2; }
@@ -85,16 +82,15 @@ PictureUnit PictureHeaders::KindOf(ByteSpan unit) const {
 }
 
 void PictureHeaders::Read(ByteSpan parameters) {
-  constexpr uint32_t kHevcPictureSet = 34;
   const ByteSpan body = parameters.subspan(1);
   FrameProbeInfo info;
   switch (codec_) {
     case kCodecH264:
       ReadH264Sequence(body, &info, &h264_);
-      frame_ticks_ = info.frame_rate > 0 ? kTicksPerSecond / info.frame_rate : 0;
+      frame_ticks_ = info.frame_rate > 0 ? kMpeg2TicksPerSecond / info.frame_rate : 0;
       return;
     case kCodecH265:
-      if (HevcNalType(parameters[0]) == kHevcPictureSet) return ReadH265PictureSet(parameters, &h265_);
+      if (HevcNalType(parameters[0]) == kHevcPps) return ReadH265PictureSet(parameters, &h265_);
       ReadH265Sequence(parameters, &info, &h265_);
       return;
     case kCodecMpeg2:
@@ -122,7 +118,6 @@ void PictureHeaders::ReadMpeg4(uint8_t code, ByteSpan body) {
 }
 
 bool PictureHeaders::AreOneFrame(ByteSpan first, ByteSpan second, bool has_own_stamp) const {
-  constexpr uint32_t kIdrSlice = 5;
   if (codec_ == kCodecMpeg2) {
     const auto read = [](ByteSpan picture) {
       FrameProbeInfo info;
@@ -134,7 +129,7 @@ bool PictureHeaders::AreOneFrame(ByteSpan first, ByteSpan second, bool has_own_s
   }
   if (codec_ != kCodecH264 || !h264_.fields) return false;
   const auto read = [this](ByteSpan slice) {
-    return ReadH264SliceCounts(slice.subspan(1), h264_, AvcNalType(slice[0]) == kIdrSlice);
+    return ReadH264SliceCounts(slice.subspan(1), h264_, AvcNalType(slice[0]) == kAvcIdrSlice);
   };
   const H264SliceCounts a = read(first), b = read(second);
   return a.field + b.field == 3 && a.frame == b.frame;
@@ -145,16 +140,14 @@ bool PictureHeaders::MayBePacked(ByteSpan first, ByteSpan second) const {
 }
 
 PicturePlace PictureHeaders::PlaceOf(ByteSpan picture) {
-  constexpr uint32_t kAvcIdr = 5, kHevcIdrWithLeading = 19, kHevcIdr = 20;
   PicturePlace place{.order = {}, .frame_ticks = frame_ticks_};
   if (codec_ == kCodecH264 && h264_.order_bits != 0) {
-    place.restarts = AvcNalType(picture[0]) == kAvcIdr;
+    place.restarts = AvcNalType(picture[0]) == kAvcIdrSlice;
     place.order = ReadH264SliceCounts(picture.subspan(1), h264_, place.restarts).order;
     place.cycle = 1u << h264_.order_bits;
     place.step = 2;
   } else if (codec_ == kCodecH265 && h265_.order_bits != 0) {
-    const uint32_t type = HevcNalType(picture[0]);
-    place.restarts = type == kHevcIdrWithLeading || type == kHevcIdr;
+    place.restarts = IsHevcIdr(HevcNalType(picture[0]));
     place.order = ReadH265Order(picture, h265_);
     place.cycle = 1u << h265_.order_bits;
   } else if (codec_ == kCodecMpeg2) {
@@ -163,7 +156,7 @@ PicturePlace PictureHeaders::PlaceOf(ByteSpan picture) {
     place.cycle = 1u << 10;
   } else if (codec_ == kCodecMpeg4 && mpeg4_.ticks_per_second != 0) {
     place.order = Mpeg4OrderOf(picture);
-    place.frame_ticks = kTicksPerSecond / mpeg4_.ticks_per_second;  // of a step
+    place.frame_ticks = kMpeg2TicksPerSecond / mpeg4_.ticks_per_second;  // of a step
   }
   return place;
 }

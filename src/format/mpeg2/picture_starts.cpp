@@ -1,7 +1,5 @@
 #include "format/mpeg2/picture_starts.h"
 
-#include <utility>
-
 #include "base/bytes/annex_b.h"
 
 namespace tessel {
@@ -25,7 +23,7 @@ std::optional<size_t> PictureStarts::FindNext(ByteSpan bytes, bool begun, const 
       has_parameters_ |= kind == PictureUnit::kParameters;
       if (kind != PictureUnit::kPicture) continue;
       picture_ = unit;
-      if (has_parameters_ && !std::exchange(read_parameters_, true)) ReadParameters(bytes, code);
+      if (has_parameters_) ReadParameters(bytes, code);
       continue;
     }
     if (kind != PictureUnit::kPicture && headers_.MayStandBetweenFields()) {

@@ -27,10 +27,9 @@ class PictureStarts {
   // first one is looked for otherwise.
   std::optional<size_t> FindNext(ByteSpan bytes, bool begun, const Packet& packet, bool at_end);
   void SkipTo(size_t place) { scanned_ = place; }  // none begins before it
-  void Restart() { scanned_ = 0, picture_ = header_ = packed_ = kNone, has_parameters_ = read_parameters_ = false; }
+  void Restart() { scanned_ = 0, picture_ = header_ = packed_ = kNone, has_parameters_ = false; }
   bool HasPicture() const { return picture_ != kNone; }  // and not only what stands in front of it
-
-  bool HasParameters() const { return read_parameters_; }
+  bool HasParameters() const { return has_parameters_ && HasPicture(); }
 
   // What the first bytes of a packet say, kLookAhead of them or all.
   enum Head { kBegins, kGoesOn, kUnknown };
@@ -56,7 +55,6 @@ class PictureStarts {
   size_t header_ = kNone;   // where one begins after a field: the next slice tells whose it is
   size_t packed_ = kNone;   // where a B-VOP begins that belongs to the unit if it ends its packet
   bool has_parameters_ = false;
-  bool read_parameters_ = false;
   std::array<uint8_t, kLongestHeader> kept_{};
   size_t kept_size_ = 0;
 };

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "format/ts_packets.h"
+
 namespace tessel {
 
 int64_t PictureTimes::Count(const PicturePlace& place, std::optional<uint32_t> stamp) {
@@ -35,7 +37,7 @@ int64_t PictureTimes::OrderOf(const PicturePlace& place) const {
 }
 
 double PictureTimes::StepTicks(const PicturePlace& place) const {
-  constexpr double kUsualFrame = 1800, kLongestFrame = 45000 * 10;  // 25 a second
+  constexpr double kUsualFrame = kMpeg2TicksPerSecond / 25, kLongestFrame = kMpeg2TicksPerSecond * 10;
   if (place.frame_ticks > 0) return place.frame_ticks / place.step;
   const bool measured = measured_step_ > 0 && measured_step_ < kLongestFrame;
   return measured ? measured_step_ : kUsualFrame / place.step;

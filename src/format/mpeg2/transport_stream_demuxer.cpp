@@ -52,12 +52,8 @@ bool TransportStreamDemuxer::IsIntact(const PsTsDemuxIo& io) const {
 // Goes to the next sync byte that has another one a packet after it. If bytes are missing there, they may be missing
 // in the last packet that was read.
 bool TransportStreamDemuxer::FindPacket(PsTsDemuxIo* io) {
-  const ByteSpan bytes = io->data;
-  size_t at = 0;
-  while (at + kTsPacketSize < bytes.size() && (bytes[at] != kTsSyncByte || bytes[at + kTsPacketSize] != kTsSyncByte)) {
-    ++at;
-  }
-  const bool found = at + kTsPacketSize < bytes.size();
+  const size_t at = FindTsPacket(io->data, 0);
+  const bool found = at + kTsPacketSize < io->data.size();
   Consume(at, io);
   *skipped_ += at;
   if (found) Finish(io);

@@ -32,12 +32,11 @@ bool HasRecoveryPoint(ByteSpan unit) {
 // Where only one reference is kept, an intra picture that becomes it cuts off all before it.
 bool IsAvcEntry(ByteSpan picture, uint32_t reference_frames) {
   constexpr uint8_t kReferencePriority = 0x60;  // nal_ref_idc
-  constexpr uint32_t kIdrSlice = 5, kSei = 6;
   for (size_t nal = FindNal(picture); nal < picture.size(); nal = FindNal(picture, nal)) {
     const uint32_t type = AvcNalType(picture[nal]);
     if (IsAvcSlice(type))
-      return type == kIdrSlice || (reference_frames <= 1 && (picture[nal] & kReferencePriority) != 0);
-    if (type != kSei) continue;
+      return type == kAvcIdrSlice || (reference_frames <= 1 && (picture[nal] & kReferencePriority) != 0);
+    if (type != kAvcSei) continue;
     const size_t end = std::min(FindNal(picture, nal), picture.size());
     if (HasRecoveryPoint(picture.subspan(nal + 1, end - nal - 1))) return true;
   }
@@ -45,10 +44,9 @@ bool IsAvcEntry(ByteSpan picture, uint32_t reference_frames) {
 }
 
 bool IsHevcEntry(ByteSpan picture) {
-  constexpr uint32_t kFirstRandomAccess = 16;
   for (size_t nal = FindNal(picture); nal < picture.size(); nal = FindNal(picture, nal)) {
     const uint32_t type = HevcNalType(picture[nal]);
-    if (IsHevcSlice(type)) return type >= kFirstRandomAccess;
+    if (IsHevcSlice(type)) return IsHevcRandomAccess(type);
   }
   return false;
 }

@@ -7,11 +7,6 @@
 #include "source/index/entry_points.h"
 
 namespace tessel {
-namespace {
-
-constexpr uint32_t kTicksPerMs = 45;
-
-}  // namespace
 
 // --- the file
 
@@ -28,7 +23,7 @@ ResultCode Mpeg2Source::GetFileInfo() {
   VideoTrackInfo& video = Video();
   video.codec = stream.codec;
   video.first_frame = video.last_frame = first_.number ? 0 : 1;
-  video.first_time_ms = video.last_time_ms = first_.stamp / kTicksPerMs;
+  video.first_time_ms = video.last_time_ms = first_.stamp / kMpeg2TicksPerMs;
   video.first_time = video.last_time = first_.date;
   description_.seek_points = Info().system_format == kFormatProgramStream && stream.track.p_seek_points;
   FindLastFrame();
@@ -82,7 +77,7 @@ void Mpeg2Source::IndexScan() {
 
 CKeyFrameList Mpeg2Source::ReadToEnd() {
   const auto first_frame = static_cast<uint32_t>(Video().first_frame);
-  RecordingIndex index({first_.stamp, first_.number}, first_.place.packet, first_frame, kTicksPerMs);
+  RecordingIndex index({first_.stamp, first_.number}, first_.place.packet, first_frame, kMpeg2TicksPerMs);
   dated_ = first_;
   for (Picture picture; NextPicture(&picture);) {
     AddPicture({.access = picture.access,
@@ -156,7 +151,8 @@ void Mpeg2Source::Date(const _TQ_SYSTEM_TIME_& told, Picture* picture) {
   } else if (dated_.date.month != 0) {
     constexpr int32_t kLongestStepBackMs = 60'000;  // within one recording
     picture->date = dated_.date;
-    const int32_t step_ms = static_cast<int32_t>(picture->stamp - dated_.stamp) / static_cast<int32_t>(kTicksPerMs);
+    const int32_t step_ms =
+        static_cast<int32_t>(picture->stamp - dated_.stamp) / static_cast<int32_t>(kMpeg2TicksPerMs);
     if (step_ms > -kLongestStepBackMs) AdvanceSystemTime(step_ms, &picture->date);
   }
 }

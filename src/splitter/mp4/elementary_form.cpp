@@ -10,8 +10,6 @@
 namespace tessel {
 namespace {
 
-enum AvcNal : uint32_t { kIdrSlice = 5, kSequenceSet = 7, kPictureSet = 8, kDelimiter = 9 };
-
 bool AppendNal(ByteSpan nal, FrameBuffer* frame) {
   static constexpr uint8_t kStartCode[] = {0, 0, 0, 1};
   return frame->Append(kStartCode) && frame->Append(nal);
@@ -26,7 +24,7 @@ ByteSpan TakeNal(ByteReader* sample, uint32_t length_size) {
 bool HoldsIdrSlice(ByteSpan sample, uint32_t length_size) {
   for (ByteReader reader(sample); reader.Ok() && reader.Left() > length_size;) {
     const ByteSpan nal = TakeNal(&reader, length_size);
-    if (!nal.empty() && AvcNalType(nal[0]) == kIdrSlice) return true;
+    if (!nal.empty() && AvcNalType(nal[0]) == kAvcIdrSlice) return true;
   }
   return false;
 }
@@ -78,7 +76,7 @@ bool ElementaryForm::KeepSet(ByteSpan set) {
   if (set.size() > kLongest) return true;
   const uint32_t type = AvcNalType(set[0]);
   BitReader bits(set.subspan(1), BitReader::kSkipEmulation);
-  if (type == kSequenceSet) bits.Skip(kProfileAndLevelBits);
+  if (type == kAvcSps) bits.Skip(kProfileAndLevelBits);
   std::vector<uint8_t>& kept = sets_[{type, std::min(bits.Ue(), kLastId)}];
   if (std::ranges::equal(kept, set)) return false;
   kept.assign(set.begin(), set.end());
@@ -101,9 +99,9 @@ bool ElementaryForm::AppendAvc(ByteSpan sample, bool key, FrameBuffer* frame) {
 
     const uint32_t type = AvcNalType(nal[0]);
     bool wanted = true;
-    if (type == kDelimiter) {
+    if (type == kAvcDelimiter) {
       wanted = frame->size() == begin;  // it stands first or not at all
-    } else if (type == kSequenceSet || type == kPictureSet) {
+    } else if (type == kAvcSps || type == kAvcPps) {
       sets_changed = KeepSet(nal) || sets_changed;  // a new sequence set needs the picture sets after it again
       wanted = !sets_due && (sets_changed || !key);
     } else if (std::exchange(sets_due, false) && !AppendSets(frame)) {

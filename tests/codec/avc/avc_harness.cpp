@@ -155,8 +155,8 @@ Units CutUnits(ByteSpan stream) {
   for (size_t at = 0; at < stream.size();) {
     const AvcNalUnit nal = AVCDEC_FindStartCode(stream, at);
     const ByteSpan payload = stream.subspan(nal.offset, nal.size);
-    if (nal.nal_unit_type == kNalSps) AVCDEC_update_handle_sps(payload, *sets);
-    if (nal.nal_unit_type == kNalPps) AVCDEC_update_handle_pps(payload, *sets);
+    if (nal.nal_unit_type == kAvcSps) AVCDEC_update_handle_sps(payload, *sets);
+    if (nal.nal_unit_type == kAvcPps) AVCDEC_update_handle_pps(payload, *sets);
     if (!nal.IsSlice()) continue;
     Bytes rbsp(payload.begin(), payload.end());
     auto bits = AvcBitReader::UpToStopBit({rbsp.data(), AVCDEC_RemoveEmulationBytes(rbsp.data(), rbsp.size())});
@@ -200,7 +200,7 @@ AvcSpsInfo StreamInfo(const Units& units) {
     for (size_t at = 0; at < unit.size();) {
       const AvcNalUnit nal = AVCDEC_FindStartCode(unit, at);
       AvcSpsInfo info;
-      if (nal.nal_unit_type != kNalSps || AVCDEC_GetSpsInfo(&unit[nal.offset - 1], nal.size + 1, &info) != CODEC_OK) {
+      if (nal.nal_unit_type != kAvcSps || AVCDEC_GetSpsInfo(&unit[nal.offset - 1], nal.size + 1, &info) != CODEC_OK) {
         continue;
       }
       if (first.width == 0) first = info;

@@ -184,7 +184,7 @@ TEST_P(HevcThreadsTest, RepeatsThePictureForLeadingOnesThatCannotBeDecoded) {
   constexpr size_t kPeriod = 8;  // of the random access points
   const Stream& stream = GetStream(kOpenGop);
   size_t entry = 1;
-  while (entry < stream.units.size() && FindUnit(stream.units[entry], kNalCra).empty()) ++entry;
+  while (entry < stream.units.size() && FindUnit(stream.units[entry], kHevcCra).empty()) ++entry;
   ASSERT_LT(entry + kPeriod, stream.units.size());
 
   HevcSession session(stream.units[0], GetParam());
@@ -193,7 +193,7 @@ TEST_P(HevcThreadsTest, RepeatsThePictureForLeadingOnesThatCannotBeDecoded) {
     const size_t first = session.Count();
     for (size_t i = 0; i < kPeriod; ++i) {
       Bytes unit = stream.units[entry + i];
-      if (seek && i == 0) unit.insert(unit.begin(), {0, 0, 0, 1, kNalEndOfSequence << 1, 1});
+      if (seek && i == 0) unit.insert(unit.begin(), {0, 0, 0, 1, kHevcEndOfSequence << 1, 1});
       session.Decode(unit);
     }
     HEVCDEC_Flush(session.Handle());
@@ -202,7 +202,7 @@ TEST_P(HevcThreadsTest, RepeatsThePictureForLeadingOnesThatCannotBeDecoded) {
     int leading = 0;
     for (size_t i = 0; i < kPeriod; ++i) {
       const Bytes& unit = stream.units[entry + i];
-      const bool lost = !FindUnit(unit, kNalRaslN).empty() || !FindUnit(unit, kNalRaslR).empty();
+      const bool lost = !FindUnit(unit, kHevcRaslN).empty() || !FindUnit(unit, kHevcRaslR).empty();
       leading += lost;
       EXPECT_EQ(outcomes[first + i].repeated, lost);
       EXPECT_EQ(outcomes[first + i].result, CODEC_OK);

@@ -40,7 +40,7 @@ class HevcSession {
   HevcSession(const Bytes& key_unit, int threads) {
     HevcSpsParams params;
     HevcSpsInfo info{.params = &params};
-    const ByteSpan sps = FindUnit(key_unit, kNalSps);
+    const ByteSpan sps = FindUnit(key_unit, kHevcSps);
     if (HEVCDEC_GetSpsInfo(sps.data(), static_cast<int32_t>(sps.size()), &info) != CODEC_OK) return;
     stream_info_ = {params.ref_count, params.high_bit_depth, params.log2_ctb_size};
     param_ = {info.width, info.height, &stream_info_, pointers_.data(), sizes_.data(), threads};

@@ -34,7 +34,7 @@ struct Sps {
 
   Bytes Unit() const {
     BitWriter sps;
-    sps.Bits(kNalSps << 9 | 1, 16);
+    sps.Bits(kHevcSps << 9 | 1, 16);
     sps.Bits(0, 4), sps.Bits(max_sub_layers_minus1, 3), sps.Bits(1, 1);
     const auto profile = [&] { sps.Bits(0x01600000, 32), sps.Bits(0, 32), sps.Bits(0, 24); };
     profile(), sps.Bits(93, 8);
@@ -207,7 +207,7 @@ TEST(HevcProbeTest, AgreesWithTheHeadersThatFfmpegPrints) {
 
     HevcSpsParams params;
     HevcSpsInfo info{.params = &params};
-    const ByteSpan sps = FindUnit(stream, kNalSps), pps = FindUnit(stream, kNalPps);
+    const ByteSpan sps = FindUnit(stream, kHevcSps), pps = FindUnit(stream, kHevcPps);
     ASSERT_EQ(HEVCDEC_GetSpsInfo(sps.data(), static_cast<int32_t>(sps.size()), &info), CODEC_OK);
     EXPECT_EQ(HEVCDEC_GetPpsInfo(pps.data(), static_cast<int32_t>(pps.size()), &info), CODEC_OK);
     EXPECT_EQ(info.width, element("pic_width_in_luma_samples"));
@@ -231,7 +231,7 @@ struct Pps {
   Bytes Unit(uint32_t extra_slice_header_bits = 0) const {
     BitWriter pps;
     const auto se = [&](int32_t value) { pps.Ue(value > 0 ? 2 * value - 1 : -2 * value); };
-    pps.Bits(kNalPps << 9 | 1, 16);
+    pps.Bits(kHevcPps << 9 | 1, 16);
     pps.Ue(id), pps.Ue(sps_id), pps.Bits(0, 2), pps.Bits(extra_slice_header_bits, 3), pps.Bits(0, 2);
     pps.Ue(0), pps.Ue(0), se(-3), pps.Bits(1, 3), pps.Ue(1), se(cb_offset), se(cr_offset);
     pps.Bits(0, 12), pps.StopBit();
@@ -281,7 +281,7 @@ Bytes Slice(uint32_t nal_type, uint32_t slice_type, uint32_t extra_bits, uint32_
   BitWriter slice;
   slice.Bits(nal_type << 9 | layer << 3 | 1, 16);
   slice.Bits(first, 1);
-  if (nal_type >= kNalBlaFirst) slice.Bits(0, 1);
+  if (nal_type >= kHevcBlaFirst) slice.Bits(0, 1);
   slice.Ue(pps_id), slice.Bits(0x7F, static_cast<int>(extra_bits)), slice.Ue(slice_type);
   slice.Bits(0x5A5A, 16), slice.StopBit();
   return Bytes(slice.Bytes().begin(), slice.Bytes().end());
@@ -350,7 +350,7 @@ TEST(HevcProbeTest, MissesOnlyAReferenceThatIsUsed) {
     uint32_t set;
     TrackedPicture::Fate fate;
   } pictures[] = {
-      {kNalCra, kSliceTypeI, 252, 0, kShown},
+      {kHevcCra, kSliceTypeI, 252, 0, kShown},
       {kTrail, kP, 253, 0, kShown},
       {kTrail, kP, 254, 1, kShown},
       {kTrail, kP, 255, 2, kShown},
@@ -365,7 +365,7 @@ TEST(HevcProbeTest, MissesOnlyAReferenceThatIsUsed) {
     SCOPED_TRACE(order);
     BitWriter slice;
     slice.Bits(1, 1);
-    if (IsRandomAccess(nal_type)) slice.Bits(0, 1);
+    if (IsHevcRandomAccess(nal_type)) slice.Bits(0, 1);
     slice.Ue(0), slice.Ue(slice_type), slice.Bits(order, 8), slice.Bits(1, 1), slice.Bits(set, 2), slice.StopBit();
     BitReader bits(slice.Bytes());
     const std::optional<TrackedPicture> picture = tracker.TakeSlice({.type = nal_type, .temporal_id_plus1 = 1}, bits);

@@ -4,13 +4,11 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "base/bytes/annex_b.h"
 #include "base/bytes/byte_reader.h"
 #include "codec/common/slice_reader.h"
 
 namespace tessel {
-
-// nal_unit_type; the decoder passes over all others.
-enum AvcNalUnitType : uint8_t { kNalSlice = 1, kNalIdrSlice = 5, kNalSps = 7, kNalPps = 8 };
 
 struct AvcNalUnit {
   size_t offset = 0;  // of the payload, which follows start code and header byte
@@ -18,7 +16,7 @@ struct AvcNalUnit {
   uint8_t nal_ref_idc = 0;
   uint8_t nal_unit_type = 0;  // 0 also when no unit was left
 
-  bool IsSlice() const { return nal_unit_type == kNalSlice || nal_unit_type == kNalIdrSlice; }
+  bool IsSlice() const { return IsAvcSlice(nal_unit_type); }
 };
 
 // The first unit at or after `at`; moves `at` past it.

@@ -13,8 +13,8 @@ ByteSpan Input(const AvcAccessUnit& unit) { return {unit.io->input, unit.io->inp
 
 void ReadParameterSet(const AvcAccessUnit& unit, const AvcNalUnit& nal, AvcParamSets& sets) {
   const ByteSpan payload = Input(unit).subspan(nal.offset, nal.size);
-  if (nal.nal_unit_type == kNalSps) AVCDEC_update_handle_sps(payload, sets);
-  if (nal.nal_unit_type == kNalPps) AVCDEC_update_handle_pps(payload, sets);
+  if (nal.nal_unit_type == kAvcSps) AVCDEC_update_handle_sps(payload, sets);
+  if (nal.nal_unit_type == kAvcPps) AVCDEC_update_handle_pps(payload, sets);
 }
 
 // Every copy of the sets goes through the same changes in the same order, so the revision tells whether two are equal.
@@ -177,7 +177,7 @@ bool DecodeNalUnits(AvcDecoder& decoder, AvcPictureJob& job) {
     const AvcNalUnit nal = AVCDEC_FindStartCode(Input(unit), unit.at);
     ReadParameterSet(unit, nal, job.sets);
     if (!nal.IsSlice()) continue;
-    unit.is_reference |= nal.nal_ref_idc != 0 || nal.nal_unit_type == kNalIdrSlice;
+    unit.is_reference |= nal.nal_ref_idc != 0 || nal.nal_unit_type == kAvcIdrSlice;
     if (lost) continue;
     const CodecResult result = AVCDEC_DecodeSliceUnit(decoder, job, nal);
     lost = result == kAvcStopped;

@@ -139,7 +139,7 @@ bool ReadDeblocking(AvcBitReader& bits, AvcSliceHeader& h) {
 
 bool AVCDEC_read_slice_header(AvcBitReader& bits, const AvcNalUnit& unit, const AvcParamSets& sets, AvcSliceHeader& h) {
   h = {};
-  h.idr_flag = unit.nal_unit_type == kNalIdrSlice;
+  h.idr_flag = unit.nal_unit_type == kAvcIdrSlice;
   h.nal_ref_idc = unit.nal_ref_idc;
   if (!ReadUe(bits, kAvcMaxMbs, h.first_mb_in_slice)) return false;
   const std::optional<AvcSliceType> type = AvcSliceTypeOf(AVCDEC_ReadUe(bits));
