@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "base/os/turn.h"
+#include "core/player/catch_up.h"
 #include "core/player/display_clock.h"
 #include "core/player/display_timer.h"
 #include "core/player/module_chain.h"
@@ -22,7 +23,7 @@ enum _TQ_TIMER_ : uint32_t {
   kTimerWaitable = 2,    // ticks are counted and held against the stamps
 };
 
-class Display {
+class Display : private CatchUp::Queues {
  public:
   Display(ModuleChain& chain, const PlayStatus& status, LatencyControl& latency, const Pump& pump);
 
@@ -53,11 +54,17 @@ class Display {
   bool HasBacklog();  // more than one picture of the stream waits
   void DisplayOneFrame();
   bool MustCatchUp();
-  void TellWhatWaits();  // to the latency control
-  Ms CatchUp(Ms now);
+  Ms CatchUpStep(Ms now);
   Ms OnNoPicture(Ms now);
   Ms RepaintStanding(Ms now);
   Ms Repaint(Ms now, bool black);
+
+  // For a live view that catches up.
+  bool Look(Pictures* pictures) override;
+  bool LeaveOutPicture() override;
+  bool ShowPicture() override;
+  bool HasUnreadInput() override;
+  void DropSound() override { chain_.renderer.ResetBuffer(kPinAudio); }
 
   void TimerDisplay(_TQ_TIMER_ type);
   void TimerStepWaitable();
@@ -73,6 +80,7 @@ class Display {
   // These belong to the turn.
   DisplayClock clock_;
   SoundPacer sound_;
+  CatchUp catch_up_{*this, status_, latency_, clock_};
   Ms last_picture_{0};  // when there last was one to show, or no need for one
   Ms last_shown_{0};
   std::optional<Ms> waits_for_data_since_;  // the next picture
