@@ -1,5 +1,6 @@
 #include "format/mp4_boxes.h"
 
+#include <algorithm>
 #include <new>
 
 #include "format/aac_rates.h"
@@ -238,28 +239,26 @@ bool Mp4Track::IsKey(uint32_t sample) const {
 }
 
 ResultCode Mp4Movie::Load(SysFile* file) {
-  const int64_t file_size = SYS_GetFileSize(file);
-  int64_t at = 0;
+  const auto file_size = static_cast<uint64_t>(std::max<int64_t>(0, SYS_GetFileSize(file)));
+  uint64_t at = 0;
   for (int i = 0; i < kMaxTopBoxes && at < file_size; ++i) {
     uint8_t start[16];
-    if (SYS_SeekFile(file, at, kSeekStart) != at) return TQ_ERR_DECODE;
-    ByteReader header(start, SYS_ReadFile(file, sizeof start, start));
-    const uint64_t left = static_cast<uint64_t>(file_size - at);
+    ByteReader header(start, SYS_ReadFileAt(file, at, sizeof start, start));
+    const uint64_t left = file_size - at;
     uint64_t size = header.U32();
     const uint32_t type = header.U32();
     if (size == 1) size = header.U64();
     if (size == 0) size = left;  // up to the end of the file
     if (!header.Ok() || size < header.Position() || size > left) return TQ_ERR_DECODE;
     if (type != FourCc("moov") && type != FourCc("voom")) {  // some recorders write the name as a little-endian word
-      at += static_cast<int64_t>(size);
+      at += size;
       continue;
     }
     const uint64_t body_size = size - header.Position();
     if (body_size > kMaxMovieBox) return TQ_ERR_DECODE;
     bytes_.reset(new (std::nothrow) uint8_t[body_size]);
     if (!bytes_) return TQ_ERR_ALLOC;
-    SYS_SeekFile(file, at + static_cast<int64_t>(header.Position()), kSeekStart);
-    const uint32_t read = SYS_ReadFile(file, static_cast<uint32_t>(body_size), bytes_.get());
+    const uint32_t read = SYS_ReadFileAt(file, at + header.Position(), static_cast<uint32_t>(body_size), bytes_.get());
     return read == body_size ? Parse({bytes_.get(), body_size}) : TQ_ERR_DECODE;
   }
   return TQ_ERR_DECODE;

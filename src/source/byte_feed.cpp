@@ -147,9 +147,8 @@ uint32_t ByteFeed::ReadFile(std::span<uint8_t> room) {
   file_size_ = FileSize();
   if (then_ && reading_.position >= std::min(reading_.end, file_size_)) reading_ = *std::exchange(then_, std::nullopt);
   const uint64_t left = reading_.end - std::min(reading_.end, reading_.position);
-  if (SYS_SeekFile(file_.get(), static_cast<int64_t>(reading_.position), kSeekStart) < 0) return 0;
-  const uint32_t read =
-      SYS_ReadFile(file_.get(), static_cast<uint32_t>(std::min<uint64_t>(room.size(), left)), room.data());
+  const auto wanted = static_cast<uint32_t>(std::min<uint64_t>(room.size(), left));
+  const uint32_t read = SYS_ReadFileAt(file_.get(), reading_.position, wanted, room.data());
   if (read > 0 && IsZero(room.first(read)) && IsEmptyFrom(file_.get(), reading_.position)) return 0;
   reading_.position += read;
   return read;

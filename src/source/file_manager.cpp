@@ -34,7 +34,7 @@ std::optional<MediaHeaderBytes> FindMediaHeader(ByteSpan bytes) {
 std::optional<MediaHeaderBytes> DetectFileFormat(const char* path) {
   uint8_t begin[1024];  // recorders put other things in front of the header
   const FileHandle file(SYS_OpenFile(path, kFileReadShared));
-  if (const auto header = FindMediaHeader({begin, SYS_ReadFile(file.get(), sizeof begin, begin)})) return header;
+  if (const auto header = FindMediaHeader({begin, SYS_ReadFileAt(file.get(), 0, sizeof begin, begin)})) return header;
   MediaProbeResult found;
   if (MEDIAPROBE_ProbeFile(path, &found) != TQ_OK) return std::nullopt;
   return WriteMediaHeader(found);

@@ -22,8 +22,7 @@ struct Unit {
 // Nothing where the file is damaged or ends.
 std::optional<Unit> ReadUnit(SysFile* file, uint64_t offset) {
   uint8_t begin[kPesLengthEnd + 3 + UINT8_MAX];  // the longest header
-  if (SYS_SeekFile(file, static_cast<int64_t>(offset), kSeekStart) < 0) return {};
-  const ByteSpan bytes(begin, SYS_ReadFile(file, sizeof begin, begin));
+  const ByteSpan bytes(begin, SYS_ReadFileAt(file, offset, sizeof begin, begin));
   if (bytes.size() < kPesLengthEnd || !BeginsWithStartCode(bytes) || bytes[3] < kPackStart) return {};
   Unit unit{bytes[3], PsUnitSize(bytes), {}};
   if (unit.id == kPackStart) {
@@ -104,8 +103,7 @@ uint32_t FindMapDistance(SysFile* file, SystemFormat format, uint64_t offset) {
   if (format != kFormatProgramStream && format != kFormatTransportStream) return 0;
   uint8_t before[64 * kTsPacketSize];
   const auto size = static_cast<uint32_t>(std::min<uint64_t>(offset, sizeof before));
-  if (SYS_SeekFile(file, static_cast<int64_t>(offset - size), kSeekStart) < 0) return 0;
-  if (SYS_ReadFile(file, size, before) < size) return 0;
+  if (SYS_ReadFileAt(file, offset - size, size, before) < size) return 0;
   const ByteSpan bytes(before, size);
   return static_cast<uint32_t>(format == kFormatTransportStream ? FindTsMap(bytes) : FindPsMap(bytes));
 }

@@ -31,8 +31,7 @@ TrackIndexEntry FindTrackIndexBlock(SysFile* file, uint32_t track) {
   static constexpr std::array<uint8_t, 8> kEnd{'$', '#', 'V', 'E', 'H', '-', 'E', 0};
 
   uint8_t block[kShortestBlock];
-  SYS_SeekFile(file, kMediaHeaderSize, kSeekStart);
-  if (SYS_ReadFile(file, sizeof block, block) < sizeof block) return {};
+  if (SYS_ReadFileAt(file, kMediaHeaderSize, sizeof block, block) < sizeof block) return {};
   const uint32_t length = LoadLe32(block);
   if (length < kShortestBlock || int64_t{kMediaHeaderSize} + length > SYS_GetFileSize(file)) return {};
   if (!std::equal(kBegin.begin(), kBegin.end(), block + 4) || block[kEndFlag] != 1 ||
@@ -92,8 +91,7 @@ CKeyFrameList LoadTrackIndexBlock(SysFile* file, uint32_t track) {
   if (entry.offset == 0 || entry.length > kLongestIndex || end > SYS_GetFileSize(file)) return {};
   const std::unique_ptr<uint8_t[]> records(new (std::nothrow) uint8_t[entry.length]);
   if (!records) return {};
-  SYS_SeekFile(file, entry.offset, kSeekStart);
-  return ReadRefValues({records.get(), SYS_ReadFile(file, entry.length, records.get())});
+  return ReadRefValues({records.get(), SYS_ReadFileAt(file, entry.offset, entry.length, records.get())});
 }
 
 }  // namespace tessel

@@ -7,8 +7,7 @@ constexpr uint64_t kBlock = 64u << 10;  // no recording has so many zeros in a r
 
 bool IsEmptyAt(SysFile* file, uint64_t offset) {
   uint8_t block[kBlock];
-  if (SYS_SeekFile(file, static_cast<int64_t>(offset), kSeekStart) < 0) return false;
-  return IsZero({block, SYS_ReadFile(file, sizeof block, block)});
+  return IsZero({block, SYS_ReadFileAt(file, offset, sizeof block, block)});
 }
 
 uint64_t SizeOf(SysFile* file) { return static_cast<uint64_t>(std::max<int64_t>(0, SYS_GetFileSize(file))); }

@@ -13,7 +13,7 @@ inline bool IsZero(ByteSpan bytes) {
   return std::ranges::all_of(bytes, [](uint8_t byte) { return byte == 0; });
 }
 
-// These look at a few places only, and leave the file somewhere else.
+// These look at a few places only.
 bool IsEmptyFrom(SysFile* file, uint64_t offset);
 uint64_t FindWrittenEnd(SysFile* file);  // the file's size when it is full, else not far behind what is written
 

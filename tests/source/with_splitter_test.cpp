@@ -507,6 +507,21 @@ TEST(SourceWithSplitterOfJoinedFiles, ReachEveryPicture) {
   }
 }
 
+// As a power cut leaves them. The index reads less at once than is missing.
+TEST(SourceWithSplitterOfFilesWithAHole, ReachEveryPicture) {
+  constexpr size_t kHole = 4000 * kTsPacketSize;
+  for (const Container container :
+       {Container::kOwn, Container::kRecorderStream, Container::kProgramStream, Container::kTransportStream}) {
+    SCOPED_TRACE(static_cast<int>(container));
+    const std::vector<uint8_t> part = test::ReadAll(test::MakeClipToPlay(container, {kPlain}).file);
+    std::vector<uint8_t> bytes = part;
+    bytes.resize(part.size() + kHole);
+    bytes.insert(bytes.end(), part.begin(), part.end());
+    const test::ScratchFile file(bytes);
+    ExpectAll(file.path(), 2 * kFrames, (2 * kFrames - 1) * 40);
+  }
+}
+
 // One in the middle, one at the end.
 TEST(SourceWithSplitterOfDamagedNumbers, ReachEveryPicture) {
   struct Format {

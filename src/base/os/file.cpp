@@ -63,6 +63,16 @@ uint32_t SYS_ReadFile(SysFile* file, uint32_t count, void* buffer) {
   return MoveAll(read, file->descriptor, static_cast<uint8_t*>(buffer), count);
 }
 
+uint32_t SYS_ReadFileAt(SysFile* file, uint64_t offset, uint32_t count, void* buffer) {
+  if (!file || !buffer) return 0;
+  const auto read_on = [&offset](int descriptor, uint8_t* bytes, size_t size) {
+    const ssize_t read = pread(descriptor, bytes, size, static_cast<off_t>(offset));
+    if (read > 0) offset += static_cast<uint64_t>(read);
+    return read;
+  };
+  return MoveAll(read_on, file->descriptor, static_cast<uint8_t*>(buffer), count);
+}
+
 uint32_t SYS_WriteFile(SysFile* file, uint32_t count, const void* buffer) {
   if (!file || !buffer) return 0;
   const uint32_t written = MoveAll(write, file->descriptor, static_cast<const uint8_t*>(buffer), count);

@@ -22,6 +22,8 @@ enum SysSeekOrigin : int { kSeekStart = 0, kSeekCurrent = 1, kSeekEnd = 2 };
 SysFile* SYS_OpenFile(const char* path, int mode);
 // Bytes moved; less than `count` only at the end of the file, on a full disk or on an error.
 uint32_t SYS_ReadFile(SysFile* file, uint32_t count, void* buffer);
+// The same from a given place. The file's own position neither counts nor moves.
+uint32_t SYS_ReadFileAt(SysFile* file, uint64_t offset, uint32_t count, void* buffer);
 uint32_t SYS_WriteFile(SysFile* file, uint32_t count, const void* buffer);
 int64_t SYS_SeekFile(SysFile* file, int64_t distance, int origin);  // the new position, -1 on failure
 int64_t SYS_GetFileSize(SysFile* file);                             // -1 on failure

@@ -17,8 +17,8 @@ bool FileWindow::Open(const char* path) {
 
 void FileWindow::Seek(uint64_t offset, uint64_t length) {
   begin_ = end_ = 0;
-  file_position_ = offset;
-  length_left_ = SYS_SeekFile(file_.get(), static_cast<int64_t>(offset), kSeekStart) < 0 ? 0 : length;
+  next_ = offset;
+  length_left_ = length;
 }
 
 void FileWindow::Skip(size_t count) { begin_ += std::min(count, end_ - begin_); }
@@ -28,13 +28,13 @@ bool FileWindow::ReadMore() {
   if (end_ - begin_ >= kLongestUnit) return false;
   const auto wanted = static_cast<uint32_t>(std::min({kAtOnce, size_ + 1, length_left_}));
   MakeRoom(wanted);
-  const uint32_t read = SYS_ReadFile(file_.get(), wanted, buffer_.get() + end_);
-  if (read > 0 && IsZero({buffer_.get() + end_, read}) && IsEmptyFrom(file_.get(), file_position_)) {
+  const uint32_t read = SYS_ReadFileAt(file_.get(), next_, wanted, buffer_.get() + end_);
+  if (read > 0 && IsZero({buffer_.get() + end_, read}) && IsEmptyFrom(file_.get(), next_)) {
     length_left_ = 0;
     return false;
   }
   end_ += read;
-  file_position_ += read;
+  next_ += read;
   length_left_ = read < wanted ? 0 : length_left_ - read;
   return read > 0;
 }

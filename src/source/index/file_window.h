@@ -23,8 +23,8 @@ class FileWindow {
   // kLongestUnit bytes unread: nothing in a file is that long.
   bool ReadMore();
 
-  uint64_t Position() const { return file_position_ - (end_ - begin_); }  // of the first unread byte in the file
-  uint64_t FileSize() const { return size_; }                             // when it was opened
+  uint64_t Position() const { return next_ - (end_ - begin_); }  // of the first unread byte in the file
+  uint64_t FileSize() const { return size_; }                    // when it was opened
   SysFile* File() const { return file_.get(); }
 
  private:
@@ -34,7 +34,7 @@ class FileWindow {
   std::unique_ptr<uint8_t[]> buffer_;
   size_t capacity_ = 0;
   uint64_t size_ = 0;
-  uint64_t file_position_ = 0;
+  uint64_t next_ = 0;  // place in the file of what is read next
   uint64_t length_left_ = 0;
   size_t begin_ = 0;
   size_t end_ = 0;

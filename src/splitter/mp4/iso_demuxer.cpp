@@ -60,9 +60,7 @@ bool AppendSample(const Mp4Sample& sample, IsoTrackRecord* track, IsoDemuxContex
   if (sample.size > FrameBuffer::kMaxPayload || !IsInFile(sample, *context)) return false;
   std::vector<uint8_t>& bytes = context->sample;
   if (bytes.size() < sample.size) bytes.resize(sample.size);
-  const auto position = static_cast<int64_t>(sample.position);
-  return SYS_SeekFile(context->file.get(), position, kSeekStart) == position &&
-         SYS_ReadFile(context->file.get(), sample.size, bytes.data()) == sample.size &&
+  return SYS_ReadFileAt(context->file.get(), sample.position, sample.size, bytes.data()) == sample.size &&
          track->form.Append(ByteSpan(bytes).first(sample.size), sample.key, frame);
 }
 

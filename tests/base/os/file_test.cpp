@@ -66,6 +66,11 @@ TEST(File, PositionsPassFourGigabytes) {
   EXPECT_EQ(kFar + 1, SYS_GetFileSize(file.get()));
   EXPECT_EQ(kFar, SYS_SeekFile(file.get(), -1, kSeekEnd));
   EXPECT_EQ(kFar, SYS_SeekFile(file.get(), 0, kSeekCurrent));
+  char read = 0;
+  EXPECT_EQ(1u, SYS_ReadFileAt(file.get(), kFar, 2, &read));
+  EXPECT_EQ('x', read);
+  EXPECT_EQ(0u, SYS_ReadFileAt(file.get(), UINT64_MAX, 1, &read));
+  EXPECT_EQ(kFar, SYS_SeekFile(file.get(), 0, kSeekCurrent));
   EXPECT_EQ(-1, SYS_SeekFile(file.get(), -1, kSeekStart));
   EXPECT_EQ(-1, SYS_SeekFile(file.get(), 0, 3));
 }
