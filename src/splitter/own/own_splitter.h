@@ -4,8 +4,8 @@
 #include <atomic>
 
 #include "format/frame_probe.h"
+#include "format/own_parser.h"
 #include "splitter/byte_splitter.h"
-#include "splitter/own/own_parser.h"
 #include "splitter/picture_merger.h"
 
 namespace tessel {

@@ -304,13 +304,14 @@ TEST(IndexOfRecordings, EndsWhereAnMp4WasCutOff) {
 // A file of headers alone must not fill the memory.
 TEST(IndexOfRecordings, KeepsItsListShort) {
   constexpr uint32_t kGroups = 3 << 19;
+  constexpr size_t kSize = ZorGroupHeader::kSize + ZorBlockHeader::kSize;
   const Bytes own = Own().bytes;
-  Bytes bytes(own.begin(), own.begin() + kMediaHeaderSize + ZorGroupHeader::kSize);
-  StoreLe32(&bytes[kMediaHeaderSize + 16], 0x1000);  // no blocks
-  bytes.resize(kMediaHeaderSize + size_t{kGroups} * ZorGroupHeader::kSize);
+  Bytes bytes(own.begin(), own.begin() + kMediaHeaderSize + kSize);
+  StoreLe32(&bytes[bytes.size() - 4], 0);  // no payload
+  bytes.resize(kMediaHeaderSize + kGroups * kSize);
   for (uint32_t i = 1; i < kGroups; ++i) {
-    uint8_t* const group = &bytes[kMediaHeaderSize + size_t{i} * ZorGroupHeader::kSize];
-    std::copy_n(&bytes[kMediaHeaderSize], size_t{ZorGroupHeader::kSize}, group);
+    uint8_t* const group = &bytes[kMediaHeaderSize + i * kSize];
+    std::copy_n(&bytes[kMediaHeaderSize], kSize, group);
     StoreLe32(group + 4, 0x1000 + i);
   }
   const test::Index index = test::IndexOf(bytes);

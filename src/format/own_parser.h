@@ -1,4 +1,5 @@
-// Reads Tessel's own format: groups of up to six blocks, each block a picture, sound or private data.
+// Reads Tessel's own format: groups of up to six blocks, each block a picture, sound or private data. The splitter
+// takes the blocks, the index the places of its pictures.
 #pragma once
 
 #include <functional>
@@ -13,6 +14,7 @@ namespace tessel {
 struct ZorPayload {
   Pin kind = kPinPrivate;
   uint32_t group_type = 0;
+  size_t group_size = 0;       // from the beginning of the group to the end of this block
   CodecId codec = kCodecNone;  // private data has none
   uint32_t stamp_ms = 0;
   ByteSpan block;  // with its 20-byte header, which is the picture header of codec 1
@@ -23,6 +25,7 @@ struct ZorPayload {
   uint32_t further_pictures = 0;  // in the group, besides this one
   ZorPictureSize size;
   bool deflicker = false;
+  bool key_frame = false;  // by what its group says
   bool after_gap = false;  // damage has cost pictures in front of this one
   _TQ_SYSTEM_TIME_ time;
 
@@ -41,6 +44,7 @@ struct ZorParseContext {
   std::function<void(const ZorPayload&)> callback;  // takes the blocks, if set; a call then reads all that it can
   MediaHeader header;
   ZorGroupHeader group;
+  size_t group_size = 0;    // up to the next block
   uint32_t next_block = 0;  // of the group; its blocks are used up when this reaches their number
   size_t searched = 0;      // bytes of that block in which no group begins, while it is not all there
   ZorPictureSize size;      // of the group's pictures

@@ -1,4 +1,4 @@
-#include "splitter/own/own_parser.h"
+#include "format/own_parser.h"
 
 #include <algorithm>
 #include <cstring>
@@ -92,6 +92,7 @@ void DescribePicture(ZorParseContext* context, ZorPayload* payload) {
   payload->size = context->size;
   payload->deflicker = context->deflicker;
   payload->time = DateOf(group.packed_time);
+  payload->key_frame = group.type == ZorGroupHeader::kKeyFrame && context->next_block == 0;
   payload->after_gap = context->damaged && payload->frame_number != context->next_number;
   context->damaged = false;
   context->next_number = payload->frame_number + 1;
@@ -112,6 +113,7 @@ size_t TakeGroup(ByteSpan bytes, ZorParseContext* context) {
   if (!reader.Ok()) return 0;
   if (!IsGroup(group)) return TakeDamage(bytes, context);
   context->group = group;
+  context->group_size = ZorGroupHeader::kSize;
   context->next_block = 0;
   if (IsForeignGroup(group.type)) return ZorGroupHeader::kSize;
   context->size = GroupPictureSize(group, context->header);
@@ -130,6 +132,7 @@ size_t TakeBlock(ByteSpan bytes, ZorParseContext* context, std::optional<ZorPayl
   if (!reader.Fits(block.payload_size)) return IsOvertaken(bytes, block, context) ? TakeDamage(bytes, context) : 0;
   const size_t size = ZorBlockHeader::kSize + size_t{block.payload_size};
   if (ReachesIntoGroup(bytes, size)) return TakeDamage(bytes, context);
+  context->group_size += size;
   if (foreign) {
     ++context->next_block;
     return size;
@@ -138,6 +141,7 @@ size_t TakeBlock(ByteSpan bytes, ZorParseContext* context, std::optional<ZorPayl
   ZorPayload& payload = found->emplace();
   payload.block = bytes.first(size);
   payload.group_type = context->group.type;
+  payload.group_size = context->group_size;
   payload.stamp_ms = ToMs(context->group.stamp_64);
   if (IsVideoBlock(block.type)) {
     payload.kind = kPinVideo;
