@@ -97,7 +97,8 @@ SyncGroupTable::Answer SyncGroupTable::CompareSyncTime(Member& member, const Hea
   }
   const Ms wait = until_due();
   place.idle = wait > kLongestWait;
-  return {place.idle ? Status::kFarAhead : wait > DisplayClock::kSoon ? Status::kWait : Status::kDue, wait};
+  const bool far_ahead = place.idle && now >= group.gathers_until + kFollow;
+  return {far_ahead ? Status::kFarAhead : wait > DisplayClock::kSoon ? Status::kWait : Status::kDue, wait};
 }
 
 void SyncGroupTable::OnNoPicture(Member& member, bool idle) {

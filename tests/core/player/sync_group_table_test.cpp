@@ -62,7 +62,7 @@ TEST_F(SyncTable, PicturesAreDueByTheirDatesInBothDirectionsAndOverTheYearsEnd) 
     EXPECT_EQ(Wait(second, sign * 2000, 500), 1500);
     EXPECT_EQ(Ask(second, sign * 2000, 1990).status, kWait);
     EXPECT_EQ(Ask(second, sign * 2000, 2000).status, kDue);
-    EXPECT_EQ(Ask(second, sign * ((int64_t{1} << 32) + 2000), 2000).status, kFarAhead);
+    EXPECT_EQ(Ask(second, sign * ((int64_t{1} << 32) + 2000), 3000).status, kFarAhead);
     table_.Leave(first.member);
     table_.Leave(second.member);
     AdvanceSystemTime(2000, &zero_);
@@ -97,6 +97,19 @@ TEST_F(SyncTable, AfterACommandTheEarliestPictureLeadsWhoeverAsksFirst) {
   EXPECT_EQ(Wait(second, 2000, 600), kGather);
 }
 
+// It would turn black, and stay so until its next picture.
+TEST_F(SyncTable, TheFirstOneToJumpIsFarAheadOnlyIfTheOthersDoNotFollow) {
+  Player &first = Leader(), &second = Follower(0), &third = Follower(0);
+  table_.Resync(first.member);
+  EXPECT_EQ(Ask(first, kHour, 1000).status, kWait);
+  EXPECT_EQ(Ask(first, kHour, 3500).status, kWait);
+  table_.Resync(second.member);
+  EXPECT_EQ(Ask(second, kHour, 3600).status, kWait);
+  EXPECT_EQ(Ask(first, kHour, 6000).status, kWait);
+  Ask(third, 6000, 6000);
+  EXPECT_EQ(Ask(first, kHour, 7000).status, kFarAhead);
+}
+
 TEST_F(SyncTable, MembersOfOppositeDirectionsDoNotHurryEachOther) {
   Player &forwards = Leader(), &backwards = Follower(2000, true);
   Ask(forwards, 0, -kGather);
@@ -122,7 +135,7 @@ TEST_F(SyncTable, AGapIsSkippedOnceNobodyElsePlays) {
   for (const auto& [name, make_idle] : ways) {
     Player &first = Follower(0), &ahead = Follower(kHour);
     table_.OnNoPicture(first.member, false);
-    EXPECT_EQ(Ask(ahead, kHour, 100).status, kFarAhead) << name;
+    EXPECT_GT(Wait(ahead, kHour, 100), kMinute) << name;
     make_idle(first);
     EXPECT_EQ(Wait(ahead, kHour, 100), kGather) << name;
     table_.Leave(first.member);
@@ -214,7 +227,7 @@ TEST_F(SyncTable, AMemberAtAClockChangeIsIdleUntilItJumpsStopsOrLeaves) {
     EXPECT_EQ(Ask(ahead, kHour, 0).status, kWait);
     end(absent);
     EXPECT_EQ(Ask(absent, -30 * kMinute, 0).status, kWait);
-    EXPECT_EQ(Ask(ahead, kHour, 0).status, kFarAhead);
+    EXPECT_GT(Wait(ahead, kHour, 0), kMinute);
   }
 }
 
