@@ -422,7 +422,10 @@ KAVRA_API KAVRA_BOOL Kavra_Play(int32_t port, uintptr_t window);
  * an X server that does not answer: DON'T CALL IT, or close a port, WHILE YOU HOLD A GRAB OF THE SERVER.
  */
 KAVRA_API KAVRA_BOOL Kavra_Stop(int32_t port);
-/* 1 pauses, 0 goes on. A pause waits for the callbacks of a picture that is being shown, unless it is called in one. */
+/*
+ * 1 pauses, 0 goes on. A pause waits for the callbacks of a picture that is being shown, but not in a callback, and for
+ * 100 ms at most.
+ */
 KAVRA_API KAVRA_BOOL Kavra_Pause(int32_t port, uint32_t pause);
 /*
  * One step faster or slower on 1/16, 1/8, 1/4, 1/2, 1, 2, 4, 8, 16; KAVRA_ERR_ORDER at the ends. Also ends a pause.

@@ -1,6 +1,7 @@
 // The right to run one step of a player's pump or of its display.
 #pragma once
 
+#include <chrono>
 #include <condition_variable>
 #include <mutex>
 #include <thread>
@@ -42,6 +43,14 @@ class Turn {
     Turn& turn_;
     const bool mine_;
   };
+
+  // Returns when the running step has ended, but never later than this. Others may begin meanwhile.
+  void WaitForStep(std::chrono::milliseconds most) {
+    std::unique_lock lock(mutex_);
+    if (!running_) return;
+    PortLock::Waits lends;
+    changed_.wait_for(lock, most, [&] { return !running_; });
+  }
 
  private:
   bool Begin() {

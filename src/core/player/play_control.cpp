@@ -7,6 +7,7 @@ namespace tessel {
 namespace {
 
 constexpr int32_t kSpeeds[] = {-16, -8, -4, -2, 1, 2, 4, 8, 16};
+constexpr std::chrono::milliseconds kLongestPause{100};  // the callback may wait for a lock of whoever pauses
 
 }  // namespace
 
@@ -33,8 +34,8 @@ ResultCode CPlayer::Start() {
 ResultCode CPlayer::Pause() {
   if (!status_.IsDisplayActive()) return TQ_ERR_ORDER;
   SetState(kPaused);
-  // Waits for a display step that is under way, so that the next question already tells of its picture.
-  if (!InCallback::Of(this)) const Control settled(*this, Control::kDisplay);
+  // So that the next question already tells of the picture that is being shown.
+  if (!InCallback::Any()) display_.GetTurn().WaitForStep(kLongestPause);
   return TQ_OK;
 }
 

@@ -71,6 +71,22 @@ TEST(Pause, WaitsForThePictureThatIsBeingShown) {
   EXPECT_EQ(player.Frame(), begun - 1);
 }
 
+TEST(Pause, DoesNotHangOnACallbackThatWaitsForItsCaller) {
+  TestPlayer player(SmallClip(Container::kMp4, 60));
+  player.OpenFile();
+  std::atomic<bool> begun = false, paused = false, in_time = false;
+  player.on_picture = [&](const TestPlayer::Shown&) {
+    begun = true;
+    in_time = Eventually([&] { return paused.load(); });
+  };
+  ASSERT_EQ(TQ_Play(player), TQ_OK);
+  ASSERT_TRUE(Eventually([&] { return begun.load(); }));
+  ASSERT_EQ(TQ_Pause(player, 1), TQ_OK);
+  paused = true;
+  ASSERT_TRUE(player.shown.WaitFor(1));
+  EXPECT_TRUE(in_time);
+}
+
 TEST(Stream, GivesTheSamePicturesInChunksOfAnySize) {
   TestVideo hevc = SmallVideo(12);
   hevc.codec = "libx265";
