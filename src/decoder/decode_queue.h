@@ -25,6 +25,7 @@ struct VideoUnit {
   bool after_gap = false;                                  // key frames: units before it are missing
   bool for_seek = false;                                   // somebody waits for a picture
   size_t content = 0;                                      // of key frames: SeekTrail::ContentOf
+  bool layered = false;                                    // its stream is: see PictureLayer
   bool b_picture = false;                                  // as the library's summary says
   bool unreferenced = false;                               // likewise
   bool shows_leading = false;                              // likewise

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <functional>
 #include <string_view>
+#include <utility>
 
 namespace tessel {
 
@@ -27,21 +28,55 @@ void SeekTrail::Forget() {
   pictures_.Clear();
 }
 
+void SeekTrail::Reset() {
+  Forget();
+  again_.clear();
+  next_place_.reset();
+  End();
+}
+
+bool SeekTrail::Begin(const ParsedFrameInfo& first, size_t content, const CodecSettings& settings, bool quick) {
+  place_ = *std::exchange(next_place_, std::nullopt);
+  units_beyond_ = 0;
+  again_.clear();
+  repeating_ = LeadsTo(place_, first, content, settings, quick);
+  if (!repeating_) Forget();
+  return repeating_;
+}
+
+// Whether the wanted picture is kept, or comes out after the units that the codec has had.
 bool SeekTrail::LeadsTo(const SeekPlace& place, const ParsedFrameInfo& first, size_t content,
-                        const CodecSettings& settings, bool quick) {
+                        const CodecSettings& settings, bool quick) const {
   constexpr int64_t kQuicker = 4;
   const bool known = settings == settings_ && std::ranges::any_of(keys_, [&](const Key& key) {
                        return key.number == first.frame_number && key.content == content;
                      });
   const bool near = quick || kQuicker * -place.Beyond(last_) <= -place.Beyond(first);
-  repeating_ = known && (pictures_.Hold(place) || (near && pictures_.EndBefore(place)));
-  return repeating_;
+  return known && (pictures_.Hold(place) || (near && pictures_.EndBefore(place)));
+}
+
+// The search and the deinterlacer need two; the others are kept for the steps that follow. Writing one into fresh
+// memory can cost as much as decoding two.
+size_t SeekTrail::WantedBefore(const VideoStream& stream) const {
+  constexpr size_t kNeeded = 2, kForDrags = 8, kForSteps = 40;
+  const size_t room = KeptPictures::Room(PictureBytes(stream.width, stream.height));
+  const auto& [told, most] = stream.reorder;  // a unit's number says where it is decoded, not where it is shown
+  return told.value_or(most) + std::max(kNeeded, std::min(room, place_.steps_back ? kForSteps : kForDrags));
 }
 
 bool SeekTrail::Repeats(const ParsedFrameInfo& info) {
   const bool repeats = repeating_ && info.frame_number <= last_.frame_number;
   repeating_ = repeats && info.frame_number != last_.frame_number;
   return repeats;
+}
+
+void SeekTrail::ShowAgain(uint32_t frame_number) {
+  if (const Picture* const picture = Find(frame_number)) again_.push_back(*picture);
+}
+
+bool SeekTrail::IsFarBefore(const Picture& picture) const {
+  const Picture* const later = pictures_.Find(picture.record.frame_number + 2);
+  return later && place_.Beyond(later->record) < 0;
 }
 
 }  // namespace tessel

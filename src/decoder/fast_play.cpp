@@ -1,0 +1,78 @@
+#include "decoder/fast_play.h"
+
+#include <cstdlib>
+#include <utility>
+
+namespace tessel {
+namespace {
+
+// Large pictures cannot all be decoded in fast play.
+bool IsTooFast(const PictureInfo& picture, float speed) {
+  constexpr uint64_t kLargeAbove = 2'000'000;  // luma samples
+  if (uint64_t{picture.width} * picture.height <= kLargeAbove) return false;
+  return (speed > 4 && picture.frame_rate >= 20) || (speed > 7 && picture.frame_rate > 10);
+}
+
+}  // namespace
+
+void FastPlay::OnFrame(const VideoUnit& unit) {
+  const PictureInfo& info = unit.info;
+  const bool thins = Thins(info, unit.for_seek);
+  thinned_ = thins ? std::optional(info) : std::nullopt;
+  keys_only_ = thins && !unit.layered;
+  left_out_ += keys_only_ && !unit.IsKey();
+  const uint32_t step_ms = std::abs(static_cast<int32_t>(info.stamp_ms - std::exchange(last_stamp_ms_, info.stamp_ms)));
+  if (step_ms <= kLongestUnitMs) units_ms_ += step_ms;
+
+  const bool never_goes_back =
+      unit.for_seek || settings_.Get(&PlayerSettings::backwards) || settings_.Get(&PlayerSettings::live);
+  keys_only_ && !never_goes_back ? passed_.Add(unit) : passed_.Clear();
+}
+
+bool FastPlay::Postpones(VideoUnit* unit) {
+  if (!keys_only_ || unit->IsKey() || unit->for_seek || !std::exchange(follows_key_, false)) return false;
+  undecided_ = std::move(*unit);
+  return true;
+}
+
+std::optional<VideoUnit> FastPlay::Decide(bool another_comes) {
+  if (!undecided_) return {};
+  const bool thins = Thins(undecided_->info, false);
+  if (thins && !another_comes) return {};
+  keys_only_ = thins;
+  if (!thins) thinned_.reset();
+  return std::exchange(undecided_, std::nullopt);
+}
+
+// In a stream of layers the frames of the lower ones are decoded all the same.
+bool FastPlay::LeavesOut(const VideoUnit& unit) const {
+  if (!(Flags() & (kDecodeVideo | kDecodeKeyFramesOnly))) return true;
+  const bool lower_layer = unit.layered && unit.info.layer != kLayerSkippable && !unit.for_seek;
+  return !unit.IsKey() && !lower_layer && Thins(unit.info, unit.for_seek);
+}
+
+void FastPlay::OnQueued(VideoUnit* unit) {
+  unit->info.units_ms = std::exchange(units_ms_, 0);
+  follows_key_ = unit->IsKey();
+}
+
+// Whether frames like this one are left out now. Seeks need them at any speed.
+bool FastPlay::Thins(const PictureInfo& picture, bool for_seek) const {
+  if (Flags() & kDecodeKeyFramesOnly) return true;
+  return !for_seek && IsTooFast(picture, settings_.Get(&PlayerSettings::play_speed));
+}
+
+std::deque<VideoUnit> FastPlay::TakeFrom(uint32_t stamp_ms) {
+  std::deque<VideoUnit> units = passed_.TakeFrom(stamp_ms);
+  if (!units.empty()) thinned_.reset();
+  return units;
+}
+
+void FastPlay::Reset() {
+  keys_only_ = false;
+  follows_key_ = false;
+  undecided_.reset();
+  passed_.Clear();
+}
+
+}  // namespace tessel

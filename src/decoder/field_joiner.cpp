@@ -1,0 +1,34 @@
+#include "decoder/field_joiner.h"
+
+#include <utility>
+
+namespace tessel {
+namespace {
+
+// After a lost field the halves of two frames meet. Were they joined, all that follow would be too.
+bool ArePartners(const VideoUnit& first, const VideoUnit& second) {
+  if (second.lone_field == UnitSummary::kNone || second.lone_field == first.lone_field) return false;
+  return second.temporal_reference == first.temporal_reference && (first.IsKey() || !second.IsKey());
+}
+
+}  // namespace
+
+std::optional<VideoUnit> FieldJoiner::TakeLone(const VideoUnit& next) {
+  if (!first_ || ArePartners(*first_, next)) return {};
+  return std::exchange(first_, std::nullopt);
+}
+
+bool FieldJoiner::Join(VideoUnit* unit) {
+  if (unit->lone_field == UnitSummary::kNone) return true;
+  if (!first_) {
+    first_ = std::move(*unit);
+    return false;
+  }
+  VideoUnit frame = *std::exchange(first_, std::nullopt);
+  frame.bytes.insert(frame.bytes.end(), unit->bytes.begin(), unit->bytes.end());
+  frame.lone_field = UnitSummary::kNone;
+  *unit = std::move(frame);
+  return true;
+}
+
+}  // namespace tessel
