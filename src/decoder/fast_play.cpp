@@ -52,6 +52,8 @@ bool FastPlay::LeavesOut(const VideoUnit& unit) const {
 }
 
 void FastPlay::OnQueued(VideoUnit* unit) {
+  const float speed = settings_.Get(&PlayerSettings::play_speed);
+  unit->info.play_speed = IsTooFast(unit->info, speed) ? speed : 1.0f;
   unit->info.units_ms = std::exchange(units_ms_, 0);
   follows_key_ = unit->IsKey();
 }

@@ -27,7 +27,9 @@ class FastPlay {
   std::optional<VideoUnit> Decide(bool another_comes);
   // Whether this one is left out, by the speed and the settings of now.
   bool LeavesOut(const VideoUnit& unit) const;
-  void OnQueued(VideoUnit* unit);  // also notes in the frame how long the stream went on since the last such one
+  // Also notes in the frame for which speed others around it are left out, and how long the stream went on since the
+  // last queued frame.
+  void OnQueued(VideoUnit* unit);
 
   // Nothing but key frames is decoded.
   bool IsKeysOnly() const { return keys_only_; }

@@ -122,7 +122,6 @@ ResultCode CZOVDecoder::Accept(ByteSpan unit, const ParsedFrameInfo& info, bool 
   VideoUnit taken;
   taken.info = info;
   taken.info.stamp_ms = StampOf(info);
-  taken.info.play_speed = owner_.Settings().Get(&PlayerSettings::play_speed);
   previous_ = taken.info;
   UnitSummary summary;
   ResultCode result = library_->Summarise(payload, info, &summary);
@@ -167,10 +166,7 @@ bool CZOVDecoder::GoBackTo(uint32_t stamp_ms) {
   if (units.empty()) return false;
   Reset();
   SetPlayMode(kPlayFrom, stamp_ms + 1);
-  for (VideoUnit& unit : units) {
-    unit.info.play_speed = owner_.Settings().Get(&PlayerSettings::play_speed);
-    Enqueue(std::move(unit));
-  }
+  for (VideoUnit& unit : units) Enqueue(std::move(unit));
   return true;
 }
 

@@ -33,7 +33,7 @@ struct PictureInfo {
   _TQ_SYSTEM_TIME_ time;
   uint32_t absolute_frame_number = 0;  // the stream's own number
   uint32_t further_pictures = 0;       // in the unit after the first: 0 to 2
-  float play_speed = 0;                // written by the decoder: the player's speed when it decoded
+  float play_speed = 0;                // written by the decoder: the speed for which it left out pictures, else 1
   uint32_t units_ms = 0;               // written by the decoder: the units since the last picture, left out or not
   uint32_t time_zone_minutes = 0;      // where the stream has one
 };

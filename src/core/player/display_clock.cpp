@@ -26,7 +26,7 @@ void DisplayClock::Reset(bool live) {
 Ms DisplayClock::TimeUntilPicture(const Head& head, float speed_factor, bool backwards, Ms now) {
   const int64_t sign = backwards ? -1 : 1;
   const int64_t gap_ms = sign * static_cast<int32_t>(head.stamp_ms - shown_stamp_ms_.value_or(head.stamp_ms));
-  const float fast_speed = std::max(head.decoded_at_speed, 1.0f);
+  const float fast_speed = std::max(head.thinned_for_speed, 1.0f);
   bool resync = resync_.exchange(false) | (std::exchange(fast_speed_, fast_speed) != fast_speed);
   // Not from the picture on the screen: one that took the place of a dropped one was shown without being timed.
   const uint32_t before_ms = std::exchange(timed_stamp_ms_, head.stamp_ms);

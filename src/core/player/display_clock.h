@@ -18,8 +18,8 @@ class DisplayClock {
 
   struct Head {  // the next picture
     uint32_t stamp_ms = 0;
-    float decoded_at_speed = 0;  // fast play may have left out pictures around it
-    uint32_t units_ms = 0;       // see PictureInfo: they explain its distance from the picture before it
+    float thinned_for_speed = 0;  // fast play left out pictures around it: it lies too far from them for slower play
+    uint32_t units_ms = 0;        // see PictureInfo: they explain its distance from the picture before it
   };
 
   explicit DisplayClock(LatencyControl& latency) : latency_(latency) {}
@@ -53,7 +53,7 @@ class DisplayClock {
   std::atomic<bool> resync_{true};
   bool live_ = false;
   Anchor anchor_;
-  float fast_speed_ = 1.0f;      // at which the last picture was decoded, 1 for the slower ones
+  float fast_speed_ = 1.0f;      // thinned_for_speed of the last picture
   uint32_t timed_stamp_ms_ = 0;  // of the head that was asked about last
   int64_t interval_ms_ = 0;      // from the one before it
   std::optional<uint32_t> shown_stamp_ms_;

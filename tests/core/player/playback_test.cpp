@@ -223,6 +223,34 @@ TEST(Speed, NeverShowsPicturesBeforeTheirTime) {
   }
 }
 
+// Those that were decoded ahead for the fast speed too; backwards that is a whole group.
+TEST(Speed, HoldsForAllPicturesThatComeAfterItsChange) {
+  TestVideo long_groups = SmallVideo(150);
+  long_groups.key_distance = 75;
+  for (const bool backwards : {false, true}) {
+    SCOPED_TRACE(backwards);
+    TestPlayer player(ClipOf(Container::kProgramStream, {long_groups}));
+    player.OpenFile();
+    player.PauseAt(backwards ? 149 : 0);
+    std::atomic<bool> fast = false, changed = false;
+    int fast_pictures = 0;
+    player.on_picture = [&](const TestPlayer::Shown&) {
+      if (!fast || ++fast_pictures != 20) return;
+      EXPECT_EQ(TQ_SetPlaySpeed(player, 1), TQ_OK);
+      player.shown.Clear();
+      changed = true;
+    };
+    ASSERT_EQ(backwards ? TQ_BackPlay(player) : TQ_Play(player), TQ_OK);
+    ASSERT_EQ(TQ_SetPlaySpeed(player, 16), TQ_OK);
+    fast = true;
+    ASSERT_TRUE(Eventually([&] { return changed.load(); }));
+    ASSERT_TRUE(player.shown.WaitFor(15));
+    std::vector<TestPlayer::Shown> shown = player.shown.Entries();
+    shown.resize(15);
+    EXPECT_GE(Span(shown), 14 * 40ms - 10ms);
+  }
+}
+
 // At normal speed it would take 34 seconds.
 TEST(Speed, AboveOneIsFaster) {
   TestVideo slides = SmallVideo(70);
