@@ -50,6 +50,22 @@ TEST(PortLock, IsRecursiveAndKeepsOthersOut) {
   EXPECT_TRUE(other.get());
 }
 
+TEST(PortLock, WhoWaitsComesBeforeWhoHasJustUnlocked) {
+  PortLock port;
+  port.Lock();
+  std::atomic<bool> served{false};
+  auto closing = Elsewhere([&] {
+    port.Lock(true);
+    served = true;
+    port.Unlock();
+  });
+  while (!PortLock::EndIsAwaited()) std::this_thread::yield();
+  port.Unlock();
+  port.Lock();
+  EXPECT_TRUE(served);
+  port.Unlock();
+}
+
 TEST(PortLock, WhileItIsLentCallbacksAreRefusedAndOthersWait) {
   PortLock port;
   port.Lock();
