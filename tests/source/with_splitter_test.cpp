@@ -441,6 +441,7 @@ void Move(std::vector<CodedVideo::Unit>* pictures, size_t from, size_t to, uint3
 const Interrupted kInterrupted[] = {
     {"camera_restarted", [](auto* p) { Move(p, 0, kKey, 20 * kHour); }, 49 * 40},
     {"clock_put_back", [](auto* p) { Move(p, 0, kKey, kSecond); }, 49 * 40},
+    {"clock_put_back_in_a_group", [](auto* p) { Move(p, 0, kOther, 3 * kSecond); }, 49 * 40},
     {"pause", [](auto* p) { Move(p, kKey, kFrames, 5 * kHour); }, 5 * 3'600'000 + 49 * 40},
     {"pause_across_the_wrap",
      [](auto* p) {
@@ -449,6 +450,12 @@ const Interrupted kInterrupted[] = {
      },
      3 * 3'600'000 + 49 * 40},
     {"short_pause", [](auto* p) { Move(p, kKey, kFrames, 9 * kSecond); }, 9000 + 49 * 40},
+    {"single_pictures",  // one for each alarm, and one much later
+     [](auto* p) {
+       for (uint32_t i = 1; i < kFrames; ++i) Move(p, i, kFrames, (i * i % 97 + 2) * 60 * kSecond - 1);
+       Move(p, kFrames - 1, kFrames, 11 * kHour);
+     },
+     189'540'000},
     {"damaged_key_frame", [](auto* p) { Move(p, kKey, kKey + 1, 5 * kHour); }, 49 * 40},
     {"damaged_picture", [](auto* p) { Move(p, kOther, kOther + 1, 5 * kHour); }, 49 * 40},
     {"damaged_end", [](auto* p) { Move(p, kFrames - 1, kFrames, 5 * kHour); }, 49 * 40},

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <utility>
 
 namespace tessel {
 
@@ -10,7 +11,7 @@ PlaceCounter PlaceCounter::OfStamps(uint32_t ticks_per_ms) {
   return PlaceCounter({.place = ms,
                        .first = 40 * ms,
                        .rounding = 10 * ms,
-                       .usual = 1000 * ms,
+                       .near = 1000 * ms,
                        .longest = 60'000 * ms,
                        .reordered = 10'000 * ms,
                        .pause = 5 * 3'600'000 * ms,
@@ -20,62 +21,42 @@ PlaceCounter PlaceCounter::OfStamps(uint32_t ticks_per_ms) {
 // B pictures may have numbers in the order of showing.
 PlaceCounter PlaceCounter::OfNumbers() {
   return PlaceCounter(
-      {.place = 1, .first = 1, .rounding = 0, .usual = 1, .longest = 100, .reordered = 16, .pause = 0, .start = 0});
+      {.place = 1, .first = 1, .rounding = 0, .near = 1, .longest = 100, .reordered = 16, .pause = 0, .start = 0});
 }
 
 int64_t PlaceCounter::Count(std::optional<uint32_t> value, bool key) {
   correction_.reset();
   if (!newest_) return Begin({value.value_or(0), int64_t{value.value_or(0)}});
-  const int64_t last_step = newest_->ticks - before_;
-  const int64_t usual_step = last_step > 0 && last_step <= rules_.usual ? last_step : rules_.first;
-  const Mark& previous = last_ ? *last_ : *newest_;
-  const uint32_t picture = value.value_or(previous.value + static_cast<uint32_t>(usual_step));
+  const uint32_t picture = value.value_or(leap_ ? leap_->value + static_cast<uint32_t>(rules_.first) : Due(key).value);
+  if (leap_) EndLeap(picture);
 
-  int64_t taken = newest_->ticks;
-  if (last_ && IsContinuedBy(picture)) {
-    if (last_->if_continued != last_->ticks) correction_ = PlaceOf(last_->if_continued);
-    before_ = newest_->ticks;
-    newest_ = {last_->value, taken = last_->if_continued};
-  } else if (last_) {
-    const bool damaged = last_->if_not != last_->ticks && Distance(last_->value, picture) < -rules_.reordered;
-    if (damaged) correction_ = PlaceOf(last_->if_not);
-    taken = last_->if_not;
-  }
-  last_.reset();
-
-  const int64_t longest_usual = std::max(rules_.usual, 2 * (newest_->ticks - before_));  // time-lapse is steady too
   const int64_t step = Distance(newest_->value, picture);
-  const int64_t ticks = newest_->ticks + step;
-  // A key frame with a single picture after it shows that one to be damaged.
-  const int64_t earliest = key ? std::min(before_ + 1, newest_->ticks) : newest_->ticks - rules_.reordered;
-  if (step <= longest_usual && ticks >= earliest) {
-    if (key || step > 0) {
-      if (step > 0) before_ = newest_->ticks;
-      newest_ = {picture, ticks};
-    } else if (step < 0) {
-      before_ = std::max(before_, ticks);
-    }
-    return PlaceOf(ticks);
+  const Mark own{picture, newest_->ticks + step};
+  if (IsNear(step, key)) {
+    Trust(own, key);
+    return PlaceOf(own.ticks);
   }
-  // Recordings go on at a whole place, so that the index can name it.
-  const int64_t next = (taken + usual_step + rules_.place - 1) / rules_.place * rules_.place;
-  const bool on_time = step > 0 && step <= rules_.longest;
-  const bool pause = step > 0 && rules_.pause > 0;
-  last_ = {{picture, on_time ? ticks : next}, on_time || pause ? ticks : next, next};
-  return PlaceOf(last_->ticks);
+  const Mark due = Due(key);
+  if (step > 0 && (step <= rules_.longest || rules_.pause > 0)) {
+    const bool is_likely = step <= rules_.longest || ComeSingly();
+    leap_ = {own, due, is_likely ? own.ticks : due.ticks};
+  } else {
+    leap_ = {{picture, due.ticks}, due, due.ticks};
+  }
+  return PlaceOf(leap_->answered);
 }
 
 int64_t PlaceCounter::CountFrom(std::optional<int64_t> place, std::optional<uint32_t> value) {
   if (!place && !value) return Count({}, true);
   correction_.reset();
-  last_.reset();
+  leap_.reset();
   const Mark last = newest_.value_or(Mark{value.value_or(0), value.value_or(0)});
   const int64_t there = place ? *place * rules_.place : last.ticks;
   const auto expected = static_cast<uint32_t>(last.value + (there - last.ticks));
   const int64_t step = static_cast<int32_t>(value.value_or(expected) - expected);
   if (!place || std::abs(step) <= rules_.rounding) return Begin({value.value_or(expected), there + step});
   Begin({expected, there});
-  last_ = {{*value, there}, there, there};
+  leap_ = {{*value, there}, *newest_, there};
   return *place;
 }
 
@@ -83,8 +64,8 @@ std::optional<int64_t> PlaceCounter::Find(uint32_t value, bool behind_pause) con
   if (!newest_) return {};
   const auto distance = [&](const Mark& mark) { return std::abs(Distance(mark.value, value)); };
   Mark nearest = *newest_;
-  if (last_ && distance(*last_) < distance(nearest)) {
-    nearest = {last_->value, behind_pause ? last_->if_continued : last_->ticks};
+  if (leap_ && distance(*leap_) < distance(nearest)) {
+    nearest = {leap_->value, behind_pause ? leap_->ticks : leap_->answered};
   }
   if (distance(nearest) > rules_.reordered) return {};
   return PlaceOf(nearest.ticks + Distance(nearest.value, value));
@@ -93,20 +74,52 @@ std::optional<int64_t> PlaceCounter::Find(uint32_t value, bool behind_pause) con
 // Values wrap, but one that is much lower has mostly begun anew.
 int64_t PlaceCounter::Distance(uint32_t from, uint32_t to) const {
   const int64_t wrapped = static_cast<int32_t>(to - from);
-  const bool pause = wrapped > 0 && wrapped <= rules_.pause && to >= rules_.start;
+  const bool pause = wrapped > 0 && (ComeSingly() || (wrapped <= rules_.pause && to >= rules_.start));
   return pause || std::abs(wrapped) <= rules_.longest ? wrapped : int64_t{to} - int64_t{from};
 }
 
-bool PlaceCounter::IsContinuedBy(uint32_t value) const {
-  const int64_t step = Distance(last_->value, value);
-  if (std::abs(step) >= std::abs(Distance(newest_->value, value))) return false;
-  const int64_t before = Distance(newest_->value, last_->value);
-  const bool time_lapse = before > 0 && step > before / 2 && step < 2 * before;
-  return std::abs(step) <= rules_.longest || time_lapse;
+bool PlaceCounter::IsNear(int64_t step, bool key) const {
+  constexpr int64_t kMostReordered = 16;  // pictures that a codec keeps back
+  if (step > 0) return step <= rules_.near;
+  // A key frame with a single picture after it shows that one to be damaged.
+  if (key) return step == 0 || -step < step_;
+  return -step <= std::clamp(lead_, kMostReordered * rules_.first, rules_.reordered);
+}
+
+// Where the next picture is when it follows as those before it did. Recordings go on at a whole place, so that the
+// index can name it.
+PlaceCounter::Mark PlaceCounter::Due(bool key) const {
+  const int64_t last = key ? step_ : lead_;
+  const int64_t ticks = newest_->ticks + (last > 0 && last <= rules_.near ? last : rules_.first);
+  const int64_t whole = (ticks + rules_.place - 1) / rules_.place * rules_.place;
+  return {static_cast<uint32_t>(newest_->value + (whole - newest_->ticks)), whole};
+}
+
+void PlaceCounter::EndLeap(uint32_t next) {
+  const bool doubtful = IsDoubtful();
+  const Leap leap = *std::exchange(leap_, std::nullopt);
+  const int64_t step = Distance(leap.value, next);
+  const bool nearer = std::abs(step) <= std::abs(Distance(leap.due.value, next));
+  const bool single = doubtful && step_ > rules_.longest;  // values that wrap in between may seem nearer to others
+  const bool goes_on = step > 0 ? nearer || single : nearer && -step <= rules_.reordered;
+  Trust(goes_on ? leap : leap.due, true);
+  if (doubtful && newest_->ticks != leap.answered) correction_ = PlaceOf(newest_->ticks);
+}
+
+void PlaceCounter::Trust(const Mark& picture, bool key) {
+  const int64_t step = picture.ticks - newest_->ticks;
+  if (step > 0) {
+    step_ = lead_ = step;
+  } else if (key) {
+    step_ += step;
+  } else {
+    if (step < 0) step_ = step_ == 0 ? -step : std::min(step_, -step);
+    return;
+  }
+  newest_ = picture;
 }
 
 int64_t PlaceCounter::Begin(const Mark& mark) {
-  before_ = mark.ticks - (newest_ ? newest_->ticks - before_ : rules_.first);
   newest_ = mark;
   return PlaceOf(mark.ticks);
 }
