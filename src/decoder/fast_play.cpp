@@ -21,8 +21,8 @@ void FastPlay::OnFrame(const VideoUnit& unit) {
   thinned_ = thins ? std::optional(info) : std::nullopt;
   keys_only_ = thins && !unit.layered;
   left_out_ += keys_only_ && !unit.IsKey();
-  const uint32_t step_ms = std::abs(static_cast<int32_t>(info.stamp_ms - std::exchange(last_stamp_ms_, info.stamp_ms)));
-  if (step_ms <= kLongestUnitMs) units_ms_ += step_ms;
+  const auto step_ms = static_cast<int32_t>(info.stamp_ms - std::exchange(last_stamp_ms_, info.stamp_ms));
+  if (std::abs(step_ms) <= static_cast<int32_t>(kLongestUnitMs)) units_ms_ += step_ms;
 
   const bool never_goes_back =
       unit.for_seek || settings_.Get(&PlayerSettings::backwards) || settings_.Get(&PlayerSettings::live);
@@ -54,7 +54,7 @@ bool FastPlay::LeavesOut(const VideoUnit& unit) const {
 void FastPlay::OnQueued(VideoUnit* unit) {
   const float speed = settings_.Get(&PlayerSettings::play_speed);
   unit->info.play_speed = IsTooFast(unit->info, speed) ? speed : 1.0f;
-  unit->info.units_ms = std::exchange(units_ms_, 0);
+  unit->info.units_ms = static_cast<uint32_t>(std::abs(std::exchange(units_ms_, 0)));
   follows_key_ = unit->IsKey();
 }
 

@@ -39,6 +39,8 @@ class FastPlay {
   bool HasGap() const { return thinned_ && !Thins(*thinned_, false); }
   // How many frames were left out so far. Any thread may ask.
   uint32_t GetLeftOut() const { return left_out_; }
+  // How long the stream went on after the last queued frame, with frames that were left out.
+  uint32_t GetLeftOutMs() const { return keys_only_ && units_ms_ > 0 ? static_cast<uint32_t>(units_ms_) : 0; }
 
   // All frames from the key frame on that the picture with this stamp was decoded from, also those that were left out.
   // Empty: they are no longer here.
@@ -59,7 +61,7 @@ class FastPlay {
   std::optional<VideoUnit> undecided_;  // the postponed frame
   PassedUnits passed_;                  // while only key frames are decoded
   uint32_t last_stamp_ms_ = 0;          // of the frame that came last
-  uint32_t units_ms_ = 0;               // from the frame that was queued last to the one that came last
+  int32_t units_ms_ = 0;                // from the frame that was queued last to the one that came last
 };
 
 }  // namespace tessel

@@ -40,6 +40,7 @@ class CZOVDecoder final : public IDecoder {
   bool IsUndecided() override { return fast_play_.IsUndecided(); }
   bool GoBackTo(uint32_t stamp_ms) override;
   uint32_t GetLeftOut() override { return fast_play_.GetLeftOut(); }
+  uint32_t GetLeftOutMs() override { return fast_play_.GetLeftOutMs(); }
 
   ResultCode SetPlayMode(PlayMode mode, uint32_t stamp_ms) override;
   ResultCode GetVideoPostProcess(uint32_t which, uint32_t* value) override;

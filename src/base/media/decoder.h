@@ -75,7 +75,8 @@ class IDecoder {
   virtual bool IsUndecided() { return false; }  // the last unit is left out only when another one comes
   // Decodes all that follows a picture, also what was left out before. False: it no longer has those units.
   virtual bool GoBackTo(uint32_t /*stamp_ms*/) { return false; }
-  virtual uint32_t GetLeftOut() { return 0; }  // how many so far; any thread
+  virtual uint32_t GetLeftOut() { return 0; }    // how many so far; any thread
+  virtual uint32_t GetLeftOutMs() { return 0; }  // how long those last that came after the last decoded one
 
   // From the next unit on.
   virtual ResultCode SetPlayMode(PlayMode, uint32_t /*stamp_ms*/) { return TQ_ERR_NOT_SUPPORTED; }

@@ -50,6 +50,7 @@ class CDecoder final : public StageModule<CDecoder, IDecoder, CDecoderInput> {
   bool HasPendingFrames();
   bool HasGap() { return Call(kPinVideo, false, &IDecoder::HasGap); }
   uint32_t GetLeftOut() { return Call(kPinVideo, 0u, &IDecoder::GetLeftOut); }
+  uint32_t GetLeftOutMs() { return Call(kPinVideo, 0u, &IDecoder::GetLeftOutMs); }
   bool GoBackTo(uint32_t stamp_ms) { return Call(kPinVideo, false, &IDecoder::GoBackTo, stamp_ms); }
   bool IsUndecided() { return Call(kPinVideo, false, &IDecoder::IsUndecided); }
   bool IsBusy() { return changes_codec_ || Call(kPinVideo, false, &IDecoder::IsBusy); }

@@ -47,6 +47,7 @@ class Pump {
   Ms EndSegment();
   Ms Drain();
   bool IsPlaybackFinished();
+  bool HavePassedLeftOut();
 
   ModuleChain& chain_;
   const PlayStatus& status_;
@@ -59,6 +60,8 @@ class Pump {
   uint32_t failed_reads_ = 0;
   Ms next_read_{0};  // see PassesUnnoticed
   std::optional<uint32_t> read_stamp_ms_;
+  Ms last_drain_{0};       // when the pump last looked whether the recording has ended
+  Ms left_out_passed_{0};  // of the stream's time after the last picture, see HavePassedLeftOut
   std::optional<uint32_t> reverse_from_ms_;
 
   StepLoop loop_;

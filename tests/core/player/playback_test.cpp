@@ -323,8 +323,8 @@ TEST(Speed, PlayAndStepsGoOnFromTheLastPictureOfFastPlay) {
   }
 }
 
-TEST(Speed, KeyFramesFarApartAreNoJumps) {
-  TestVideo slides = SmallVideo(41);
+TEST(Speed, KeyFramesFarApartAreNoJumpsAndTheLastGroupHasItsTimeToo) {
+  TestVideo slides = SmallVideo(60);
   slides.rate = 1;
   slides.key_distance = 20;
   TestPlayer player(ClipOf(Container::kMp4, {slides}));
@@ -333,6 +333,7 @@ TEST(Speed, KeyFramesFarApartAreNoJumps) {
   player.PauseAt(0);
   ASSERT_EQ(TQ_SetPlaySpeed(player, 16), TQ_OK);
   ASSERT_TRUE(player.WaitForEnd());
+  EXPECT_GE(Clock::now() - player.shown.Entries().back().time, 1000ms);  // 19 s of the recording
   EXPECT_EQ(player.Places(), (Numbers{20, 40}));
   EXPECT_GE(Span(player.shown.Entries()), 1200ms);
 }
