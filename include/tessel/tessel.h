@@ -478,7 +478,7 @@ KAVRA_API KAVRA_BOOL Kavra_SetSycStartTime(int32_t port, const _KAVRA_SYSTEM_TIM
 KAVRA_API KAVRA_BOOL Kavra_PlaySound(int32_t port);
 /* Turns off the sound that Kavra_PlaySound turned on last. Fails when there is none. */
 KAVRA_API KAVRA_BOOL Kavra_StopSound(void);
-/* Turns the port's sound on or off beside all others. Turning it on needs an opened input that has sound. */
+/* Turns the port's sound on or off beside all others. It can't be turned on while the input shows no sound. */
 KAVRA_API KAVRA_BOOL Kavra_PlaySoundShare(int32_t port);
 KAVRA_API KAVRA_BOOL Kavra_StopSoundShare(int32_t port);
 /* 0 to 0xFFFF, at first 0x7FFF. */

@@ -24,7 +24,7 @@ class CFileManager {
 
   // These belong to the scan until it is done. The list of MP4 is complete without a scan.
   SharedKeyFrames GetKeyFrameList() const { return index_ ? index_->GetKeyFrameList() : nullptr; }
-  VideoTrackInfo GetRange() const { return index_ ? index_->Description().info.video[0] : VideoTrackInfo(); }
+  _TQ_MEDIA_INFO_ GetMediaInfo() const { return index_ ? index_->Description().info : _TQ_MEDIA_INFO_(); }
 
   // Playing never uses this: the frame reader that the file's index source feeds, made when it is first asked for. Null
   // when there is no index or no memory.

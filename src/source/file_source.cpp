@@ -115,9 +115,8 @@ void CFileSource::OnIndexDone() {
 void CFileSource::BuildKeyFrameTable() {
   SharedKeyFrames list = manager_.GetKeyFrameList();
   if (!list || list->empty()) return;
-  const VideoTrackInfo range = manager_.GetRange();  // some containers count their frames in the scan
   std::lock_guard lock(mutex_);
-  description_.info.video[0] = range;
+  description_.info = manager_.GetMediaInfo();  // some containers count their frames in the scan, and meet sound there
   if (!key_frames_) key_frames_ = std::move(list);
 }
 

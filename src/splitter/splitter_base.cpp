@@ -39,6 +39,7 @@ ResultCode SplitterBase::Close() {
   video_ = {};
   audio_ = {};
   private_ = {};
+  has_sound_ = false;
   return pre_recorder_.TurnOff();
 }
 
@@ -68,6 +69,7 @@ bool SplitterBase::AcceptVideo(FrameType type, uint32_t stamp, std::optional<uin
 
 bool SplitterBase::AcceptAudio(uint32_t sound_ms, bool alone) {
   read_ms_ = sound_ms;
+  has_sound_ = true;
   sound_alone_ = alone;
   if (!HasStarted(kPinAudio)) return false;
   timeline_.PlaceAudio(sound_ms, &audio_);  // skipped sound too: what is turned on later counts from its first frame

@@ -2,6 +2,7 @@
 // the unit ready. Settings, the start at a key frame, delivery and pre-record happen here.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <optional>
 
@@ -22,6 +23,7 @@ class SplitterBase : public ISplitter {
   ResultCode ResetParser() override;
   ResultCode Close() override;
   ResultCode ClearStreamValues() override;
+  bool HasSound() override { return has_sound_; }
   uint32_t GetReadStamp() override { return read_ms_; }
   void SetNextFrameNumber(uint32_t number, uint32_t stamp_ms) override { timeline_.JumpTo(number, stamp_ms); }
   ResultCode DeliverFrame() override;
@@ -111,6 +113,7 @@ class SplitterBase : public ISplitter {
   bool passed_over_ = false;  // a block of sound that does not play
   bool started_ = false;
   bool sound_alone_ = false;
+  std::atomic<bool> has_sound_{false};
   uint32_t read_ms_ = 0;
   CodecId connected_[3] = {};   // by pin; none: not connected by this splitter
   uint32_t last_stamp_ms_ = 0;  // of the video unit that video_.time belongs to

@@ -45,6 +45,7 @@ class ISplitter {
     return TQ_ERR_NOT_SUPPORTED;
   }
   virtual ResultCode ClearStreamValues() = 0;
+  virtual bool HasSound() { return false; }      // some has come, skipped sound too; asked from any thread
   virtual uint32_t GetReadStamp() { return 0; }  // the container's, of the last picture or block, skipped ones too
   // After a jump: number and stamp of the next key frame, counted from the first frame of the stream. Streams without
   // numbers need the number, and both are needed where the jump comes before the first frame was seen.

@@ -39,6 +39,7 @@ class CSplitter final : public StageModule<CSplitter, ISplitter, CSplitterInput>
   ResultCode GetStreamValues(uint32_t* first_stamp_ms, uint32_t* first_frame_number) {
     return Call(kChannel, TQ_ERR_ORDER, &ISplitter::GetStreamValues, first_stamp_ms, first_frame_number);
   }
+  bool HasSound() { return Call(kChannel, false, &ISplitter::HasSound); }
   uint32_t GetReadStamp() { return Call(kChannel, 0u, &ISplitter::GetReadStamp); }
   ResultCode StorePreRecordFrame() { return Call(kChannel, TQ_ERR_ORDER, &ISplitter::StorePreRecordFrame); }
   ResultCode SetPreRecordStart(std::optional<uint32_t> start_stamp_ms) {

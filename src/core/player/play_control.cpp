@@ -127,7 +127,7 @@ ResultCode CPlayer::SetSkipType(uint32_t type, bool on) {
   if (!on) {
     _TQ_MEDIA_INFO_ info;
     if (const ResultCode result = chain_.source.GetMediaInfo(&info); result != TQ_OK) return result;
-    if (info.audio_tracks == 0) return TQ_ERR_NO_OBJECT;
+    if (info.audio_tracks == 0 && !chain_.splitter.HasSound()) return TQ_ERR_NO_OBJECT;
   }
   sound_on_ = !on;
   ApplySound();

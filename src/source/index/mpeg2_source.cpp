@@ -62,6 +62,7 @@ void Mpeg2Source::DescribeAudio() {
     return;
   }
   const PsTsStreamRecord& stream = Program().Audio();
+  Info().audio_tracks = 1;  // the header may have been made of a beginning without sound
   audio.codec = sound_codec_;
   if (stream.track.channels == 0) return;  // the header has to do
   audio.channels = stream.track.channels;
@@ -73,6 +74,7 @@ void Mpeg2Source::IndexScan() {
   Restart();
   file_.Seek(Info().data_start);
   *key_frames_ = ReadToEnd();
+  DescribeAudio();
 }
 
 CKeyFrameList Mpeg2Source::ReadToEnd() {

@@ -406,6 +406,37 @@ TEST(Sound, ThatCameInALumpDoesNotWaitForTheNextOne) {
   }
 }
 
+// A microphone is switched on, or a recording with sound follows a mute one.
+TEST(Sound, ThatBeginsLaterCanBeTurnedOn) {
+  Clip clip = SmallClip(Container::kTransportStream, 15);
+  const std::vector<uint8_t> mute = ReadAll(clip.file);
+  const std::vector<uint8_t> loud = ReadAll(SmallClip(Container::kTransportStream, 15, kCodecAac).file);
+  Listener listener;
+  {
+    TestPlayer player(clip);
+    player.OpenStream(TestPlayer::kLive);
+    player.Feed(mute);
+    ASSERT_EQ(TQ_Play(player), TQ_OK);
+    EXPECT_EQ(TQ_SetSkipType(player, kSkipAudio, 0), TQ_ERR_NO_OBJECT);
+    player.Feed(loud);
+    ASSERT_TRUE(Eventually([&] { return TQ_SetSkipType(player, kSkipAudio, 0) == TQ_OK; }));
+    player.Feed(loud);
+    EXPECT_TRUE(listener.blocks.WaitFor(1));
+  }
+  const size_t heard = listener.blocks.size();
+  clip.file = StreamFolder() / "sound_begins_later.ts";
+  std::vector<uint8_t> joined = mute;
+  joined.insert(joined.end(), loud.begin(), loud.end());
+  joined.resize(joined.size() + (10u << 20));  // only the index's scan reads the middle of a file
+  joined.insert(joined.end(), mute.begin(), mute.end());
+  WriteAll(clip.file, joined);
+  TestPlayer player(clip);
+  player.OpenFile();
+  ASSERT_EQ(TQ_SetSkipType(player, kSkipAudio, 0), TQ_OK);
+  ASSERT_EQ(TQ_Play(player), TQ_OK);
+  EXPECT_TRUE(listener.blocks.WaitFor(heard + 1));
+}
+
 TEST(Sound, OfOneChannelThatTheFileDoesNotCountIsNotTakenForTheLeftOne) {
   Clip clip;
   clip.file = MakeFile("ffmpeg -nostdin -y -v error -f lavfi -i sine=d=0.2 -c:a aac -aac_pce 1 {out}", "mp4");

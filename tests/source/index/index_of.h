@@ -27,7 +27,7 @@ inline Index IndexOf(const std::filesystem::path& file) {
   if (index.result != TQ_OK) return index;
   manager.SetCallback([&done] { done.set_value(); });
   done.get_future().wait();
-  index.video = manager.GetRange();
+  index.video = manager.GetMediaInfo().video[0];
   index.key_frames = *manager.GetKeyFrameList();
   return index;
 }
