@@ -151,6 +151,7 @@ void ExpectAllBackwards(Chain* chain, const std::vector<Frame>& frames) {
 }
 
 constexpr int kFrames = 50;
+constexpr uint16_t kVideoPid = 0x100;  // as ffmpeg has it
 const test::TestVideo kPlain{.width = 176, .height = 144, .frames = kFrames, .key_distance = 12, .more = "-bf 0"};
 const test::TestVideo kWithB{.width = 176, .height = 144, .frames = kFrames, .key_distance = 12, .more = "-bf 2"};
 const test::TestVideo kOpenGroups{.width = 176,
@@ -377,7 +378,6 @@ TEST(SourceWithSplitterOfSound, AgreeWithTheProbe) {
 
 // It costs its picture and those that may refer to it.
 TEST(SourceWithSplitterOfALostPacket, GoOnAtTheNextKeyFrame) {
-  constexpr uint16_t kVideoPid = 0x100;
   for (const test::TestVideo& video : {kPlain, kWithB, kHevc}) {
     SCOPED_TRACE(video.codec + video.more);
     std::vector<uint8_t> bytes = test::ReadAll(test::MakeClipToPlay(Container::kTransportStream, {video}).file);
@@ -512,6 +512,24 @@ TEST(SourceWithSplitterOfJoinedFiles, ReachEveryPicture) {
     const test::ScratchFile file(bytes);
     ExpectAll(file.path(), 2 * kFrames, (2 * kFrames - 1) * 40);
   }
+}
+
+// The last packet of one file has the counter of the first one in the next, and both begin a picture.
+TEST(SourceWithSplitterOfJoinedFiles, TakeNoPictureForARepeatedPacket) {
+  test::TestVideo small = kPlain;
+  small.more += " -crf 51";
+  std::vector<uint8_t> bytes = test::ReadAll(test::MakeClipToPlay(Container::kTransportStream, {small}).file);
+  const size_t size = bytes.size();
+  bytes.insert(bytes.end(), bytes.begin(), bytes.end());
+  int counter = 0;
+  for (size_t at = 0; at < bytes.size(); at += kTsPacketSize) {
+    if (at == size) --counter;
+    if ((LoadBe16(&bytes[at + 1]) & 0x1FFF) == kVideoPid) {
+      bytes[at + 3] = static_cast<uint8_t>((bytes[at + 3] & 0xF0) | (counter++ & 15));
+    }
+  }
+  const test::ScratchFile file(bytes);
+  ExpectAll(file.path(), 2 * kFrames, (2 * kFrames - 1) * 40);
 }
 
 // As a power cut leaves them. The index reads less at once than is missing.

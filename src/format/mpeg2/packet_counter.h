@@ -1,8 +1,9 @@
 // The continuity counter of one stream's transport packets (ISO/IEC 13818-1, 2.4.3.3).
 #pragma once
 
+#include <algorithm>
+#include <array>
 #include <cstdint>
-#include <cstring>
 #include <utility>
 
 #include "format/ts_packets.h"
@@ -16,10 +17,10 @@ class PacketCounter {
   // Of a packet with payload; one after a gap may be offered again. Some writers' counters run wild or stand still, so
   // they count only once they have run right. `stands_still` is what all streams of the writer have shown.
   Verdict Take(const TsPacket& packet, bool* stands_still) {
-    const uint64_t sample = SampleOf(packet.payload);
     const uint8_t step = (packet.counter - last_) & 15;
     last_ = packet.counter;
-    const bool same = std::exchange(sample_, sample) == sample;
+    const bool same = step == 0 && std::ranges::equal(packet.payload, ByteSpan(payload_).first(payload_size_));
+    if (!same) Keep(packet.payload);
     if (!std::exchange(started_, true) || packet.discontinuity) return kNext;
     if (step == 1) {
       repeated_ = false;
@@ -35,32 +36,38 @@ class PacketCounter {
     right_ = 0;
     return kNext;
   }
-  // Of the next packet, when it carries nothing but the middle of a PES packet.
-  uint32_t NextHeader(uint16_t pid) const { return kTsSyncByte << 24 | pid << 8 | 0x10 | ((last_ + 1) & 15); }
-  void Skip(ByteSpan packet) {
-    last_ = (last_ + 1) & 15;
-    sample_ = SampleOf(packet.subspan(4, kTsPacketSize - 4));
+  // The size of the next packets that carry nothing but the middle of a PES packet. They count as taken.
+  size_t Skip(uint16_t pid, ByteSpan bytes) {
+    const uint32_t header = kTsSyncByte << 24 | pid << 8 | 0x10;
+    size_t size = 0;
+    while (bytes.size() - size >= kTsPacketSize && LoadBe32(&bytes[size]) == (header | ((last_ + 1) & 15))) {
+      last_ = (last_ + 1) & 15;
+      size += kTsPacketSize;
+    }
+    if (size == 0) return 0;
+    Keep(bytes.subspan(size - kLongest, kLongest));
     repeated_ = false;
+    return size;
   }
 
   void Restart() { started_ = false; }  // other packets follow than those expected
 
  private:
   static constexpr uint8_t kEnough = 3;
+  static constexpr size_t kLongest = kTsPacketSize - 4;  // payload
 
-  // Enough of the payload to know it again.
-  static uint64_t SampleOf(ByteSpan payload) {
-    uint64_t first = 0;
-    if (payload.size() < sizeof first) return payload[0] + payload.size();
-    std::memcpy(&first, payload.data(), sizeof first);
-    return first;
+  void Keep(ByteSpan payload) {
+    std::ranges::copy(payload, payload_.begin());
+    payload_size_ = static_cast<uint8_t>(payload.size());
   }
 
   bool started_ = false;
   bool repeated_ = false;
   uint8_t last_ = 0;
   uint8_t right_ = 0;  // steps in a row, up to kEnough
-  uint64_t sample_ = 0;
+  // Of the last packet, all of it: that of another picture may begin alike.
+  std::array<uint8_t, kLongest> payload_{};
+  uint8_t payload_size_ = 0;
 };
 
 }  // namespace tessel

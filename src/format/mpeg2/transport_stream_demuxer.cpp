@@ -70,20 +70,14 @@ void TransportStreamDemuxer::Finish(PsTsDemuxIo* io) {
 
 // Most packets of a picture tell an index nothing.
 void TransportStreamDemuxer::SkipPackets(PsTsDemuxIo* io) {
-  constexpr int64_t kPayload = kTsPacketSize - 4;
   PsTsStreamRecord& stream = *last_stream_;
-  int64_t size = 0;
-  ByteSpan bytes = io->data;
-  while (bytes.size() >= kTsPacketSize && LoadBe32(bytes.data()) == stream.counter.NextHeader(stream.id)) {
-    stream.counter.Skip(bytes);
-    bytes = bytes.subspan(kTsPacketSize);
-    size += kPayload;
-  }
-  if (size == 0) return;
-  stream.Skip(static_cast<size_t>(size));
-  stream.left -= size;
+  const size_t skipped = stream.counter.Skip(stream.id, io->data);
+  if (skipped == 0) return;
+  const size_t payload = skipped / kTsPacketSize * (kTsPacketSize - 4);
+  stream.Skip(payload);
+  stream.left -= static_cast<int64_t>(payload);
   stream.ended = stream.left == 0 || (stream.left < 0 && program.IsFromOurDevice());
-  Consume(io->data.size() - bytes.size(), io);
+  Consume(skipped, io);
 }
 
 bool TransportStreamDemuxer::ReadPayload(const TsPacket& packet, PsTsStreamRecord* stream, PsTsDemuxIo* io) {
