@@ -11,6 +11,8 @@ namespace {
 
 constexpr uint32_t kUsualIntervalMs = 40;
 
+bool IsBefore(uint32_t stamp_ms, uint32_t other_ms) { return static_cast<int32_t>(stamp_ms - other_ms) < 0; }
+
 // Everything of picture `index` of a unit but its place in the order and its samples.
 Picture Describe(const VideoUnit& unit, const CodecJob& job, uint32_t index) {
   const ParsedFrameInfo& info = unit.info;
@@ -20,6 +22,7 @@ Picture Describe(const VideoUnit& unit, const CodecJob& job, uint32_t index) {
   picture.watermark = job.watermark;
   picture.called_back_as_decoded = job.rows == PictureRows::kWovenForDisplay;
   picture.shows_reordering = info.frame_type == kFrameB || info.reordered;
+  picture.left_out = unit.left_out;
 
   DecodedFrameRecord& record = picture.record;
   static_cast<PictureInfo&>(record) = info;
@@ -44,9 +47,19 @@ Picture Describe(const VideoUnit& unit, const CodecJob& job, uint32_t index) {
 void DecodeQueue::Push(VideoUnit unit) {
   unit.after_gap = needs_key_;
   const bool key = unit.IsKey();
+  if (key || cut_off_ || IsBefore(latest_ms_, unit.info.stamp_ms)) latest_ms_ = unit.info.stamp_ms;
   waiting_.push_back(std::move(unit));
-  needs_key_ = false;
+  needs_key_ = cut_off_ = false;
   holds_key_ |= key;
+}
+
+void DecodeQueue::LeaveOut(VideoUnit unit, bool missed) {
+  const bool stands_between = IsBefore(unit.info.stamp_ms, latest_ms_);
+  if (missed) needs_key_ = true, holds_key_ = false, cut_off_ |= !stands_between;
+  if (cut_off_ || !stands_between) return;
+  unit.left_out = true;
+  unit.bytes.clear();
+  waiting_.push_back(std::move(unit));
 }
 
 bool DecodeQueue::DecodeVideoFrame(const CodecSettings& settings) {
@@ -81,7 +94,7 @@ bool DecodeQueue::StartJob() {
   VideoUnit& unit = waiting_.front();
   const bool far_before = wanted_ != 0 && waiting_.size() > HeldBack() && !unit.IsKey();
   // Not where the display order counts the pictures that were decoded.
-  const bool left_out = far_before && unit.unreferenced && !library_.traits.orders_by_type;
+  const bool left_out = unit.left_out || (far_before && unit.unreferenced && !library_.traits.orders_by_type);
   const bool anew = unit.IsKey() && !Suits(unit);
   if (anew) {
     if (!jobs_.empty()) return false;
@@ -245,7 +258,7 @@ void DecodeQueue::Reset() {
   jobs_.clear();
   waiting_.clear();
   wanted_ = 0;
-  needs_key_ = true;
+  needs_key_ = cut_off_ = true;
 }
 
 void DecodeQueue::Release() {

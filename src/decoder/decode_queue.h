@@ -30,6 +30,7 @@ struct VideoUnit {
   bool unreferenced = false;                               // likewise
   bool shows_leading = false;                              // likewise
   bool unseen = false;                                     // the picture is not wanted
+  bool left_out = false;                                   // the picture is not even decoded, but has its number
   UnitSummary::LoneField lone_field = UnitSummary::kNone;  // in the queue: its partner never came
   uint32_t temporal_reference = 0;
 
@@ -45,11 +46,16 @@ class DecodeQueue {
 
   // True after a loss, until a key frame has been pushed: other units are of no use.
   bool NeedsKey() const { return needs_key_; }
-  void LoseTrack() { needs_key_ = true, holds_key_ = false; }
+  void LoseTrack() { needs_key_ = true, holds_key_ = false, cut_off_ = true; }
   // The codec has, or will have, the last key frame that came. A reset need not cost that.
   bool HoldsKey() const { return holds_key_; }
 
   void Push(VideoUnit unit);
+  // In place of Push, of a unit that the codec does not get. `missed`: others refer to it. Where its picture would have
+  // been shown before one that was pushed, its number must still pass through the cache.
+  void LeaveOut(VideoUnit unit, bool missed);
+  // No unit comes any more whose picture would be shown before one that was pushed.
+  bool IsCutOff() const { return cut_off_; }
   // A seek wants only the last pictures before its place, and which those are is known when it arrives there. Until
   // then so many units wait, and those before them are decoded only for others that refer to them.
   void Approach(size_t wanted) { wanted_ = wanted; }
@@ -119,6 +125,8 @@ class DecodeQueue {
   size_t wanted_ = 0;     // none: it is not on its way
   bool needs_key_ = true;
   bool holds_key_ = false;
+  bool cut_off_ = true;
+  uint32_t latest_ms_ = 0;  // the stamp of the picture that is shown last of those that were pushed
 
   // For libraries that leave the display order to us, of the unit started last.
   uint32_t anchors_ = 0;          // I and P pictures up to it

@@ -30,7 +30,9 @@ void FastPlay::OnFrame(const VideoUnit& unit) {
 }
 
 bool FastPlay::Postpones(VideoUnit* unit) {
-  if (!keys_only_ || unit->IsKey() || unit->for_seek || !std::exchange(follows_key_, false)) return false;
+  if (!keys_only_ || unit->IsKey() || unit->for_seek || !key_ms_) return false;
+  if (static_cast<int32_t>(unit->info.stamp_ms - *key_ms_) < 0) return false;
+  key_ms_.reset();
   undecided_ = std::move(*unit);
   return true;
 }
@@ -55,7 +57,7 @@ void FastPlay::OnQueued(VideoUnit* unit) {
   const float speed = settings_.Get(&PlayerSettings::play_speed);
   unit->info.play_speed = IsTooFast(unit->info, speed) ? speed : 1.0f;
   unit->info.units_ms = static_cast<uint32_t>(std::abs(std::exchange(units_ms_, 0)));
-  follows_key_ = unit->IsKey();
+  key_ms_ = unit->IsKey() ? std::optional(unit->info.stamp_ms) : std::nullopt;
 }
 
 // Whether frames like this one are left out now. Seeks need them at any speed.
@@ -72,7 +74,7 @@ std::deque<VideoUnit> FastPlay::TakeFrom(uint32_t stamp_ms) {
 
 void FastPlay::Reset() {
   keys_only_ = false;
-  follows_key_ = false;
+  key_ms_.reset();
   undecided_.reset();
   passed_.Clear();
 }

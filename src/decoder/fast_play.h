@@ -20,7 +20,8 @@ class FastPlay {
   FastPlay(const SharedSettings& settings, uint32_t channel) : settings_(settings), channel_(channel) {}
 
   void OnFrame(const VideoUnit& unit);  // in the order of the stream
-  // True: the frame is the first one that is left out after a key frame, and is moved here until Decide returns it.
+  // True: the frame is the first one after a key frame, in both orders, and is left out. It is moved here until Decide
+  // returns it.
   bool Postpones(VideoUnit* unit);
   // The postponed frame, for the decoder to queue or to drop like any other: as soon as another frame comes, or when
   // play has become slower and all frames are decoded again.
@@ -31,8 +32,6 @@ class FastPlay {
   // last queued frame.
   void OnQueued(VideoUnit* unit);
 
-  // Nothing but key frames is decoded.
-  bool IsKeysOnly() const { return keys_only_; }
   // A frame waits for Decide.
   bool IsUndecided() const { return undecided_.has_value(); }
   // Frames were left out that would be decoded now.
@@ -57,7 +56,7 @@ class FastPlay {
 
   std::optional<PictureInfo> thinned_;  // the frame that came last, if it came while frames were left out
   bool keys_only_ = false;              // that frame did, and its stream has no layers
-  bool follows_key_ = false;            // the frame that was queued last is a key frame, and none was postponed since
+  std::optional<uint32_t> key_ms_;      // the stamp of the key frame that no frame was queued or postponed after
   std::optional<VideoUnit> undecided_;  // the postponed frame
   PassedUnits passed_;                  // while only key frames are decoded
   uint32_t last_stamp_ms_ = 0;          // of the frame that came last

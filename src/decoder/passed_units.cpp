@@ -7,19 +7,17 @@
 
 namespace tessel {
 
-// While a key frame waits for its time the pump reads one unit more. Further ones tell that it is on the screen, and
-// nobody goes back beyond it.
+// While a key frame waits for its time the pump reads on to the first unit that is shown after it. Further ones tell
+// that the key frame is on the screen, and nobody goes back beyond it.
 void PassedUnits::Add(const VideoUnit& unit) {
   constexpr size_t kMostBytes = 32u << 20;
-  const size_t count = units_.size();
-  if (unit.IsKey()) {
-    const auto last = std::find_if(units_.rbegin(), units_.rend(), std::mem_fn(&VideoUnit::IsKey));
-    DropBefore(last == units_.rend() ? units_.end() : std::prev(last.base()));
-  } else if (count == 0) {
-    return;
-  } else if (count >= 2 && units_[count - 2].IsKey()) {
-    DropBefore(units_.end() - 2);
-  }
+  const auto last = std::find_if(units_.rbegin(), units_.rend(), std::mem_fn(&VideoUnit::IsKey));
+  const auto key = last == units_.rend() ? units_.end() : std::prev(last.base());
+  const auto follows_key = [&](const VideoUnit& passed) {
+    return !passed.IsKey() && static_cast<int32_t>(passed.info.stamp_ms - key->info.stamp_ms) > 0;
+  };
+  if (!unit.IsKey() && key == units_.end()) return;
+  if (unit.IsKey() || std::any_of(key, units_.end(), follows_key)) DropBefore(key);
   units_.push_back(unit);
   bytes_ += unit.bytes.size();
   if (bytes_ > kMostBytes) Clear();

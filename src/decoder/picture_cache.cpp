@@ -23,11 +23,20 @@ void SwapStamps(PictureInfo& a, PictureInfo& b) {
 }  // namespace
 
 void CPictureCache::Put(Picture picture) {
+  if (picture.left_out) picture.order = OrderByStamp(picture);
   const bool overtakes = !held_.empty() && IsShownBefore(picture, held_.back()) &&
                          Distance(picture.record.stamp_ms, held_.back().record.stamp_ms) > 0;
   reorders_ |= picture.shows_reordering || overtakes;
   if (picture.record.storage && picture.order % 2 != 0) order_step_ = 1;
   held_.insert(std::ranges::upper_bound(held_, picture, IsShownBefore), std::move(picture));
+}
+
+// Right before the first one that is shown later.
+int32_t CPictureCache::OrderByStamp(const Picture& picture) const {
+  const auto later = std::ranges::find_if(held_, [&](const Picture& held) {
+    return held.sequence == picture.sequence && Distance(picture.record.stamp_ms, held.record.stamp_ms) > 0;
+  });
+  return later == held_.end() ? picture.order : static_cast<int32_t>(static_cast<uint32_t>(later->order) - 1);
 }
 
 Picture* CPictureCache::Get(bool at_end) {

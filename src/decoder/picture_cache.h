@@ -1,4 +1,5 @@
-// Brings pictures from decoding order into display order.
+// Brings pictures from decoding order into display order, and alone turns the numbers of the units into those of their
+// pictures. So it must also be told of units that give none, where they would be shown before others.
 #pragma once
 
 #include <cstdint>
@@ -21,6 +22,7 @@ struct Picture {
   int32_t order = 0;      // within the sequence, as the codec counts
   ReorderLimit reorder;
   bool shows_reordering = false;  // a B picture, or the container tells of some
+  bool left_out = false;          // the codec has not had it, so that only its stamp tells where it would be shown
 };
 
 // As many pictures wait as the stream tells. Of the streams that tell nothing most come from cameras and must not be
@@ -41,6 +43,7 @@ class CPictureCache {
     uint32_t stamp_ms;
   };
 
+  int32_t OrderByStamp(const Picture& picture) const;
   bool MustWait(const Picture& next) const;
 
   std::vector<Picture> held_;  // in display order

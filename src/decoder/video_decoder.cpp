@@ -175,6 +175,9 @@ ResultCode CZOVDecoder::Enqueue(VideoUnit unit) {
   brings_b_pictures_ |= library_->traits.orders_by_type && (unit.b_picture || info.reordered);
   if (!Admit(unit)) {
     trail_.Forget();
+    unit.stream = stream_;
+    const bool missed = IsMissed(info);
+    queue_->LeaveOut(std::move(unit), missed);
     return Flags() & kDecodeKeyFramesOnly ? TQ_OK : TQ_ERR_DECODE;
   }
 
@@ -193,7 +196,7 @@ ResultCode CZOVDecoder::Enqueue(VideoUnit unit) {
   return TQ_OK;
 }
 
-// Whether a unit is wanted and has its references. If not, those after it may miss it.
+// Whether a unit is wanted and has its references.
 bool CZOVDecoder::Admit(const VideoUnit& unit) {
   const ParsedFrameInfo& info = unit.info;
   const bool skippable = info.layer == kLayerSkippable;
@@ -202,8 +205,13 @@ bool CZOVDecoder::Admit(const VideoUnit& unit) {
   const bool lacks_references = !unit.IsKey() && !resumes && (queue_->NeedsKey() || (skippable && layer_lost_));
   const bool admitted = !lacks_references && !fast_play_.LeavesOut(unit);
   layer_lost_ = !admitted;
-  if (!admitted && !skippable && info.layer != kLayerNeeded) queue_->LoseTrack();
   return admitted;
+}
+
+// Whether units after this one may refer to it. Those that are shown after a key frame refer to nothing before that.
+bool CZOVDecoder::IsMissed(const ParsedFrameInfo& info) const {
+  const bool leads_key = static_cast<int32_t>(info.stamp_ms - last_key_ms_) < 0;
+  return !leads_key && info.layer != kLayerSkippable && info.layer != kLayerNeeded;
 }
 
 // Reverse play brings the last group of pictures first. Forwards an I picture may be shown before the last one too,

@@ -47,7 +47,8 @@ class ScriptedCodec : public VideoCodec {
   void Run(CodecJob* job) {
     const std::string text(job->input, job->input + job->input_length);
     failed_ = text.find('x') != std::string::npos || (text.find('~') != std::string::npos && decoded_ > 0);
-    job->picture_order = decoded_++;
+    job->picture_order = static_cast<int32_t>(job->info->stamp_ms);
+    ++decoded_;
     for (const PicturePlanes& planes : job->planes) {
       if (!planes.y) break;
       std::memset(planes.y, text[0] + static_cast<int>(job->picture_count++), luma_);
@@ -215,7 +216,43 @@ TEST_F(VideoFlowTest, AfterAFailureUnitsBehindAreDecodedAgainFromTheNextKeyFrame
 TEST_F(VideoFlowTest, NoPictureWaitsForUnitsThatAreSkipped) {
   owner_.SetDecodeFlags(kDecodeKeyFramesOnly);
   Decode("A*2");
+  Decode("b");
   EXPECT_EQ(Shown(), "A");
+}
+
+// Units are numbered as they are decoded, pictures as they are shown: also those that others were left out around.
+TEST_F(VideoFlowTest, PicturesHaveTheirNumbersAlthoughOthersAreLeftOut) {
+  const struct {
+    const char* unit;
+    uint32_t shown_as;
+  } units[] = {{"A*2", 0}, {"b", 3}, {"c", 1}, {"d", 2}, {"e", 5}, {"f", 4}, {"G*2", 8}, {"h", 6}, {"i", 7}, {"j", 9}};
+  const struct {
+    const char* name;
+    uint32_t decoded;  // so many units before only key frames are
+    const char* shown;
+    std::vector<uint32_t> numbers;
+  } cases[] = {
+      {"from the beginning", 0, "AG", {0, 8}},
+      {"after a P picture", 2, "AbG", {0, 3, 8}},
+      {"between two B pictures", 3, "AcbG", {0, 1, 3, 8}},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    Renew();
+    owner_.shown.clear();
+    owner_.SetDecodeFlags(kDecodeVideo);
+    uint32_t number = 0;
+    for (const auto& [unit, shown_as] : units) {
+      if (number == c.decoded) owner_.SetDecodeFlags(kDecodeVideo | kDecodeKeyFramesOnly);
+      ParsedFrameInfo info = InfoOf(unit, number++);
+      info.stamp_ms = shown_as * 40;
+      Decode(unit, info);
+    }
+    std::vector<uint32_t> numbers;
+    for (const test::ShownFrame& picture : owner_.shown) numbers.push_back(picture.record.frame_number);
+    EXPECT_EQ(Shown(), c.shown);
+    EXPECT_EQ(numbers, c.numbers);
+  }
 }
 
 TEST_F(VideoFlowTest, APictureThatTheRendererKeepsIsNotWrittenAgain) {

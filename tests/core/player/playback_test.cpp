@@ -265,11 +265,16 @@ TEST(Speed, AboveOneIsFaster) {
   EXPECT_EQ(player.ends, 1);
 }
 
-// Large pictures of which fast play decodes the key frames only, 25 frames apart.
+// Large pictures of which fast play decodes the key frames only. Two B pictures lead each of these.
+constexpr int kLargeGroup = 24;
 const Clip& LargeClip() {
   static const Clip clip = MakeClipToPlay(
-      Container::kTransportStream,
-      {{.width = 1920, .height = 1080, .frames = 150, .rate = 12, .more = "-preset ultrafast -bf 2 -sc_threshold 0"}});
+      Container::kTransportStream, {{.width = 1920,
+                                     .height = 1080,
+                                     .frames = 150,
+                                     .rate = 12,
+                                     .key_distance = kLargeGroup,
+                                     .more = "-preset ultrafast -bf 2 -sc_threshold 0 -x264-params open-gop=1"}});
   return clip;
 }
 
@@ -305,7 +310,8 @@ TEST(Speed, PlayAndStepsGoOnFromTheLastPictureOfFastPlay) {
     std::atomic<int> last = -1;
     player.on_picture = [&](const TestPlayer::Shown& picture) {
       const int number = static_cast<int>(picture.frame_number);
-      if (last < 0 && number % 25 == 0 && number >= 50 && number <= 100 && TQ_Pause(player, 1) == TQ_OK) last = number;
+      const bool key_inside = number % kLargeGroup == 0 && number >= 50 && number <= 100;
+      if (last < 0 && key_inside && TQ_Pause(player, 1) == TQ_OK) last = number;
     };
     ASSERT_EQ(row.backwards ? TQ_BackPlay(player) : TQ_Play(player), TQ_OK);
     ASSERT_EQ(TQ_SetPlaySpeed(player, 8), TQ_OK);
