@@ -67,12 +67,14 @@ ResultCode Snapshot::Take(const FrameNode& frame, _TQ_RECT_* rect) {
   } else {
     std::memcpy(bytes_.data(), whole, size);
   }
+  PictureColours colours = frame.record.colours;
+  colours.told = true;  // the window takes them so too, whatever the stream says
   picture_ = {.data = bytes_.data(),
               .length = size,
               .width = columns.count,
               .height = rows.count,
               .may_be_field = columns.count == width && rows.count == height,  // half of a picture may be as large
-              .colours = frame.record.colours};
+              .colours = colours};
   return TQ_OK;
 }
 

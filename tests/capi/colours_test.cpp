@@ -18,8 +18,7 @@ const std::string kScene =
 struct Coding {
   const char* name;
   const char* codec;
-  const char* colours;   // the filters that make such samples and say so
-  bool jpeg_too = true;  // the samples of a stream that says nothing go into a JPEG as they are
+  const char* colours;  // the filters that make such samples and say so
 };
 
 class Colours : public FisheyeViews, public testing::WithParamInterface<Coding> {
@@ -82,7 +81,7 @@ TEST_P(Colours, AreThoseThatTheCameraSaw) {
   Expect(Read(snapshot), "Bmp");
   ASSERT_TRUE(Kavra_SetJpegQuality(100));
   ASSERT_TRUE(Kavra_GetJPEG(port_, snapshot.data(), snapshot.size(), &size));
-  if (GetParam().jpeg_too) Expect(Read({snapshot.begin(), snapshot.begin() + size}), "Jpeg");
+  Expect(Read({snapshot.begin(), snapshot.begin() + size}), "Jpeg");
 
   ASSERT_TRUE(Kavra_FEC_Enable(port_));
   const uint32_t view = Add(kFloor, kUncorrected);
@@ -92,7 +91,7 @@ TEST_P(Colours, AreThoseThatTheCameraSaw) {
 INSTANTIATE_TEST_SUITE_P(
     Of, Colours,
     testing::ValuesIn(
-        {Coding{"Mjpeg", "mjpeg", "format=yuvj420p"}, Coding{"SilentH264", "libx264", "format=yuv420p", false},
+        {Coding{"Mjpeg", "mjpeg", "format=yuvj420p"}, Coding{"SilentH264", "libx264", "format=yuv420p"},
          Coding{"FullH264", "libx264", "scale=out_range=full,format=yuv420p,setparams=range=pc"},
          Coding{"Bt709H264", "libx264",
                 "scale=out_color_matrix=bt709,format=yuv420p,setparams=range=tv:colorspace=bt709"},

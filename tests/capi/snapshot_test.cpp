@@ -65,7 +65,7 @@ TEST_F(Snapshot, ShowsTheCurrentPicture) {
 
   ASSERT_TRUE(Kavra_GetJPEG(port, out.data(), out.size(), &size));
   WriteAll(file_, {out.data(), out.data() + size});
-  EXPECT_LT(MeanDistance(Samples("-vf swapuv"), picture), 2);
+  EXPECT_LT(MeanDistance(Samples("-pix_fmt rgba"), colours), 2);
 
   _TQ_RECT_ rect = {101, 50, 180, 113};
   const auto room = static_cast<uint32_t>(out.size());

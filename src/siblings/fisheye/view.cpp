@@ -106,7 +106,8 @@ bool View::Capture(uint32_t mode, uint8_t* buffer) {
   ViewPicture& picture = !window || size == Even(*window, 2) ? picture_ : of_other_size;
   picture.Draw(shared_.picture, parameters, size);
   const std::vector<uint8_t> planes = picture.planes();
-  const PictureColours colours = shared_.picture.colours;
+  PictureColours colours = shared_.picture.colours;
+  colours.told = true;  // the window takes them so too, whatever the stream says
   lock.unlock();
 
   const SnapshotPicture snapshot = {.data = planes.data(),
