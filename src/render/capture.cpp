@@ -16,7 +16,7 @@ struct Range {  // of columns or rows
   Range OfChroma() const { return {first / 2, count / 2}; }
 };
 
-// Moves two edges of a rectangle to where a side of `size` pixels can be cut. False when they are not on it.
+// Moves two edges of a rectangle to where a side of `size` pixels can be cut. False when nothing can.
 bool FitEdges(int32_t* first, int32_t* last, uint32_t size, Range* range) {
   if (size < kBlock || *first < 0 || *first > *last || static_cast<uint32_t>(*last) >= size) return false;
   *first &= ~1;  // a whole chroma sample
@@ -25,7 +25,8 @@ bool FitEdges(int32_t* first, int32_t* last, uint32_t size, Range* range) {
     *last = static_cast<int32_t>(size - 1);
   }
   *range = {static_cast<uint32_t>(*first), static_cast<uint32_t>(*last - *first + 1) / kBlock * kBlock};
-  return true;
+  *last = *first + static_cast<int32_t>(range->count) - 1;
+  return range->count != 0;
 }
 
 // Answers the end of what it wrote.

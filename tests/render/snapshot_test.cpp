@@ -109,7 +109,7 @@ TEST_F(Snapshots, KeepToThePicture) {
     uint32_t side = 0;
   };
   const Case cases[] = {
-      {"odd edges", 704, {101, 51, 203, 153}, TQ_OK, Edges{100, 50, 203, 153}, 96},
+      {"odd edges", 704, {101, 51, 203, 153}, TQ_OK, Edges{100, 50, 195, 145}, 96},
       {"a corner", 704, {699, 571, 703, 575}, TQ_OK, Edges{688, 560, 703, 575}, 16},
       {"less than a block", 704, {0, 0, 14, 100}, TQ_ERR_PARAM},
       {"behind the last column", 704, {0, 0, 704, 575}, TQ_ERR_PARAM},
