@@ -31,13 +31,18 @@ std::optional<MediaHeaderBytes> FindMediaHeader(ByteSpan bytes) {
 }
 
 // The file's media header, or one made from what the probe finds.
-std::optional<MediaHeaderBytes> DetectFileFormat(const char* path) {
+ResultCode DetectFileFormat(const char* path, MediaHeaderBytes* header) {
   uint8_t begin[1024];  // recorders put other things in front of the header
   const FileHandle file(SYS_OpenFile(path, kFileReadShared));
-  if (const auto header = FindMediaHeader({begin, SYS_ReadFileAt(file.get(), 0, sizeof begin, begin)})) return header;
+  if (!file) return TQ_ERR_END_OF_DATA;
+  if (const auto own = FindMediaHeader({begin, SYS_ReadFileAt(file.get(), 0, sizeof begin, begin)})) {
+    *header = *own;
+    return TQ_OK;
+  }
   MediaProbeResult found;
-  if (MEDIAPROBE_ProbeFile(path, &found) != TQ_OK) return std::nullopt;
-  return WriteMediaHeader(found);
+  const ResultCode result = MEDIAPROBE_ProbeFile(path, &found);
+  if (result == TQ_OK) *header = WriteMediaHeader(found);
+  return result;
 }
 
 std::unique_ptr<IIndexSource> CreateIndexSource(SystemFormat format) {
@@ -74,26 +79,27 @@ std::unique_ptr<IFileDemux> CreateFileDemux(SystemFormat format) {
 
 ResultCode CFileManager::Open(const char* path, FileDescription* description, int32_t video_track) {
   Release();
-  const std::optional<MediaHeaderBytes> header_bytes = DetectFileFormat(path);
+  MediaHeaderBytes header_bytes;
+  if (const ResultCode result = DetectFileFormat(path, &header_bytes); result != TQ_OK) return result;
   MediaHeader header;
-  if (!header_bytes || !ReadMediaHeader(*header_bytes, &header)) return TQ_ERR_NOT_SUPPORTED;
+  if (!ReadMediaHeader(header_bytes, &header)) return TQ_ERR_NOT_SUPPORTED;
   std::unique_ptr<IIndexSource> index = CreateIndexSource(header.system_format);
   if (!index) return TQ_ERR_NOT_SUPPORTED;
-  const ResultCode result = index->Open(path, *header_bytes, video_track);
+  const ResultCode result = index->Open(path, header_bytes, video_track);
   if (result == TQ_OK) {
     *description = index->Description();
     index_ = std::move(index);
     return TQ_OK;
   }
+  if (result == TQ_ERR_END_OF_DATA) return result;
   if (result == TQ_ERR_NOT_SUPPORTED || header.system_format == kFormatMp4) return TQ_ERR_NOT_SUPPORTED;
 
   // No picture to start from was found. It can still be played when it holds what its header says.
   MediaProbeResult found;
-  if (MEDIAPROBE_ProbeFile(path, &found) != TQ_OK || found.system_format != header.system_format) {
-    return TQ_ERR_NOT_SUPPORTED;
-  }
+  if (const ResultCode probed = MEDIAPROBE_ProbeFile(path, &found); probed != TQ_OK) return probed;
+  if (found.system_format != header.system_format) return TQ_ERR_NOT_SUPPORTED;
   *description = {};
-  description->header = *header_bytes;
+  description->header = header_bytes;
   description->info = DescribeHeader(header);
   return TQ_OK;
 }

@@ -13,8 +13,8 @@ class CFileManager {
  public:
   ~CFileManager() { Release(); }
 
-  // TQ_ERR_NOT_SUPPORTED for a file that cannot be played. One that is damaged, but not beyond playing, opens without
-  // an index.
+  // TQ_ERR_NOT_SUPPORTED for a file that cannot be played, TQ_ERR_END_OF_DATA for one that cannot be opened. One that
+  // is damaged, but not beyond playing, opens without an index.
   ResultCode Open(const char* path, FileDescription* description, int32_t video_track = 0);
   // Once an Open: starts the scan, if anything can be listed. The callback runs on the scan's thread, once all is done.
   // False when there is no thread for it.

@@ -123,6 +123,25 @@ TEST(FileSource, OpensWhatCanBePlayed) {
   EXPECT_EQ(player.Open(std::filesystem::path("/nowhere")), TQ_ERR_END_OF_DATA);
 }
 
+// A good recording is not called an unknown format because the process has too few descriptors left.
+TEST(FileSource, CannotReadWithoutDescriptors) {
+  test::OwnStream sound({.video = kCodecNone});
+  for (int i = 0; i < 20; ++i) sound.Audio(Bytes(640, 0x55));
+  rlimit usual;
+  ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &usual), 0);
+  for (const Bytes& bytes : {Recording().bytes, sound.bytes()}) {
+    const test::ScratchFile file(bytes);
+    rlimit few = {3, usual.rlim_max};
+    for (ResultCode result = TQ_ERR_END_OF_DATA; result != TQ_OK; ++few.rlim_cur) {
+      Player player;
+      setrlimit(RLIMIT_NOFILE, &few);
+      result = player.Open(file.path());
+      setrlimit(RLIMIT_NOFILE, &usual);
+      ASSERT_TRUE(result == TQ_OK || result == TQ_ERR_END_OF_DATA) << std::hex << result;
+    }
+  }
+}
+
 TEST(FileSource, FindsEveryKindOfPlaceInAStoredIndex) {
   const Recording recording;
   const Bytes index = recording.StoredIndex();

@@ -20,8 +20,9 @@ class IIndexSource {
  public:
   virtual ~IIndexSource() = default;
 
-  // `header` is the file's own or one made from what the probe found. TQ_ERR_NOT_SUPPORTED: such a file is not played
-  // at all. After any other failure it may be played from what its header says, without an index.
+  // `header` is the file's own or one made from what the probe found. TQ_ERR_END_OF_DATA: the file cannot be opened.
+  // TQ_ERR_NOT_SUPPORTED: such a file is not played at all. After any other failure it may be played from what its
+  // header says, without an index.
   ResultCode Open(const char* path, const MediaHeaderBytes& header, int32_t video_track = 0);
   // Lists the key frames of the whole file and completes the description. A scan that was stopped is never done.
   void Scan(const IndexDoneCallback& on_done);
