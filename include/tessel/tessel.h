@@ -498,7 +498,10 @@ KAVRA_API KAVRA_BOOL Kavra_AdjustWaveAudio(int32_t port, int32_t level);
 KAVRA_API KAVRA_BOOL Kavra_SetPlayPos(int32_t port, float position); /* 0 to 1 */
 KAVRA_API KAVRA_BOOL Kavra_SetPlayedTimeEx(int32_t port, uint32_t time_ms);
 KAVRA_API KAVRA_BOOL Kavra_SetCurrentFrameNum(int32_t port, uint32_t frame_number);
-/* By the time at which the scene was recorded, to the second. Needs an index. */
+/*
+ * By the time at which the scene was recorded, to the second; where the recording has a gap, to what follows it. A time
+ * before the recording leads to its first picture, one after it to its last key frame. Needs an index.
+ */
 KAVRA_API KAVRA_BOOL Kavra_SetPlayedGlobalTimeEx(int32_t port, const _KAVRA_SYSTEM_TIME_* time);
 
 /* Where the current picture lies in the file, 0 to 1; 0 on failure. */

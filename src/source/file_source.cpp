@@ -36,6 +36,14 @@ const KeyFrameEntry* FindStart(const CKeyFrameList& list, _TQ_POS_TYPE_ kind, co
   return kind == kPosAbsoluteTime && dated ? &list[LocateByAbsTime(list, place.time)] : nullptr;
 }
 
+// From a key frame to the picture of a date, by the clock of the recording. Up to the next key frame: that one follows
+// when nothing was recorded then.
+uint32_t TimeUntil(const _TQ_SYSTEM_TIME_& date, const CKeyFrameList& list, const KeyFrameEntry& entry) {
+  const int64_t distance = std::max<int64_t>(Milliseconds(date) - Milliseconds(entry.time), 0);
+  const int64_t longest = &entry == &list.back() ? UINT32_MAX : (&entry)[1].time_ms - entry.time_ms;
+  return static_cast<uint32_t>(std::min(distance, longest));
+}
+
 }  // namespace
 
 // --- opening
@@ -267,8 +275,8 @@ bool CFileSource::LocateKeyFrame(_TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place,
   if (!found || !entry) return false;
   found->kind = kind == kPosFrame ? kPosFrame : kPosTime;
   found->value = ValueOf(*entry, found->kind);
-  const uint32_t asked = IsTimeOrFrame(kind) ? place.value : found->value;
-  found->distance = std::max(found->value, asked) - std::min(found->value, asked);
+  found->distance = IsTimeOrFrame(kind) ? std::max(found->value, place.value) - std::min(found->value, place.value)
+                                        : TimeUntil(place.time, *key_frames, *entry);
   return true;
 }
 

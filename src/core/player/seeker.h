@@ -15,6 +15,7 @@ struct SeekTarget {
   _TQ_POS_TYPE_ kind = kPosFrame;
   _TQ_POS_INFO_ place;      // frames count from 0
   bool not_behind = false;  // when that frame is not decoded, take the picture before it and not the one after
+  bool not_before = false;  // take the first picture from that time on, and not the one that is on the screen then
 };
 
 class Seeker {

@@ -226,20 +226,21 @@ TEST(TimeSeek, FindsItsPictureInAStreamThatDoesNotTellItsRate) {
   EXPECT_EQ(player.Places(), (Numbers{3, 6, 15}));
 }
 
-TEST(DateSeek, FindsTheKeyFrameOfThatSecond) {
-  TestVideo video = SmallVideo(60);
-  video.key_distance = 25;
+// A date after the end goes to the last key frame.
+TEST(DateSeek, FindsThePictureOfThatSecond) {
+  TestVideo video = SmallVideo(110);
+  video.key_distance = 75;
   for (const Container container : {Container::kOwn, Container::kRecorderStream}) {
     TestPlayer player(ClipOf(container, {video}));  // begins at 10:20:30
     player.OpenFile();
     player.PauseAt(0);
     _TQ_POS_INFO_ place;
-    for (const uint16_t second : {32, 31, 59, 0}) {
+    for (const uint16_t second : {32, 33, 31, 34, 59, 0}) {
       place.time = {2024, 5, 0, 17, 10, 20, second, 0};
       ASSERT_EQ(TQ_SetPlayPosition(player, kPosAbsoluteTime, place), TQ_OK);
     }
-    EXPECT_EQ(player.Places(), (Numbers{50, 25, 50, 0}));
-    EXPECT_EQ(player.shown.Entries()[1].frame_number, 25u);
+    EXPECT_EQ(player.Places(), (Numbers{50, 75, 25, 100, 75, 0}));
+    EXPECT_EQ(player.shown.Entries()[2].frame_number, 25u);
   }
 }
 
