@@ -39,11 +39,7 @@ ResultCode CPlayer::Pause() {
   return TQ_OK;
 }
 
-ResultCode CPlayer::Resume() {
-  if (status_.state != kPaused) return TQ_ERR_ORDER;
-  SetState(status_.direction);
-  return TQ_OK;
-}
+ResultCode CPlayer::Resume() { return status_.state == kPaused ? SetPlaySpeed(status_.speed) : TQ_ERR_ORDER; }
 
 ResultCode CPlayer::Stop() {
   const PlayState state = status_.state;
@@ -76,9 +72,13 @@ void CPlayer::FlushModules() {
 ResultCode CPlayer::SetPlaySpeed(int32_t speed) {
   if (status_.IsIdle()) return TQ_ERR_ORDER;
   if (std::ranges::count(kSpeeds, speed) == 0) return TQ_ERR_PARAM;
-  // Refused in a callback of the very step: then play goes on from the next key frame.
+  const bool reverse_waits = status_.reverse_waits;
+  // Refused in a callback of the very step: then slower play goes on from the next key frame.
   std::optional<Control> control;
-  if (speed < status_.speed) control.emplace(*this, Control::kBothTurns);
+  if (speed < status_.speed || reverse_waits) control.emplace(*this, Control::kBothTurns);
+  if (reverse_waits) {
+    if (const ResultCode result = *control ? StartReverse() : TQ_ERR_ORDER; result != TQ_OK) return result;
+  }
   ApplySpeed(speed);
   SetState(status_.direction);
   if (control && *control) FillGap();

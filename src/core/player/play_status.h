@@ -54,7 +54,8 @@ struct PlayStatus {
   std::atomic<SourceKind> source{SourceKind::kNone};
   std::atomic<int32_t> speed{1};
   std::atomic<bool> sync_member{false};
-  std::atomic<bool> audible{false};  // sound is on, and play goes forwards at normal speed
+  std::atomic<bool> reverse_waits{false};  // after a seek or step: the chain is prepared for it when play goes on
+  std::atomic<bool> audible{false};        // sound is on, and play goes forwards at normal speed
 };
 
 }  // namespace tessel

@@ -44,15 +44,19 @@ ResultCode CPlayer::SetPlayPosition(_TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& pla
   return status_.IsBackwards() ? chain_.decoder.SetPlayMode(kPlayUpTo, place.value) : TQ_OK;
 }
 
-// Shows the target on this thread. Play goes on from there in the direction it had.
+// Shows the target on this thread. Play goes on from there in the direction it had. Reverse play is not prepared before
+// it does: that costs the decoder the pictures it has kept, which the next step or seek can use.
 ResultCode CPlayer::MoveTo(const SeekTarget& target) {
   if (!chain_.DecodesPictures()) return TQ_ERR_NOT_SUPPORTED;
   Seeker seeker(chain_);
   if (const ResultCode result = seeker.SetPositionDirect(target); result != TQ_OK) return result;
   pump_.Restart();
   display_.OnJump();
+  status_.reverse_waits = false;  // a callback on the way may have play go on
   const ResultCode result = seeker.DecodeToTarget(target, [this] { display_.ShowNext(); });
-  if (status_.IsBackwards()) StartReverse();
+  if (!status_.IsBackwards()) return result;
+  status_.reverse_waits = result == TQ_OK && !status_.IsDisplayActive();
+  if (!status_.reverse_waits) StartReverse();
   return result;
 }
 
@@ -183,6 +187,7 @@ ResultCode CPlayer::BackPlay() {
 
 // Makes the chain bring the pictures before the one that is shown. A stream is fed backwards by the application.
 ResultCode CPlayer::StartReverse() {
+  status_.reverse_waits = false;
   _TQ_FRAME_INFO_ shown;
   if (chain_.renderer.GetCurrentFrameInfo(&shown) != TQ_OK) return TQ_ERR_NO_OBJECT;
   if (status_.IsFile() && !chain_.source.HasKeyFrameIndex()) return TQ_ERR_NO_OBJECT;
@@ -202,6 +207,7 @@ ResultCode CPlayer::StartReverse() {
 
 // The decoder's limit goes with the flush that must follow.
 void CPlayer::LeaveReverse() {
+  status_.reverse_waits = false;
   if (status_.direction.exchange(kPlaying) != kReverse) return;
   chain_.renderer.EnableReverseCache(false);
   chain_.link.settings.Set(&PlayerSettings::backwards, false);

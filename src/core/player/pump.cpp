@@ -44,7 +44,7 @@ void Pump::Restart() {
 // A step back leaves the chain right after its picture; the next one would only throw away what was read on.
 bool Pump::MayRun() const {
   const PlayState state = status_.state;
-  return state != kPaused && state != kStopped && (state != kSteppingBackward || status_.IsBackwards());
+  return state != kPaused && state != kStopped && state != kSteppingBackward && !status_.reverse_waits;
 }
 
 // One pass of the loop; answers how long there will be nothing to do.

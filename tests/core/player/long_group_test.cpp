@@ -5,6 +5,7 @@
 #include <random>
 
 #include "core/player/test_player.h"
+#include "decoder/kept_pictures.h"
 #include "support/access_units.h"
 #include "support/program_stream.h"
 
@@ -128,6 +129,29 @@ TEST(LongGroupWithDamage, IsLeftBackwards) {
   for (int i = 0; i < 4; ++i) EXPECT_EQ(TQ_FrameBackward(player), TQ_OK) << player.Frame();
   EXPECT_EQ(player.Places(), (Numbers{kNextKey, kDamaged - 1, kDamaged - 2, kDamaged - 3}));
   std::filesystem::remove(clip.file);
+}
+
+// Reverse play is prepared anew only when it goes on, since that costs the decoder what it has kept for the next step.
+TEST(LongGroupBackwards, StepsLeaveTheDecoderItsPictures) {
+  const Clip clip = ClipFrom(kStreams[0]);
+  TestPlayer player(clip);
+  player.OpenFile();
+  player.PauseAt(100);
+  ASSERT_EQ(TQ_BackPlay(player), TQ_OK);
+  ASSERT_EQ(TQ_Pause(player, 1), TQ_OK);
+  ASSERT_EQ(player.Seek(kPosFrame, 100), TQ_OK);
+  player.shown.Clear();
+  for (const auto step : {TQ_FrameForward, TQ_FrameForward, TQ_FrameBackward}) {
+    ASSERT_EQ(step(player), TQ_OK);
+    EXPECT_NE(KeptPictures::BytesOfAll(), 0u);
+  }
+  ASSERT_EQ(TQ_BackPlay(player), TQ_OK);
+  ASSERT_TRUE(player.shown.WaitFor(10));
+  ASSERT_EQ(TQ_Pause(player, 1), TQ_OK);
+  Numbers places = player.Places();
+  EXPECT_EQ(Numbers(places.begin(), places.begin() + 3), (Numbers{99, 98, 99}));
+  places.erase(places.begin(), places.begin() + 3);
+  EXPECT_EQ(places, Range(98, 99 - static_cast<int>(places.size())));
 }
 
 // What was decoded with other settings is of no use.
