@@ -42,9 +42,13 @@ void Pump::Restart() {
 }
 
 // A step back leaves the chain right after its picture; the next one would only throw away what was read on.
-bool Pump::MayRun() const {
+bool Pump::MayRun() {
   const PlayState state = status_.state;
-  return state != kPaused && state != kStopped && state != kSteppingBackward && !status_.reverse_waits;
+  const bool runs = state != kPaused && state != kStopped && state != kSteppingBackward && !status_.reverse_waits;
+  const Ms now = GetPerfMs();
+  next_read_ += now - stands_since_.value_or(now);
+  stands_since_ = runs ? std::nullopt : std::optional(now);
+  return runs;
 }
 
 // One pass of the loop; answers how long there will be nothing to do.
@@ -79,20 +83,19 @@ Ms Pump::Step() {
   if (pictures_held && !ReadsOnForSound()) return kUntilRung;
   if (IsFarEnough()) return kUntilRung;
   if (phase_ == Phase::kEndingSegment) return EndSegment();
+  const bool sound_alone = status_.IsFile() && !status_.IsBackwards() && !chain_.HasPictures();
+  const Ms until_due = next_read_ - GetPerfMs();
+  if (sound_alone && !IsHeard() && until_due > kAtOnce) return std::min(until_due, kUntilRung);
   if (phase_ == Phase::kDraining && status_.IsFile()) return Drain();
-  if (!PassesUnnoticed()) return ReadStep();  // a stream may go on after its end
-  if (const Ms wait = next_read_ - GetPerfMs(); wait > kAtOnce) return std::min(wait, kUntilRung);
-  const Ms wait = ReadStep();
-  KeepTime();
+  const Ms wait = ReadStep();  // a stream may go on after its end
+  if (sound_alone) KeepTime();
   return wait;
 }
 
-// The file is neither shown nor heard, so neither display nor sound device would keep it from ending at once.
-bool Pump::PassesUnnoticed() {
-  if (!status_.IsFile() || status_.IsBackwards() || chain_.HasPictures()) return false;
-  return !status_.audible || !(chain_.decoder.GetDecodeFlags(kPinAudio) & kDecodeAudio);
-}
+bool Pump::IsHeard() { return status_.audible && (chain_.decoder.GetDecodeFlags(kPinAudio) & kDecodeAudio) != 0; }
 
+// A file without pictures ends after its length, whether it is heard or not. The pump reads ahead of what is heard.
+// When the sound is turned off, it waits until the time of what it has read has come.
 void Pump::KeepTime() {
   const uint32_t stamp_ms = chain_.splitter.GetReadStamp();
   const auto step_ms = static_cast<int32_t>(stamp_ms - std::exchange(read_stamp_ms_, stamp_ms).value_or(stamp_ms));

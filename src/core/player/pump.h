@@ -32,13 +32,13 @@ class Pump {
   };
 
   Ms PumpLoop();
-  bool MayRun() const;
+  bool MayRun();
   Ms Step();
   bool IsFarEnough();
   bool ReadsOnForPictures();  // although the sound is held
   bool ReadsOnForSound();     // although the pictures are
   uint32_t Queued(_TQ_BUFFER_ kind);
-  bool PassesUnnoticed();
+  bool IsHeard();
   void KeepTime();
   bool HandOnUntimedSound();  // false when none was waiting
   Ms ReadStep();
@@ -58,7 +58,8 @@ class Pump {
   Phase phase_ = Phase::kReading;
   bool sound_held_ = false;  // the sound decoder has a block for which the queue had no room
   uint32_t failed_reads_ = 0;
-  Ms next_read_{0};  // see PassesUnnoticed
+  Ms next_read_{0};  // see KeepTime
+  std::optional<Ms> stands_since_;
   std::optional<uint32_t> read_stamp_ms_;
   Ms last_drain_{0};       // when the pump last looked whether the recording has ended
   Ms left_out_passed_{0};  // of the stream's time after the last picture, see HavePassedLeftOut

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <ctime>
 
+#include "core/player/play_status.h"
 #include "core/player/test_player.h"
 #include "platform/audio_output.h"
 #include "support/media_files.h"
@@ -570,6 +571,25 @@ TEST(Idle, DuringAndBehindARecordingOfSoundAlone) {
   ASSERT_TRUE(player.WaitForEnd());
   EXPECT_GE(listener.Samples().size(), 16000 * 0.7);
   ExpectIdle();
+}
+
+TEST(Sound, WithoutPicturesEndsAfterItsLengthWhenItIsMutedOnTheWay) {
+  constexpr Ms kLength{2500}, kPause{200}, kMostBehind{150};  // the last block may be shorter than its stamps say
+  Clip clip;
+  clip.file = MakeFile("ffmpeg -nostdin -y -v error -f lavfi -i sine=sample_rate=16000 -t 2.5 -f mp4 {out}", "mp4");
+  Listener listener;
+  TestPlayer player(clip);
+  player.OpenFile(TestPlayer::kNoIndex);
+  ASSERT_EQ(TQ_SetSkipType(player, kSkipAudio, 0), TQ_OK);
+  const Ms begin = GetPerfMs();
+  ASSERT_EQ(TQ_Play(player), TQ_OK);
+  ASSERT_TRUE(listener.blocks.WaitFor(3));
+  ASSERT_EQ(TQ_Pause(player, 1), TQ_OK);
+  std::this_thread::sleep_for(kPause);
+  ASSERT_EQ(TQ_Pause(player, 0), TQ_OK);
+  ASSERT_EQ(TQ_SetSkipType(player, kSkipAudio, 1), TQ_OK);
+  ASSERT_TRUE(player.WaitForEnd());
+  EXPECT_GE(GetPerfMs() - begin, kLength + kPause - kMostBehind);
 }
 
 TEST(Idle, WithInputThatNoSplitterTakes) {
