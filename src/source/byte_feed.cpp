@@ -26,8 +26,9 @@ ByteFeed::ByteFeed(IStageOwner& owner, FileHandle file, std::shared_ptr<CStreamB
 
 KeyFrameEntry ByteFeed::Complete(const CKeyFrameList& list, size_t index) {
   KeyFrameEntry entry = list[index];
+  const SystemFormat format = description_.info.system_format;
   const bool stored = entry.size == 0;  // a scan measures its entries
-  if (stored) entry.map_distance = FindMapDistance(file_.get(), description_.info.system_format, entry.offset);
+  if (stored && format == kFormatProgramStream) entry.map_distance = FindMapDistance(file_.get(), entry.offset);
   if (stored && description_.seek_points) entry.reference = FindReference(file_.get(), list, index);
   return entry;
 }
@@ -36,8 +37,8 @@ ResultCode ByteFeed::MoveTo(float ratio) {
   const uint64_t data_start = description_.info.data_start;
   const double share = ratio > 0 ? std::min(ratio, 1.0f) : 0;
   const auto place = static_cast<uint64_t>(static_cast<double>(FileSize()) * share);
-  if (place > data_start) return Start({place}, std::nullopt, {});  // nobody knows which frame that is
-  return Start({data_start}, std::nullopt, {.frame_number = 1});
+  if (place > data_start) return Start(place, {place}, std::nullopt, {});  // nobody knows which frame that is
+  return Start(data_start, {data_start}, std::nullopt, {.frame_number = 1});
 }
 
 ResultCode ByteFeed::MoveTo(const KeyFrameEntry& key_frame) { return Start(key_frame, kFileEnd); }
@@ -62,18 +63,22 @@ ResultCode ByteFeed::Start(const KeyFrameEntry& key_frame, uint64_t end) {
   };
   const Stretch frames{key_frame.offset - key_frame.map_distance, end};
   const KeyFrameEntry::Reference& reference = key_frame.reference;
-  if (reference.size == 0) return Start(frames, std::nullopt, jump_to(key_frame));
+  if (reference.size == 0) return Start(key_frame.offset, frames, std::nullopt, jump_to(key_frame));
   const uint64_t offset = key_frame.offset - reference.distance;
-  if (description_.needs_whole_group) return Start({offset, end}, std::nullopt, jump_to(reference));
-  return Start({offset, offset + reference.size}, frames, jump_to(reference));
+  if (description_.needs_whole_group) return Start(offset, {offset, end}, std::nullopt, jump_to(reference));
+  return Start(offset, {offset, offset + reference.size}, frames, jump_to(reference));
 }
 
-ResultCode ByteFeed::Start(Stretch stretch, std::optional<Stretch> then, const SourceChunk& jump) {
+ResultCode ByteFeed::Start(uint64_t picture, Stretch stretch, std::optional<Stretch> then, const SourceChunk& jump) {
   if (stretch.position > FileSize()) return TQ_ERR_END_OF_DATA;  // a stored index of another file
   buffer_->Clear();
   reading_ = stretch;
   then_ = then;
   jump_ = jump;
+  if (description_.info.system_format == kFormatTransportStream) {
+    tables_ = FindTables(file_.get(), picture);
+    if (tables_.empty()) tables_ = description_.tables;
+  }
   end_frame_ = 0;
   return TQ_OK;
 }
@@ -110,10 +115,14 @@ void ByteFeed::Announce() {
   const auto deliver = [this](const uint8_t* data, size_t size, SourceChunk chunk) {
     owner_.Deliver(kPinVideo, data, static_cast<uint32_t>(size), &chunk);
   };
+  const auto deliver_tables = [&deliver](const std::vector<uint8_t>& tables) {
+    if (!tables.empty()) deliver(tables.data(), tables.size(), {});
+  };
   if (!std::exchange(header_written_, true)) {
     deliver(description_.header.data(), description_.header.size(), {});
-    if (!description_.tables.empty()) deliver(description_.tables.data(), description_.tables.size(), {});
+    deliver_tables(description_.tables);
   }
+  deliver_tables(std::exchange(tables_, {}));
   if (jump_.frame_number != 0) deliver(description_.header.data(), 0, std::exchange(jump_, {}));
 }
 

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <memory>
 #include <optional>
+#include <vector>
 
 #include "base/media/stage_owner.h"
 #include "base/os/file.h"
@@ -39,7 +40,8 @@ class ByteFeed final : public FileFeed {
   };
 
   ResultCode Start(const KeyFrameEntry& key_frame, uint64_t end);
-  ResultCode Start(Stretch stretch, std::optional<Stretch> then, const SourceChunk& jump);
+  // `picture` is where the first one begins. What belongs to it may lie in front.
+  ResultCode Start(uint64_t picture, Stretch stretch, std::optional<Stretch> then, const SourceChunk& jump);
   void NoteProgress(uint32_t unread);
   void Announce();
   ResultCode ReadMore(uint32_t taken);
@@ -55,7 +57,9 @@ class ByteFeed final : public FileFeed {
   std::atomic<float> progress_{0};
 
   bool header_written_ = false;
-  SourceChunk jump_;        // that the splitter has not heard of
+  // A jump that the splitter has not heard of, and the tables that hold there.
+  SourceChunk jump_;
+  std::vector<uint8_t> tables_;
   uint32_t end_frame_ = 0;  // see SourceChunk
   Stretch reading_;
   std::optional<Stretch> then_;  // after a reference frame: the key frame that needs it

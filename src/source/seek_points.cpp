@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <optional>
 
-#include "format/ts_tables.h"
+#include "format/mpeg2/demuxer.h"
 #include "source/ps_units.h"
 
 namespace tessel {
@@ -60,19 +60,6 @@ uint64_t FindNextPicture(SysFile* file, uint64_t offset, uint64_t limit) {
   return limit;
 }
 
-size_t FindTsMap(ByteSpan before) {
-  for (size_t back = kTsPacketSize; back <= before.size(); back += kTsPacketSize) {
-    TsPacket packet;
-    if (ReadTsPacket(before.last(back), &packet) != TQ_OK) break;
-    StreamMap map;
-    if (ReadTransportStreamMap(SectionOf(packet), &map) == TQ_OK) return back;
-    PesHeader header;
-    const bool begins_pes = packet.unit_start && ReadTsPesHeader(packet.payload, &header) == TQ_OK;
-    if (begins_pes && IsVideoId(header.stream_id)) break;
-  }
-  return 0;
-}
-
 size_t FindPsMap(ByteSpan before) {
   for (size_t back = kPesLengthEnd; back <= before.size(); ++back) {
     const uint32_t start = LoadBe32(&before[before.size() - back]);
@@ -99,13 +86,27 @@ KeyFrameEntry::Reference FindReference(SysFile* file, const CKeyFrameList& list,
   return {};
 }
 
-uint32_t FindMapDistance(SysFile* file, SystemFormat format, uint64_t offset) {
-  if (format != kFormatProgramStream && format != kFormatTransportStream) return 0;
-  uint8_t before[64 * kTsPacketSize];
+uint32_t FindMapDistance(SysFile* file, uint64_t offset) {
+  uint8_t before[12 << 10];
   const auto size = static_cast<uint32_t>(std::min<uint64_t>(offset, sizeof before));
   if (SYS_ReadFileAt(file, offset - size, size, before) < size) return 0;
-  const ByteSpan bytes(before, size);
-  return static_cast<uint32_t>(format == kFormatTransportStream ? FindTsMap(bytes) : FindPsMap(bytes));
+  return static_cast<uint32_t>(FindPsMap({before, size}));
+}
+
+std::vector<uint8_t> FindTables(SysFile* file, uint64_t offset) {
+  constexpr uint64_t kNear = 64u << 10, kFarthest = 4u << 20;  // a second of a large picture
+  std::vector<uint8_t> bytes;
+  for (uint64_t size = kNear; size <= kFarthest; size *= 8) {
+    bytes.resize(std::min(offset, size));
+    const uint64_t begin = offset - bytes.size();
+    bytes.resize(SYS_ReadFileAt(file, begin, static_cast<uint32_t>(bytes.size()), bytes.data()));
+    const auto demuxer = PSTSDEMUX_Create({.format = kFormatTransportStream, .callback = [](const auto&) {}});
+    demuxer->program.use = PsTsUse::kIndexing;
+    PsTsDemuxIo io{.data = bytes, .tracks = {}};
+    PSTSDEMUX_Parse(&io, demuxer.get());
+    if (!demuxer->tables.empty() || begin == 0) return demuxer->tables;
+  }
+  return {};
 }
 
 }  // namespace tessel

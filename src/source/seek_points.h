@@ -1,5 +1,8 @@
-// What stored index data does not tell of its key frames, and the file itself does.
+// What a jump must know of its place, and the file itself tells.
 #pragma once
+
+#include <cstdint>
+#include <vector>
 
 #include "base/media/ids.h"
 #include "base/os/file.h"
@@ -12,8 +15,12 @@ namespace tessel {
 // before it.
 KeyFrameEntry::Reference FindReference(SysFile* file, const CKeyFrameList& list, size_t index);
 
-// How many bytes before a key frame its map begins, which names the codec and in transport streams the date; 0 when
-// there is none between the picture before it and this one.
-uint32_t FindMapDistance(SysFile* file, SystemFormat format, uint64_t offset);
+// How many bytes before a key frame of a program stream its map begins, which names the codec; 0 when there is none
+// between the picture before it and this one.
+uint32_t FindMapDistance(SysFile* file, uint64_t offset);
+
+// The packets of a transport stream that tell what is played at an offset; empty when there are none near it. Where
+// recordings were joined, each has its own.
+std::vector<uint8_t> FindTables(SysFile* file, uint64_t offset);
 
 }  // namespace tessel

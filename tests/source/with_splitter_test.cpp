@@ -514,6 +514,26 @@ TEST(SourceWithSplitterOfJoinedFiles, ReachEveryPicture) {
   }
 }
 
+// Each recording has tables of its own, and not every key frame comes with some.
+TEST(SourceWithSplitterOfJoinedTransportStreams, ReachEveryPicture) {
+  const auto stream = [](test::TestVideo video, int key_distance, const std::string& options = "") {
+    video.key_distance = key_distance;
+    return test::ReadAll(test::MakeFile(test::VideoCommand(video) + options + "-f mpegts {out}", "ts"));
+  };
+  const struct {
+    const char* name;
+    std::vector<uint8_t> first, second;
+  } kJoins[] = {{"pids", stream(kPlain, 12), stream(kPlain, 12, "-mpegts_pmt_start_pid 480 -mpegts_start_pid 500 ")},
+                {"codec", stream(kPlain, 1), stream(kHevc, 1)}};
+  for (const auto& [name, first, second] : kJoins) {
+    SCOPED_TRACE(name);
+    std::vector<uint8_t> bytes = first;
+    bytes.insert(bytes.end(), second.begin(), second.end());
+    const test::ScratchFile file(bytes);
+    ExpectAll(file.path(), 2 * kFrames, (2 * kFrames - 1) * 40);
+  }
+}
+
 // The last packet of one file has the counter of the first one in the next, and both begin a picture.
 TEST(SourceWithSplitterOfJoinedFiles, TakeNoPictureForARepeatedPacket) {
   test::TestVideo small = kPlain;

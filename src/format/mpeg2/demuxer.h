@@ -44,7 +44,7 @@ class PsTsDemuxContext {
   PsTsProgramRecord program;
   uint64_t position = 0;  // of the next byte in the input
   bool has_map = false;   // of any program
-  // The packets that have told what is played, for whoever begins to read after them.
+  // The packets that tell what is played here, for whoever begins to read after them.
   std::vector<uint8_t> tables;
 
  protected:

@@ -84,7 +84,7 @@ bool ProgramStreamDemuxer::ReadMap(PsTsDemuxIo* io) {
   program.Update(map, io->tracks);
   program.NoteMap(position);
   const ByteSpan packet = io->data.first(kPesLengthEnd + LoadBe16(&io->data[kPsStartCodeSize]));
-  if (tables.empty()) tables.assign(packet.begin(), packet.end());
+  tables.assign(packet.begin(), packet.end());
   Consume(packet.size(), io);
   return true;
 }

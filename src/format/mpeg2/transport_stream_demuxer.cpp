@@ -146,10 +146,8 @@ bool TransportStreamDemuxer::ReadMap(const TsPacket& packet, PsTsDemuxIo* io) {
   program.NoteMap(position);
   map_packet_.assign(io->data.begin(), io->data.begin() + kTsPacketSize);
   map_tracks_ = io->tracks;
-  if (tables.empty()) {
-    tables = program_packet_;
-    tables.insert(tables.end(), map_packet_.begin(), map_packet_.end());
-  }
+  tables = program_packet_;
+  tables.insert(tables.end(), map_packet_.begin(), map_packet_.end());
   return true;
 }
 

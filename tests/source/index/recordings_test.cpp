@@ -1,6 +1,8 @@
 // Recordings in the forms that devices write, which ffmpeg doesn't know.
 #include <gtest/gtest.h>
 
+#include <fstream>
+
 #include "base/bytes/annex_b.h"
 #include "format/own_groups.h"
 #include "format/ts_packets.h"
@@ -283,7 +285,8 @@ TEST(IndexOfRecordings, RefusesWhatItCannotKnow) {
 
 TEST(IndexOfRecordings, IsNeverDoneWhenItWasStopped) {
   const test::ScratchFile file(Own().bytes);
-  std::filesystem::resize_file(file.path(), uint64_t{1} << 40);  // a hole that no machine reads in a test's time
+  std::filesystem::resize_file(file.path(), uint64_t{1} << 40);  // a hole that no machine reads in a test's time,
+  std::ofstream(file.path(), std::ios::app) << "end";            // and not the reserve at the end of a recording
   CFileManager manager;
   FileDescription description;
   ASSERT_EQ(manager.Open(file.path().c_str(), &description), TQ_OK);
