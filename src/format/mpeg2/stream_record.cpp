@@ -15,7 +15,7 @@ void PsTsStreamRecord::ReadSync(ByteSpan head) {
 bool PsTsStreamRecord::GoesOn(const PesHeader& header) const {
   const PsTsOutputRecord& frame = frame_.record;
   const bool same_stamp = header.stamp == frame.stamp && header.odd_stamp == frame.odd_stamp;
-  if (!frame_.open || (header.stamp && !same_stamp)) return false;
+  if (!HasBegun() || (header.stamp && !same_stamp)) return false;
   const ByteSpan bytes = frame.bytes.bytes();
   return codec != kCodecPrivate || bytes.size() < kPrivateLengthEnd || bytes.size() != PrivatePacketSize(bytes);
 }
@@ -29,8 +29,8 @@ void PsTsStreamRecord::Begin(const PsTsFrameInfo& info, bool by_codes) {
 
 std::optional<PsTsExtraInfo>& PsTsStreamRecord::BeginByStamp(const PsTsFrameInfo& info) {
   Begin(info, false);
-  frame_.open ? Cut(packet_.begin) : Open(&packet_, &frame_);
-  return (complete_ ? next_ : frame_).record.extra;
+  HasBegun() ? Cut(packet_.begin) : Open(&packet_, &frame_);
+  return (IsComplete() ? next_ : frame_).record.extra;
 }
 
 void PsTsStreamRecord::Continue(const PesHeader& header) {
@@ -42,7 +42,7 @@ void PsTsStreamRecord::Continue(const PesHeader& header) {
 
 void PsTsStreamRecord::BeginByCodes(const PsTsFrameInfo& info, ByteSpan head) {
   Begin(info, true);
-  looks_through_ = begins_anywhere_ || unsure_ > 0 || !frame_.open;
+  looks_through_ = begins_anywhere_ || unsure_ > 0 || !HasBegun();
   if (looks_through_) return;
   const bool is_enough = head.size() >= PictureHeaders::kLookAhead;
   const PictureStarts::Head verdict =
@@ -74,19 +74,19 @@ void PsTsStreamRecord::Open(Packet* packet, Frame* frame) {
   static_cast<PsTsFrameInfo&>(frame->record) = info;
   frame->record.stamp = last_stamp_;
   frame->record.reordered = reordered_;
-  frame->open = true;
+  frame->state = State::kUnderWay;
   info.stamp.reset();
   info.decode_stamp.reset();
 }
 
 void PsTsStreamRecord::Append(ByteSpan payload) {
   if (!in_packet_) return;
-  if (by_codes_ && !complete_) payload = payload.subspan(Look(payload));
-  Frame& frame = complete_ ? next_ : frame_;
+  if (by_codes_ && !IsComplete()) payload = payload.subspan(Look(payload));
+  Frame& frame = IsComplete() ? next_ : frame_;
   PsTsOutputRecord& record = frame.record;
-  if (payload.empty() || !frame.open) return;
+  if (payload.empty() || frame.state == State::kNone) return;
   record.size += payload.size();
-  const bool will_be_looked_at = by_codes_ && complete_;
+  const bool will_be_looked_at = by_codes_ && IsComplete();
   const size_t room = record.wanted - std::min<size_t>(record.wanted, record.bytes.size());
   if (!will_be_looked_at) payload = payload.first(std::min(payload.size(), room));
   if (!payload.empty() && !record.bytes.Append(payload)) Drop();
@@ -96,7 +96,7 @@ void PsTsStreamRecord::Append(ByteSpan payload) {
 size_t PsTsStreamRecord::Look(ByteSpan payload) {
   constexpr size_t kPiece = 512;
   size_t taken = 0;
-  while (taken < payload.size() && !complete_ && in_packet_ && (looks_through_ || !starts_.HasPicture())) {
+  while (taken < payload.size() && !IsComplete() && in_packet_ && (looks_through_ || !starts_.HasPicture())) {
     const size_t size = std::min(payload.size() - taken, looks_through_ ? payload.size() : kPiece);
     if (!frame_.record.bytes.Append(payload.subspan(taken, size))) Drop();
     frame_.record.size += size;
@@ -109,10 +109,10 @@ size_t PsTsStreamRecord::Look(ByteSpan payload) {
 void PsTsStreamRecord::FindFrames(bool at_end) {
   PsTsOutputRecord& record = frame_.record;
   const ByteSpan bytes = record.bytes.bytes();
-  const auto found = starts_.FindNext(bytes, frame_.open, {packet_.begin, HasNewStamp(), MayBePacked()}, at_end);
+  const auto found = starts_.FindNext(bytes, HasBegun(), {packet_.begin, HasNewStamp(), MayBePacked()}, at_end);
   begins_anywhere_ |= found && *found != packet_.begin;
-  if (found && frame_.open) return Cut(*found);
-  if (frame_.open) return;
+  if (found && HasBegun()) return Cut(*found);
+  if (HasBegun()) return;
 
   // Until the first picture begins, only the last bytes can be of use.
   constexpr size_t kKept = PictureHeaders::kLookAhead + 4;
@@ -131,7 +131,7 @@ void PsTsStreamRecord::Cut(size_t at) {
   PsTsOutputRecord &record = frame_.record, &next = next_.record;
   const ByteSpan rest = record.bytes.bytes().subspan(at);
   record.size -= rest.size();
-  if (paused_at_ < record.size) pauses_mislead_ = true, handed_on_ = false;
+  NoteGrowth();
   Open(at < packet_.begin ? &former_ : &packet_, &next_);
   next_.begins_packet = at == packet_.begin;
   next.size = rest.size();
@@ -139,47 +139,52 @@ void PsTsStreamRecord::Cut(size_t at) {
   record.bytes.Truncate(static_cast<uint32_t>(at));
   packet_.begin -= std::min(packet_.begin, at);
   unsure_ = std::max(unsure_ - 1, starts_.HasParameters() ? kPicturesBehindKey : 0);
-  complete_ = true;
-  if (handed_on_) Release();
+  const bool was_taken = frame_.state == State::kHandedOn;
+  frame_.state = State::kWhole;
+  if (was_taken) Release();
 }
 
 void PsTsStreamRecord::Release() {
-  complete_ = false;
-  if (std::exchange(early_, false)) {
-    handed_on_ = true;  // and kept: if more of it follows, the whole is handed on again
+  if (frame_.state == State::kSeemsWhole) {
+    frame_.state = State::kHandedOn;
     return;
   }
   std::swap(frame_, next_);
   next_.Clear();
-  ForgetPause();
+  paused_at_ = kNever;
   starts_.Restart();
   if (by_codes_ && frame_.record.size > 0) FindFrames(false);
 }
 
 void PsTsStreamRecord::Pause(bool hand_on) {
-  const size_t size = frame_.record.size;
-  if (!HasFrame() || complete_) return;
-  if (paused_at_ < size) pauses_mislead_ = true, handed_on_ = false;
-  paused_at_ = size;
-  if (hand_on && !pauses_mislead_ && !handed_on_) complete_ = early_ = true;
+  if (!HasFrame() || IsComplete()) return;
+  NoteGrowth();
+  paused_at_ = frame_.record.size;
+  if (hand_on && !pauses_mislead_ && frame_.state == State::kUnderWay) frame_.state = State::kSeemsWhole;
+}
+
+void PsTsStreamRecord::NoteGrowth() {
+  if (frame_.record.size <= paused_at_) return;
+  pauses_mislead_ = true;
+  frame_.state = State::kUnderWay;
 }
 
 bool PsTsStreamRecord::End() {
-  if (by_codes_ && !complete_ && frame_.record.size > 0) FindFrames(true);
-  if (complete_) {
-    early_ = false;
-    return true;
+  if (by_codes_ && !IsComplete() && frame_.record.size > 0) FindFrames(true);
+  const bool was_taken = frame_.state == State::kHandedOn && paused_at_ == frame_.record.size;
+  if (!IsComplete() && (!HasFrame() || was_taken)) {
+    Drop();
+    return false;
   }
-  complete_ = HasFrame() && !(handed_on_ && paused_at_ == frame_.record.size);
-  if (!complete_) Drop();
-  return complete_;
+  frame_.state = State::kWhole;
+  return true;
 }
 
 void PsTsStreamRecord::Drop() {
   frame_.Clear();
   next_.Clear();
-  complete_ = early_ = in_packet_ = false;
-  ForgetPause();
+  in_packet_ = false;
+  paused_at_ = kNever;
   starts_.Restart();
 }
 

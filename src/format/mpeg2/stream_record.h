@@ -51,6 +51,16 @@ struct PsTsOutputRecord : PsTsFrameInfo {
   FrameBuffer bytes;
 };
 
+// A frame passes through these states:
+//
+//   state        until                                           then
+//   kNone        a frame begins                                  kUnderWay
+//   kUnderWay    the next one begins, or the packets tell more   kWhole
+//                a live view pauses: it wants the frame now      kSeemsWhole
+//   kSeemsWhole  it is taken                                     kHandedOn
+//   kHandedOn    more of it has come after all                   kUnderWay, and the whole is taken again
+//                the next one begins                             the state of that one
+//   kWhole       it is taken                                     the state of the next one, which may have begun
 class PsTsStreamRecord {
  public:
   uint16_t id = 0;   // PID or stream id; 0: free
@@ -79,8 +89,8 @@ class PsTsStreamRecord {
   // The rest of the packet tells nothing, and nobody wants it.
   bool NeedsNoMore() const {
     const PsTsOutputRecord& frame = frame_.record;
-    const bool is_read = by_codes_ ? !looks_through_ && starts_.HasPicture() : frame_.open;
-    return is_read && in_packet_ && !complete_ && frame.bytes.size() >= frame.wanted;
+    const bool is_read = by_codes_ ? !looks_through_ && starts_.HasPicture() : HasBegun();
+    return is_read && in_packet_ && !IsComplete() && frame.bytes.size() >= frame.wanted;
   }
   void Skip(size_t size) { frame_.record.size += size; }
   void Miss() { in_packet_ = false; }  // the rest of the packet
@@ -91,8 +101,8 @@ class PsTsStreamRecord {
   bool End();  // it is complete; false when there is none
   void Drop();
 
-  bool HasFrame() const { return frame_.open && frame_.record.size > 0; }
-  bool IsComplete() const { return complete_; }
+  bool HasFrame() const { return HasBegun() && frame_.record.size > 0; }
+  bool IsComplete() const { return frame_.state == State::kWhole || frame_.state == State::kSeemsWhole; }
   PsTsOutputRecord& frame() { return frame_.record; }
   const PsTsOutputRecord& frame() const { return frame_.record; }
   void Release();  // the complete frame. The next one may be complete too
@@ -108,17 +118,19 @@ class PsTsStreamRecord {
  private:
   static constexpr size_t kNever = SIZE_MAX;
   static constexpr int kFirstPictures = 16, kPicturesBehindKey = 2;
+  enum class State { kNone, kUnderWay, kSeemsWhole, kHandedOn, kWhole };
   struct Packet {
     PsTsFrameInfo info;  // its stamp is that of the first frame that begins in it
     size_t begin = 0;    // in the frame
   };
   struct Frame {
-    PsTsOutputRecord record;
-    bool open = false;  // it has begun; otherwise its bytes are the rest of one that was missed
+    PsTsOutputRecord record;  // kNone: its bytes may hold the beginning of one
+    State state = State::kNone;
     bool begins_packet = false;
-    void Clear() { open = false, record.size = 0, record.bytes.Clear(); }
+    void Clear() { state = State::kNone, record.size = 0, record.bytes.Clear(); }
   };
 
+  bool HasBegun() const { return frame_.state != State::kNone; }
   void Begin(const PsTsFrameInfo& info, bool by_codes);
   void Open(Packet* packet, Frame* frame);
   bool HasNewStamp() const;
@@ -126,7 +138,7 @@ class PsTsStreamRecord {
   size_t Look(ByteSpan payload);
   void FindFrames(bool at_end);
   void Cut(size_t at);
-  void ForgetPause() { paused_at_ = kNever, handed_on_ = false; }
+  void NoteGrowth();
 
   std::optional<CodecId> synced_;  // what ReadSync has found
   bool in_packet_ = false;         // one has begun, and nothing of it was missed
@@ -136,16 +148,13 @@ class PsTsStreamRecord {
   bool begins_anywhere_ = false;  // a picture has begun elsewhere
   int unsure_ = kFirstPictures;   // so many pictures more are looked through
   bool looks_through_ = false;    // the packet
-  Packet packet_, former_;
-  Frame frame_, next_;
-  bool complete_ = false;  // `frame_` is: what comes belongs to `next_`
+  Packet packet_, former_;        // the last one, and the one before: a picture may begin in its last bytes
+  Frame frame_, next_;            // what comes while the frame is whole belongs to the next one
   std::optional<uint32_t> last_stamp_;
   bool reordered_ = false;
 
   size_t paused_at_ = kNever;    // the frame's size then
   bool pauses_mislead_ = false;  // more of a frame has followed one
-  bool early_ = false;           // complete by a pause alone,
-  bool handed_on_ = false;       // and taken
 };
 
 }  // namespace tessel
