@@ -296,7 +296,7 @@ TEST(Speed, PlayAndStepsGoOnFromTheLastPictureOfFastPlay) {
   const auto slower = [](PlayerHandle player) { return TQ_SetPlaySpeed(player, 4); };
   const Case cases[] = {
       {"normal", TestPlayer::kIndexed, false, normal, {0, 1, 2}},
-      {"slower", TestPlayer::kIndexed, false, slower, {0, 1, 2}},
+      {"slower", TestPlayer::kIndexed, false, slower, {0}},  // above 1, late ones of those that follow are left out
       {"steps", TestPlayer::kIndexed, false, StepTwice, {1, 2}},
       {"normal backwards", TestPlayer::kIndexed, true, normal, {-1, -2, -3}},
       {"steps backwards", TestPlayer::kIndexed, true, StepTwice, {-1, -2}},
