@@ -7,7 +7,7 @@ namespace tessel {
 namespace {
 
 constexpr int32_t kSpeeds[] = {-16, -8, -4, -2, 1, 2, 4, 8, 16};
-constexpr std::chrono::milliseconds kLongestPause{100};  // the callback may wait for a lock of whoever pauses
+constexpr std::chrono::milliseconds kLongestWaitForStep{100};  // its callback may wait for a lock of whoever pauses
 
 }  // namespace
 
@@ -35,7 +35,7 @@ ResultCode CPlayer::Pause() {
   if (!status_.IsDisplayActive()) return TQ_ERR_ORDER;
   SetState(kPaused);
   // So that the next question already tells of the picture that is being shown.
-  if (!InCallback::Any()) display_.GetTurn().WaitForStep(kLongestPause);
+  if (!InCallback::Any()) display_.GetTurn().WaitForStep(kLongestWaitForStep);
   return TQ_OK;
 }
 

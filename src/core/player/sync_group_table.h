@@ -24,7 +24,8 @@ class SyncGroupTable {
   // Commands reach the members one by one. A new anchor lies this far ahead, so that the first to hear of one does not
   // show a picture before the others have told theirs.
   static constexpr Ms kGather{20};
-  // A jump reaches the members one by one too, and each needs the time of a seek.
+  // A jump reaches the members one by one too, and each needs the time of a seek. So nobody is far ahead for so long
+  // after a new anchor.
   static constexpr Ms kFollow{3000};
 
   // A player as the table knows it. It must leave before it ends.
@@ -57,7 +58,7 @@ class SyncGroupTable {
   enum class Status {
     kDue,
     kWait,
-    kFarAhead,  // by more than kLongestWait, though the others have had the time to follow
+    kFarAhead,  // by more than kLongestWait, and the others have had the time to follow
     kOwnClock,  // no member, no date, or at a clock change
   };
   struct Answer {
