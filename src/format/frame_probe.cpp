@@ -103,12 +103,15 @@ ResultCode ProbeH264(ByteSpan frame, FrameProbeInfo* info) {
 
 ResultCode ProbeH265(ByteSpan frame, FrameProbeInfo* info) {
   if (frame.size() < 5 || !BeginsWithStartCode(frame)) return TQ_ERR_PARAM;
+  bool has_slice = false;
   for (size_t at = FindNal(frame); at != kNoStartCode && at < frame.size(); at = FindNal(frame, at)) {
     const uint32_t type = HevcNalType(frame[at]);
+    has_slice |= IsHevcSlice(type);
+    if (!IsHevcBaseLayer(frame.subspan(at))) continue;
     if (type == kHevcSps) ReadH265Sequence(UnitAt(frame, at), info);
     if (IsHevcSlice(type)) return Typed(ReadH265SliceType(frame.subspan(at)), info);
   }
-  return TQ_OK;  // parameter sets alone
+  return has_slice ? TQ_ERR_NOT_SUPPORTED : TQ_OK;  // OK: parameter sets alone
 }
 
 ResultCode ProbeSvac(ByteSpan frame, FrameProbeInfo* info) {

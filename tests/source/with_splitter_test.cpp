@@ -8,6 +8,7 @@
 #include <ostream>
 #include <set>
 
+#include "base/bytes/annex_b.h"
 #include "format/ts_packets.h"
 #include "source/file_source.h"
 #include "source/media_probe.h"
@@ -564,6 +565,34 @@ TEST(SourceWithSplitterOfFilesWithAHole, ReachEveryPicture) {
     bytes.insert(bytes.end(), part.begin(), part.end());
     const test::ScratchFile file(bytes);
     ExpectAll(file.path(), 2 * kFrames, (2 * kFrames - 1) * 40);
+  }
+}
+
+// H.265 with a second layer: its slices belong to the picture in front of them, and so does a message between the two.
+TEST(SourceWithSplitterOfTwoLayers, ReachEveryPicture) {
+  constexpr uint8_t kMessage[] = {0, 0, 0, 1, 0x4E, 1, 0x89, 4, 1, 2, 3, 4, 0x80};
+  CodedVideo video = test::Encode(kHevc);
+  for (CodedVideo::Unit& picture : video.units) {
+    const std::vector<uint8_t> base = picture.bytes;
+    picture.bytes.insert(picture.bytes.end(), std::begin(kMessage), std::end(kMessage));
+    for (size_t nal = FindNal(base), next; nal != kNoStartCode; nal = next) {
+      next = FindNal(base, nal);
+      if (!IsHevcSlice(HevcNalType(base[nal]))) continue;
+      picture.bytes.insert(picture.bytes.end(), {0, 0, 1, base[nal], static_cast<uint8_t>(base[nal + 1] | 1 << 3)});
+      picture.bytes.insert(picture.bytes.end(), base.begin() + std::ptrdiff_t(nal) + 2,
+                           next == kNoStartCode ? base.end() : base.begin() + std::ptrdiff_t(next) - 3);
+    }
+  }
+  for (const Container container :
+       {Container::kTransportStream, Container::kProgramStream, Container::kRecorderStream}) {
+    SCOPED_TRACE(static_cast<int>(container));
+    ExpectAll(test::MakeClip(container, video).file, kFrames, (kFrames - 1) * 40);
+  }
+  const std::vector<uint8_t> stream = test::ReadAll(test::MakeClip(Container::kTransportStream, video).file);
+  for (const test::Packing packing : {test::Packing::kAnywhere, test::Packing::kSeveral}) {
+    SCOPED_TRACE(static_cast<int>(packing));
+    const test::ScratchFile file(test::Repack(stream, packing));
+    ExpectAll(file.path(), kFrames, (kFrames - 1) * 40);
   }
 }
 

@@ -64,6 +64,8 @@ constexpr uint32_t HevcNalType(uint8_t header) { return header >> 1 & 0x3F; }
 constexpr bool IsAvcSlice(uint32_t type) { return type == kAvcSlice || type == kAvcIdrSlice; }
 constexpr bool IsHevcSlice(uint32_t type) { return type <= kHevcRaslR || (type >= kHevcBlaFirst && type <= kHevcCra); }
 constexpr bool IsHevcIdr(uint32_t type) { return type == kHevcIdrFirst || type == kHevcIdrLast; }
+// Other layers hold further views, or the same one more finely. `unit` begins with its two-byte header.
+inline bool IsHevcBaseLayer(ByteSpan unit) { return unit.size() >= 2 && (unit[0] & 1) == 0 && unit[1] >> 3 == 0; }
 // Where decoding may begin: IDR, BLA and CRA pictures.
 constexpr bool IsHevcRandomAccess(uint32_t type) { return type >= kHevcBlaFirst && type <= kHevcReservedIrapLast; }
 

@@ -73,7 +73,7 @@ class HevcLibrary final : public NalLibrary {
   NalRole RoleOf(ByteSpan nal) const override {
     BitReader bits(nal, BitReader::kSkipEmulation);
     const NalHeader header = ReadNalHeader(bits);
-    if (header.layer != 0) return {};
+    if (header.layer != 0) return {.unreferenced = true};  // no codec sees it
     if (IsHevcSlice(header.type)) {
       return {.kind = NalRole::kSlice,
               .names = ReadSliceHead(bits, header.type).pps_id,

@@ -31,7 +31,7 @@ PictureUnit KindOfAvc(ByteSpan unit) {
 
 PictureUnit KindOfHevc(ByteSpan unit) {
   const uint32_t type = HevcNalType(unit[0]);
-  if ((unit[0] & 1) != 0 || ByteAt(unit, 1) >> 3 != 0) return PictureUnit::kOther;  // of another layer
+  if (!IsHevcBaseLayer(unit)) return IsHevcSlice(type) ? PictureUnit::kOtherLayer : PictureUnit::kOther;
   if (IsHevcSlice(type)) return ByteAt(unit, 2) & 0x80 ? PictureUnit::kPicture : PictureUnit::kOther;
   if (type == kHevcSps || type == kHevcPps) return PictureUnit::kParameters;
   const bool is_header = type == kHevcVps || type == kHevcDelimiter || type == kHevcSeiBefore;

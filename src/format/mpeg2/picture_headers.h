@@ -17,6 +17,7 @@ enum class PictureUnit {
   kHeader,      // stands in front of a picture
   kParameters,  // a header that PictureHeaders wants to read
   kPicture,     // its first slice, or its own header
+  kOtherLayer,  // a slice that nobody plays; it stands after those of its picture's base layer
 };
 
 // Where a picture stands among those that are shown. Most streams number it.

@@ -7,6 +7,7 @@ namespace tessel {
 static constexpr size_t kCodeSize = 3;
 
 std::optional<size_t> PictureStarts::FindNext(ByteSpan bytes, bool begun, const Packet& packet, bool at_end) {
+  is_rest_ = false;
   for (size_t unit; (unit = FindNal(bytes, scanned_)) != kNoStartCode; scanned_ = unit) {
     const size_t code = unit - kCodeSize;
     if (bytes.size() - unit < headers_.LookAhead() && !at_end) {
@@ -14,7 +15,11 @@ std::optional<size_t> PictureStarts::FindNext(ByteSpan bytes, bool begun, const 
       return std::nullopt;
     }
     const PictureUnit kind = headers_.KindOf(bytes.subspan(unit));
-    if (kind == PictureUnit::kOther) continue;
+    if (kind == PictureUnit::kOtherLayer && begun && picture_ == kNone) {
+      is_rest_ = true;
+      return unit;
+    }
+    if (kind == PictureUnit::kOther || kind == PictureUnit::kOtherLayer) continue;
     // A zero byte in front may belong to the unit, but not one of the packet before.
     const bool has_zero = headers_.HaveZeroInFront() && code > 0 && code != packet.begin && bytes[code - 1] == 0;
     const size_t begin = has_zero ? code - 1 : code;
@@ -54,7 +59,7 @@ PictureStarts::Head PictureStarts::Judge(ByteSpan bytes, ByteSpan head, bool new
   if (unit == kNoStartCode) return new_stamp ? kUnknown : kGoesOn;
   const ByteSpan first = head.subspan(unit);
   const PictureUnit kind = headers_.KindOf(first);
-  if (kind == PictureUnit::kOther || !HasPicture()) return kGoesOn;
+  if (kind == PictureUnit::kOther || kind == PictureUnit::kOtherLayer || !HasPicture()) return kGoesOn;
   const bool same_frame =
       kind == PictureUnit::kPicture && headers_.AreOneFrame(bytes.subspan(picture_), first, new_stamp);
   return same_frame ? kGoesOn : kBegins;

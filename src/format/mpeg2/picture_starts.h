@@ -26,8 +26,11 @@ class PictureStarts {
   // bytes after its start code tell what it is or `at_end`, when no more come. `begun`: they begin with a picture; the
   // first one is looked for otherwise.
   std::optional<size_t> FindNext(ByteSpan bytes, bool begun, const Packet& packet, bool at_end);
+  // The bytes up to the place that FindNext gave are the rest of the picture before: a header seemed to begin one, but
+  // a slice of another layer came after it.
+  bool IsRest() const { return is_rest_; }
   void SkipTo(size_t place) { scanned_ = place; }  // none begins before it
-  void Restart() { scanned_ = 0, picture_ = header_ = packed_ = kNone, has_parameters_ = false; }
+  void Restart() { scanned_ = 0, picture_ = header_ = packed_ = kNone, has_parameters_ = is_rest_ = false; }
   bool HasPicture() const { return picture_ != kNone; }  // and not only what stands in front of it
   bool HasParameters() const { return has_parameters_ && HasPicture(); }
 
@@ -55,6 +58,7 @@ class PictureStarts {
   size_t header_ = kNone;   // where one begins after a field: the next slice tells whose it is
   size_t packed_ = kNone;   // where a B-VOP begins that belongs to the unit if it ends its packet
   bool has_parameters_ = false;
+  bool is_rest_ = false;
   std::array<uint8_t, kLongestHeader> kept_{};
   size_t kept_size_ = 0;
 };

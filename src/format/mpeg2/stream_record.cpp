@@ -79,6 +79,21 @@ void PsTsStreamRecord::Open(Packet* packet, Frame* frame) {
   info.decode_stamp.reset();
 }
 
+// No picture has begun after all. The stamp is that of the next one in the packet.
+void PsTsStreamRecord::TakeBack(size_t rest) {
+  PsTsOutputRecord& frame = frame_.record;
+  for (Packet* packet : {&packet_, &former_}) {
+    if (packet->info.place.packet != frame.place.packet) continue;
+    packet->info.stamp = frame.stamp;
+    packet->info.decode_stamp = frame.decode_stamp;
+  }
+  frame_.state = State::kNone;
+  frame.bytes.DropFront(static_cast<uint32_t>(rest));
+  packet_.begin -= std::min(packet_.begin, rest);
+  paused_at_ = kNever;
+  starts_.Restart();
+}
+
 void PsTsStreamRecord::Append(ByteSpan payload) {
   if (!in_packet_) return;
   if (by_codes_ && !IsComplete()) payload = payload.subspan(Look(payload));
@@ -106,13 +121,20 @@ size_t PsTsStreamRecord::Look(ByteSpan payload) {
   return taken;
 }
 
-void PsTsStreamRecord::FindFrames(bool at_end) {
+// False when the bytes have no more to tell.
+bool PsTsStreamRecord::FindFrame(bool at_end) {
   PsTsOutputRecord& record = frame_.record;
   const ByteSpan bytes = record.bytes.bytes();
   const auto found = starts_.FindNext(bytes, HasBegun(), {packet_.begin, HasNewStamp(), MayBePacked()}, at_end);
+  if (starts_.IsRest()) {
+    TakeBack(*found);
+    return true;
+  }
   begins_anywhere_ |= found && *found != packet_.begin;
-  if (found && HasBegun()) return Cut(*found);
-  if (HasBegun()) return;
+  if (HasBegun()) {
+    if (found) Cut(*found);
+    return false;
+  }
 
   // Until the first picture begins, only the last bytes can be of use.
   constexpr size_t kKept = PictureHeaders::kLookAhead + 4;
@@ -123,7 +145,7 @@ void PsTsStreamRecord::FindFrames(bool at_end) {
   record.size = record.bytes.size();
   packet_.begin -= std::min(packet_.begin, dropped);
   starts_.Restart();
-  if (found) FindFrames(at_end);
+  return found.has_value();
 }
 
 // The next frame begins there.

@@ -133,10 +133,15 @@ class PsTsStreamRecord {
   bool HasBegun() const { return frame_.state != State::kNone; }
   void Begin(const PsTsFrameInfo& info, bool by_codes);
   void Open(Packet* packet, Frame* frame);
+  void TakeBack(size_t rest);
   bool HasNewStamp() const;
   bool MayBePacked() const;
   size_t Look(ByteSpan payload);
-  void FindFrames(bool at_end);
+  bool FindFrame(bool at_end);
+  void FindFrames(bool at_end) {
+    while (FindFrame(at_end)) {
+    }
+  }
   void Cut(size_t at);
   void NoteGrowth();
 
