@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstdarg>
-#include <utility>
 
 extern "C" {
 #include <alsa/error.h>  // forgets to say this itself for one of its functions
@@ -13,9 +12,7 @@ namespace tessel {
 namespace {
 
 constexpr unsigned kBufferUs = 200'000;
-// Of silence before the first block, so that later ones may come late without a click. Only once: after each pause or
-// gap it would put the sound that much further behind its pictures.
-constexpr uint32_t kLeadMs = 20;
+constexpr unsigned kPeriodUs = 20'000;  // a sound server tells no more often what it has taken
 
 void PrintNothing(const char*, int, const char*, int, const char*, va_list) {}
 
@@ -52,15 +49,21 @@ void SoundCard::Close::operator()(snd_pcm_t* pcm) const {
 // False when the card refuses the format.
 bool SoundCard::Prepare(size_t channels, uint32_t rate) {
   snd_pcm_t* const pcm = pcm_.get();
+  unsigned buffer_us = kBufferUs, period_us = kPeriodUs;
   snd_pcm_uframes_t buffer, period;
-  if (snd_pcm_set_params(pcm, SND_PCM_FORMAT_S16, SND_PCM_ACCESS_RW_INTERLEAVED, static_cast<unsigned>(channels), rate,
-                         /*soft_resample=*/1, kBufferUs) != 0 ||
-      snd_pcm_get_params(pcm, &buffer, &period) != 0) {
+  snd_pcm_hw_params_t* wanted;
+  snd_pcm_hw_params_alloca(&wanted);
+  if (snd_pcm_hw_params_any(pcm, wanted) < 0 || snd_pcm_hw_params_set_rate_resample(pcm, wanted, 1) < 0 ||
+      snd_pcm_hw_params_set_access(pcm, wanted, SND_PCM_ACCESS_RW_INTERLEAVED) < 0 ||
+      snd_pcm_hw_params_set_format(pcm, wanted, SND_PCM_FORMAT_S16) < 0 ||
+      snd_pcm_hw_params_set_channels(pcm, wanted, static_cast<unsigned>(channels)) < 0 ||
+      snd_pcm_hw_params_set_rate(pcm, wanted, rate, 0) < 0 ||
+      snd_pcm_hw_params_set_buffer_time_near(pcm, wanted, &buffer_us, nullptr) < 0 ||
+      snd_pcm_hw_params_set_period_time_near(pcm, wanted, &period_us, nullptr) < 0 ||
+      snd_pcm_hw_params(pcm, wanted) < 0 || snd_pcm_get_params(pcm, &buffer, &period) < 0) {
     return false;
   }
   buffer_frames_ = buffer;
-  lead_frames_ = rate * kLeadMs / 1000;
-  lead_.resize(channels * lead_frames_);
 
   // By default a card starts when its buffer is full, which may never happen.
   snd_pcm_sw_params_t* params;
@@ -71,10 +74,8 @@ bool SoundCard::Prepare(size_t channels, uint32_t rate) {
 
 int64_t SoundCard::Write(const int16_t* samples, size_t frames) {
   snd_pcm_t* const pcm = pcm_.get();
-  if (snd_pcm_state(pcm) != SND_PCM_STATE_RUNNING) {  // new, silenced or run dry
-    if (snd_pcm_prepare(pcm) < 0) return -1;
-    if (lead_frames_ > 0) snd_pcm_writei(pcm, lead_.data(), std::exchange(lead_frames_, 0));
-  }
+  // New, silenced or run dry.
+  if (snd_pcm_state(pcm) != SND_PCM_STATE_RUNNING && snd_pcm_prepare(pcm) < 0) return -1;
   const snd_pcm_sframes_t taken = snd_pcm_writei(pcm, samples, frames);
   if (taken == -EAGAIN || taken == -EPIPE || taken == -ESTRPIPE) return 0;  // full, run dry, asleep
   return taken < 0 ? -1 : taken;

@@ -4,7 +4,6 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
-#include <vector>
 
 struct _snd_pcm;
 
@@ -29,8 +28,6 @@ class SoundCard {
 
   std::unique_ptr<_snd_pcm, Close> pcm_;
   size_t buffer_frames_ = 0;
-  size_t lead_frames_ = 0;     // still to be played
-  std::vector<int16_t> lead_;  // silence
 };
 
 }  // namespace tessel

@@ -18,6 +18,8 @@ namespace tessel {
 // own code.
 class CAudioPlay final : public IRenderer {
  public:
+  using TimePoint = std::chrono::steady_clock::time_point;
+
   CAudioPlay(IStageOwner& owner, uint32_t /*channel*/) : owner_(owner) {}
 
   ResultCode InputData(const uint8_t* data, uint32_t size, const UnitInfo& info) override;
@@ -25,11 +27,13 @@ class CAudioPlay final : public IRenderer {
   ResultCode ResetBuffer(_TQ_BUFFER_ kind) override;
   ResultCode Reset() override;
 
-  ResultCode DisplayFrame(uint32_t region) override;  // TQ_ERR_AUDIO_DEVICE: the output is full, wait a little
+  ResultCode DisplayFrame(uint32_t /*region*/) override { return PlaySound({}); }
   void PopFrame() override;
   ResultCode GetQueueCounts(uint32_t* used, uint32_t* free) override;
   ResultCode GetNextFrameStamp(uint32_t* stamp_ms) override;
 
+  ResultCode PlaySound(
+      std::optional<TimePoint> due) override;  // TQ_ERR_AUDIO_DEVICE: the output is full, wait a little
   bool HandOnSound() override;
   void ApplyVolume() override;
 
@@ -49,7 +53,7 @@ class CAudioPlay final : public IRenderer {
   ResultCode OpenAudioDevice(const AudioBlockFormat& format);
   void SetOutputVolume();
   const FrameNode* NextBlock() { return blocks_ ? blocks_->GetReadNode() : nullptr; }
-  ResultCode HandOn();
+  ResultCode HandOn(std::optional<TimePoint> due);
   void Pop();
 
   IStageOwner& owner_;
@@ -58,8 +62,6 @@ class CAudioPlay final : public IRenderer {
   std::unique_ptr<SoundOutput, DestroyOutput> output_;
   AudioBlockFormat open_format_;
   bool sound_off_ = false;
-  std::optional<std::chrono::steady_clock::time_point> full_since_;  // whenever a block was due
-  bool retried_ = false;                                             // the next block was refused before
 };
 
 }  // namespace tessel

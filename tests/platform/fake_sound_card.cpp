@@ -98,12 +98,30 @@ int snd_pcm_open_lconf(snd_pcm_t** pcm, const char*, snd_pcm_stream_t, int, snd_
 
 snd_pcm_type_t snd_pcm_type(snd_pcm_t*) { return SND_PCM_TYPE_HW; }
 
-int snd_pcm_set_params(snd_pcm_t* card, snd_pcm_format_t, snd_pcm_access_t, unsigned channels, unsigned rate, int,
-                       unsigned latency_us) {
+// What a card is asked for, it can do.
+size_t snd_pcm_hw_params_sizeof() { return 1; }
+int snd_pcm_hw_params_any(snd_pcm_t*, snd_pcm_hw_params_t*) { return 0; }
+int snd_pcm_hw_params_set_rate_resample(snd_pcm_t*, snd_pcm_hw_params_t*, unsigned) { return 0; }
+int snd_pcm_hw_params_set_access(snd_pcm_t*, snd_pcm_hw_params_t*, snd_pcm_access_t) { return 0; }
+int snd_pcm_hw_params_set_format(snd_pcm_t*, snd_pcm_hw_params_t*, snd_pcm_format_t) { return 0; }
+int snd_pcm_hw_params_set_channels(snd_pcm_t* card, snd_pcm_hw_params_t*, unsigned channels) {
   const std::lock_guard lock(machine.mutex);
   card->channels = channels;
+  return 0;
+}
+int snd_pcm_hw_params_set_rate(snd_pcm_t* card, snd_pcm_hw_params_t*, unsigned rate, int) {
+  const std::lock_guard lock(machine.mutex);
   card->rate = rate;
-  card->buffer_frames = size_t{latency_us} * rate / 1'000'000;
+  return 0;
+}
+int snd_pcm_hw_params_set_buffer_time_near(snd_pcm_t* card, snd_pcm_hw_params_t*, unsigned* length_us, int*) {
+  const std::lock_guard lock(machine.mutex);
+  card->buffer_frames = size_t{*length_us} * card->rate / 1'000'000;
+  return 0;
+}
+int snd_pcm_hw_params_set_period_time_near(snd_pcm_t*, snd_pcm_hw_params_t*, unsigned*, int*) { return 0; }
+int snd_pcm_hw_params(snd_pcm_t* card, snd_pcm_hw_params_t*) {
+  const std::lock_guard lock(machine.mutex);
   card->pcm_state = SND_PCM_STATE_PREPARED;
   return 0;
 }

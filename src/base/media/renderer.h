@@ -2,7 +2,9 @@
 // TQ_ERR_NOT_SUPPORTED and change nothing.
 #pragma once
 
+#include <chrono>
 #include <cstdint>
+#include <optional>
 
 #include "base/media/callbacks.h"
 #include "base/media/effects.h"
@@ -93,7 +95,10 @@ class IRenderer {
   virtual IEnhancement* GetEnhancement() { return nullptr; }
 
   // Sound.
-  virtual bool HandOnSound() { return false; }  // the next block, whatever its time; false: none waits
+  // The next block. Without a time it is heard as it comes, of a recording right after what the output has, which
+  // refuses it when it is full.
+  virtual ResultCode PlaySound(std::optional<std::chrono::steady_clock::time_point> /*due*/) { return kNo; }
+  virtual bool HandOnSound() { return false; }  // the same without a time; false: none waits
   virtual void ApplyVolume() {}                 // and level, to what plays already
   virtual ResultCode EnableSound(bool /*play*/) { return kNo; }
   virtual ResultCode EnableAudioOutput() { return kNo; }

@@ -123,6 +123,9 @@ class CRenderer final : public StageModule<CRenderer, IRenderer, CRendererInput>
   bool SkipComputed() { return Call(kPinVideo, false, &IRenderer::SkipComputed); }
 
   // Of the sound.
+  ResultCode PlaySound(std::optional<std::chrono::steady_clock::time_point> due) {
+    return Call(kPinAudio, TQ_ERR_ORDER, &IRenderer::PlaySound, due);
+  }
   bool HandOnSound() { return Call(kPinAudio, false, &IRenderer::HandOnSound); }
   void EnableSound(bool on) { Call(kPinAudio, TQ_OK, &IRenderer::EnableSound, on); }  // the device plays or stands
   void EnableAudioOutput() { Call(kPinAudio, TQ_OK, &IRenderer::EnableAudioOutput); }

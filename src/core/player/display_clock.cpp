@@ -58,7 +58,9 @@ Ms DisplayClock::TimeUntilPicture(const Head& head, float speed_factor, bool bac
 }
 
 std::optional<Ms> DisplayClock::TimeUntilSound(uint32_t stamp_ms, Ms now) const {
-  if (resync_ || latency_.Target() == LatencyControl::kOff) return {};
+  const bool untimed = latency_.Target() == LatencyControl::kOff;
+  if (live_ && untimed) return Ms(0);
+  if (resync_ || untimed) return {};
   return TimeUntil(SinceAnchor(stamp_ms), 1.0f, now);
 }
 

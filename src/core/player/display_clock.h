@@ -29,7 +29,8 @@ class DisplayClock {
 
   // Negative when it is overdue. Takes a new anchor when one was asked for and when the stamps jump.
   Ms TimeUntilPicture(const Head& head, float speed_factor, bool backwards, Ms now);
-  // Nothing while there is no anchor. Sound only plays forwards at normal speed.
+  // Nothing while there is no anchor. Sound only plays forwards at normal speed, and in a live view that shows all as
+  // it comes, it is due at once.
   std::optional<Ms> TimeUntilSound(uint32_t stamp_ms, Ms now) const;
   // Milliseconds from the anchor to a stamp.
   int32_t SinceAnchor(uint32_t stamp_ms) const { return static_cast<int32_t>(stamp_ms - anchor_.stamp_ms); }

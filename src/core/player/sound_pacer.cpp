@@ -1,6 +1,7 @@
 #include "core/player/sound_pacer.h"
 
 #include <algorithm>
+#include <chrono>
 
 #include "core/player/step_loop.h"
 
@@ -9,7 +10,8 @@ namespace {
 
 constexpr Ms kAtOnce{0};
 constexpr Ms kDeviceFull{10};
-constexpr Ms kLead{35};  // for a block's way through the device
+constexpr Ms kAhead{100};       // so much earlier a recording's sound is handed on
+constexpr Ms kMostAhead{2000};  // stamps of a live view that are farther ahead count from somewhere else
 
 // Sound may stand after its pictures in a file, so that after a seek it begins this much before the target. Stamps
 // that lie still farther back count from somewhere else and tell nothing.
@@ -27,65 +29,53 @@ void SoundPacer::OnStall() {
 Ms SoundPacer::Play(Ms now) {
   if (!chain_.link.settings.Get(&PlayerSettings::sound_timed)) return kUntilRung;
   Ms wait = kAtOnce;
-  for (Head head; wait == kAtOnce;) {
-    if (!GetHead(&head)) return kUntilRung;
+  for (uint32_t stamp_ms = 0; wait == kAtOnce;) {
+    if (chain_.renderer.GetNextFrameStamp(&stamp_ms, kPinAudio) != TQ_OK) return kUntilRung;
     if (!HasPictures()) {
-      wait = Output();  // only the device paces it
-    } else if (const std::optional<Ms> until_due = clock_.TimeUntilSound(head.stamp_ms, now)) {
-      wait = TimedAudio(head, *until_due - kLead, now);
+      wait = Output({});  // only the device paces a recording
+    } else if (const std::optional<Ms> until_due = clock_.TimeUntilSound(stamp_ms, now)) {
+      wait = TimedAudio(stamp_ms, *until_due, now);
     } else {
-      wait = AudioCatchUp(head);
+      wait = AudioCatchUp(stamp_ms);
     }
   }
   return wait;
-}
-
-bool SoundPacer::GetHead(Head* head) {
-  if (chain_.renderer.GetNextFrameStamp(&head->stamp_ms, kPinAudio) != TQ_OK) return false;
-  uint32_t used = 0, free = 0;
-  chain_.renderer.GetQueueCounts(&used, &free, kPinAudio);
-  head->full = free == 0;
-  head->nearly_full = free <= std::max(1u, (used + free) / 5);
-  return true;
 }
 
 bool SoundPacer::HasPictures() {
   return chain_.decoder.Get(kPinVideo) && chain_.DecodesPictures() && chain_.renderer.NeedsFrames();
 }
 
-Ms SoundPacer::TimedAudio(const Head& head, Ms until_due, Ms now) {
-  const int32_t before_anchor_ms = -std::max(clock_.SinceAnchor(head.stamp_ms), -kMostStaleMs);
-  if (before_anchor_ms > kLeastStaleMs && before_anchor_ms < kMostStaleMs) {
-    chain_.renderer.PopFrame(kPinAudio);  // played now, it would keep all later sound behind
-    return kAtOnce;
-  }
-  // A full queue holds up the pump, and with it the pictures.
-  if (until_due > DisplayClock::kSoon && !head.nearly_full) return std::min(until_due, kUntilRung);
+// The output plays each block at its time. Of a recording it gets them shortly before, so that a file has not ended
+// long before its sound was heard. In a live view they come when they come.
+Ms SoundPacer::TimedAudio(uint32_t stamp_ms, Ms until_due, Ms now) {
+  const int32_t before_anchor_ms = -std::max(clock_.SinceAnchor(stamp_ms), -kMostStaleMs);
+  const bool stale = before_anchor_ms > kLeastStaleMs && before_anchor_ms < kMostStaleMs;
+  if (!stale && status_.IsLive()) return until_due < kMostAhead ? Output(now + until_due) : AudioCatchUp(stamp_ms);
+  if (!stale && until_due > kAhead) return std::min(until_due - kAhead, kUntilRung);
 
-  // The device never plays faster, so late sound stays late unless some is left out. That would not help sound that
-  // comes late, only sound that has waited: after a stall, or in a full queue.
-  const bool live = status_.IsLive();
-  const bool late = until_due + (stalled_ && !live ? Ms(0) : kLead) <= -DisplayClock::kLate;
+  // After a stall more sound follows at once, and what is late by now would keep it late.
   if (stalled_) since_stall_ = since_stall_.value_or(now);
-  stalled_ = stalled_ && (late || !live) && now - *since_stall_ <= kLongestCatchUp;
-  if (stalled_ && late && !live) {  // what the device took of it would keep the rest late
-    chain_.renderer.PopFrame(kPinAudio);
-    return kAtOnce;
-  }
-  const Ms wait = Output();
-  const bool gone = wait == kAtOnce || (head.full && status_.IsLive());  // played, or dropped by the renderer
-  if (gone || !late || !(stalled_ || head.full)) return wait;
+  stalled_ = stalled_ && now - *since_stall_ <= kLongestCatchUp;
+  if (!stale && !(stalled_ && until_due < DisplayClock::kLate)) return Output(now + until_due);
   chain_.renderer.PopFrame(kPinAudio);
   return kAtOnce;
 }
 
 // Without a clock, sound follows the picture that is shown.
-Ms SoundPacer::AudioCatchUp(const Head& head) {
+Ms SoundPacer::AudioCatchUp(uint32_t stamp_ms) {
+  uint32_t used = 0, free = 0;
+  chain_.renderer.GetQueueCounts(&used, &free, kPinAudio);
   const std::optional<uint32_t> shown_ms = clock_.ShownStamp();
-  const bool behind = shown_ms && static_cast<int32_t>(head.stamp_ms - *shown_ms) <= kLead.count();
-  return behind || head.full ? Output() : kUntilRung;
+  const bool behind = shown_ms && static_cast<int32_t>(stamp_ms - *shown_ms) <= 0;
+  return behind || free == 0 ? Output({}) : kUntilRung;
 }
 
-Ms SoundPacer::Output() { return chain_.renderer.DisplayFrame(kPinAudio) == TQ_OK ? kAtOnce : kDeviceFull; }
+Ms SoundPacer::Output(std::optional<Ms> due) {
+  using Clock = std::chrono::steady_clock;
+  std::optional<Clock::time_point> time;
+  if (due) time = Clock::time_point(std::chrono::duration_cast<Clock::duration>(*due));
+  return chain_.renderer.PlaySound(time) == TQ_OK ? kAtOnce : kDeviceFull;
+}
 
 }  // namespace tessel

@@ -18,17 +18,10 @@ class SoundPacer {
   void OnStall();   // the pictures hurry to get back to their time, or go on at another place
 
  private:
-  struct Head {  // the next block
-    uint32_t stamp_ms = 0;
-    bool full = false;  // its queue
-    bool nearly_full = false;
-  };
-
-  bool GetHead(Head* head);
   bool HasPictures();
-  Ms TimedAudio(const Head& head, Ms until_due, Ms now);
-  Ms AudioCatchUp(const Head& head);
-  Ms Output();
+  Ms TimedAudio(uint32_t stamp_ms, Ms until_due, Ms now);
+  Ms AudioCatchUp(uint32_t stamp_ms);
+  Ms Output(std::optional<Ms> due);
 
   ModuleChain& chain_;
   const PlayStatus& status_;

@@ -1,0 +1,132 @@
+// Live sound on devices of all kinds, in simulated time.
+#include "platform/sound_reserve.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <deque>
+#include <random>
+
+namespace tessel {
+namespace {
+
+using Ms = SoundReserve::Ms;
+
+constexpr int kRate = 8000, kFramesAMs = kRate / 1000;
+constexpr int kRoundMs =
+    30000;  // the samples count the milliseconds since the camera began, and start again after these
+constexpr int kTroubleAt = 20000;
+
+// Takes a period of sound at a time. What is missing then is heard as silence.
+class Device {
+ public:
+  Device(double period_ms, double ppm) : period_ms_(period_ms), speed_(1 + ppm / 1e6) {}
+
+  size_t Waiting() const { return samples_.size(); }
+  size_t Write(const std::vector<int16_t>& sound, double now) {
+    if (Waiting() == 0) next_ = std::max(next_, now);
+    samples_.insert(samples_.end(), sound.begin(), sound.end());
+    return sound.size();
+  }
+  void Forget() { samples_.clear(); }
+
+  template <class Listener>
+  void Play(double now, Listener hear) {  // hear(time, sample), each millisecond
+    for (; next_ <= now; next_ += period_ms_ / speed_) {
+      for (int ms = 0; ms < period_ms_; ++ms) {
+        hear(next_ + ms, samples_.empty() ? 0 : samples_.front());
+        samples_.erase(samples_.begin(), samples_.begin() + std::min<ptrdiff_t>(kFramesAMs, std::ssize(samples_)));
+      }
+    }
+  }
+
+ private:
+  const double period_ms_, speed_;
+  double next_ = 0;
+  std::deque<int16_t> samples_;
+};
+
+enum class Trouble { kNone, kNoData, kNoDevice, kStuckDevice };
+
+struct Case {
+  const char* name;
+  double period_ms;
+  int late_ms = 40;  // blocks, at most
+  int block_ms = 40;
+  double ppm = 0;                    // by which the device's clock is faster than the camera's
+  Trouble trouble = Trouble::kNone;  // for a second
+  int length_s = 60;
+  int most_behind_ms = 60;  // in the first seconds; later it is 60 for all
+};
+
+class LiveSound : public testing::TestWithParam<Case> {};
+
+// Pictures are shown 50 ms after they were taken at first, and 200 ms once the view has settled.
+TEST_P(LiveSound, IsWholeAndInStep) {
+  const Case& c = GetParam();
+  const auto picture_delay = [](double now) { return std::min(50 + now / 120, 200.0); };
+  SoundReserve reserve(1, kRate);
+  reserve.SetPlaying(true, Ms(0));
+  Device device(c.period_ms, c.ppm);
+  std::minstd_rand random(3);
+
+  double first_heard = 0, earliest = 0, latest = 0, latest_at_first = 0;
+  int holes_ms = 0;
+  const auto hear = [&](double time, int16_t sample) {
+    if (first_heard == 0 && sample != 0) first_heard = time;
+    const bool settles = first_heard == 0 || time < first_heard + 500;
+    if (settles || (c.trouble != Trouble::kNone && time > kTroubleAt && time < kTroubleAt + 2000)) return;
+    holes_ms += sample == 0;
+    const double behind = std::remainder(time - picture_delay(time) - sample, kRoundMs);
+    if (sample == 0 || sample % kRoundMs < 10) return;  // no time can be told where the count starts again
+    double& most = time < kTroubleAt ? latest_at_first : latest;
+    most = std::max(most, behind);
+    earliest = std::min(earliest, behind);
+  };
+
+  int taken_ms = 0;  // by the camera, of what has arrived
+  double arrives = c.block_ms;
+  for (int now = 0; now < c.length_s * 1000; ++now) {
+    const bool trouble = now >= kTroubleAt && now < kTroubleAt + 1000;
+    device.Play(now, hear);
+    bool news = now % 10 == 0;
+    while (arrives <= now && !(trouble && c.trouble == Trouble::kNoData)) {
+      std::vector<int16_t> block;
+      for (int i = 0; i < c.block_ms * kFramesAMs; ++i) {
+        block.push_back(static_cast<int16_t>((taken_ms + i / kFramesAMs) % kRoundMs + 1));
+      }
+      ASSERT_TRUE(reserve.Take(block, Ms(taken_ms + picture_delay(now)), Ms(now)));
+      taken_ms += c.block_ms;
+      arrives = std::max<double>(arrives, taken_ms + c.block_ms + static_cast<int>(random() % (c.late_ms + 1)));
+      news = true;
+    }
+    if (trouble && c.trouble == Trouble::kNoDevice) {
+      device.Forget();
+      reserve.OnNoDevice();
+      reserve.OnSilenced();
+    } else if (news) {
+      reserve.OnTaken(device.Write(reserve.ForDevice(device.Waiting(), Ms(now)), now));
+    }
+  }
+  EXPECT_EQ(holes_ms, 0);
+  EXPECT_GT(earliest, -60);
+  EXPECT_LT(latest_at_first, c.most_behind_ms);
+  EXPECT_LT(latest, 60);
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Devices, LiveSound,
+    testing::Values(Case{"Takes10ms", 10}, Case{"Takes25ms", 25},
+                    Case{.name = "Takes50ms", .period_ms = 50, .most_behind_ms = 100},
+                    Case{.name = "Takes100ms", .period_ms = 100, .most_behind_ms = 200},
+                    Case{.name = "Fast", .period_ms = 25, .ppm = 200, .length_s = 7200},
+                    Case{.name = "Slow", .period_ms = 25, .ppm = -200, .length_s = 7200},
+                    Case{.name = "ShortBlocks", .period_ms = 10, .block_ms = 20},
+                    Case{.name = "LongBlocks", .period_ms = 10, .block_ms = 100, .most_behind_ms = 120},
+                    Case{.name = "NoData", .period_ms = 25, .trouble = Trouble::kNoData},
+                    Case{.name = "Restarts", .period_ms = 25, .trouble = Trouble::kNoDevice}),
+    [](const auto& row) { return row.param.name; });
+
+}  // namespace
+}  // namespace tessel
