@@ -430,7 +430,7 @@ KAVRA_API KAVRA_BOOL Kavra_Pause(int32_t port, uint32_t pause);
 /*
  * One step faster or slower on 1/16, 1/8, 1/4, 1/2, 1, 2, 4, 8, 16; KAVRA_ERR_ORDER at the ends. Also ends a pause.
  * Sound plays at 1. Of large pictures 8 and 16 show the key frames only; slower play goes on from the one on the
- * screen.
+ * screen. After the last one a file ends only when the time of the pictures that follow is over.
  */
 KAVRA_API KAVRA_BOOL Kavra_Fast(int32_t port);
 KAVRA_API KAVRA_BOOL Kavra_Slow(int32_t port);

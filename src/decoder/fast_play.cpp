@@ -21,8 +21,8 @@ void FastPlay::OnFrame(const VideoUnit& unit) {
   thinned_ = thins ? std::optional(info) : std::nullopt;
   keys_only_ = thins && !unit.layered;
   left_out_ += keys_only_ && !unit.IsKey();
-  const auto step_ms = static_cast<int32_t>(info.stamp_ms - std::exchange(last_stamp_ms_, info.stamp_ms));
-  if (std::abs(step_ms) <= static_cast<int32_t>(kLongestUnitMs)) units_ms_ += step_ms;
+  const int64_t step_ms = static_cast<int32_t>(info.stamp_ms - std::exchange(last_stamp_ms_, info.stamp_ms));
+  if (std::abs(step_ms) <= kLongestUnitMs) units_ms_ += step_ms;
 
   const bool never_goes_back =
       unit.for_seek || settings_.Get(&PlayerSettings::backwards) || settings_.Get(&PlayerSettings::live);

@@ -42,7 +42,7 @@ class FastPlay {
   uint32_t GetLeftOutMs() const { return keys_only_ && units_ms_ > 0 ? static_cast<uint32_t>(units_ms_) : 0; }
 
   // All frames from the key frame on that the picture with this stamp was decoded from, also those that were left out.
-  // Empty: they are no longer here.
+  // They are then no gap any more. Empty: they are no longer here.
   std::deque<VideoUnit> TakeFrom(uint32_t stamp_ms);
   void Reset();  // the frames that follow have nothing to do with those before
 
@@ -60,7 +60,7 @@ class FastPlay {
   std::optional<VideoUnit> undecided_;  // the postponed frame
   PassedUnits passed_;                  // while only key frames are decoded
   uint32_t last_stamp_ms_ = 0;          // of the frame that came last
-  int32_t units_ms_ = 0;                // from the frame that was queued last to the one that came last
+  int64_t units_ms_ = 0;                // from the frame that was queued last to the one that came last
 };
 
 }  // namespace tessel
