@@ -161,7 +161,7 @@ void SoundReserve::KeepInStep(Ms due, Ms now) {
   const Ms early = due - (latest_origin_ + Length(End()));
   const Ms reserve = earliest_origin_ + least_ahead_;
   usual_reserve_ += stretch_ * (now - watched_since_);
-  usual_reserve_ = std::min(settled_ ? reserve : reserve - kReserve, usual_reserve_ + kForgotten);
+  usual_reserve_ = std::min(settled_ ? reserve : reserve - kLowReserve, usual_reserve_ + kForgotten);
 
   const Ms plenty = reserve - kFirstReserve;  // whatever comes
   const Ms spare = std::max({usual_reserve_ - kReserve, !settled_ || plenty > kJump ? plenty : Ms(0), Ms(0)});
