@@ -5,6 +5,7 @@
 #include <functional>
 #include <optional>
 
+#include "format/frame_probe.h"
 #include "format/media_header.h"
 #include "format/own_groups.h"
 
@@ -30,6 +31,9 @@ struct ZorPayload {
   _TQ_SYSTEM_TIME_ time;
 
   ByteSpan data() const { return block.subspan(ZorBlockHeader::kSize); }
+  ByteSpan picture() const { return codec == kCodecOwnH264 ? block : data(); }  // as its decoder takes it
+  // Neither plays nor counts when this fails.
+  ResultCode ProbePicture(FrameProbeInfo* info) const { return GetFrameInfo(codec, picture(), info); }
 };
 
 struct ZorParseIo {

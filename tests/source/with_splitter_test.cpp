@@ -606,6 +606,15 @@ TEST(SourceWithSplitterOfAReusedDisk, ReachEveryPicture) {
   ExpectAll(file.path(), kPictures, (kPictures - 1) * 40);
 }
 
+TEST(SourceWithSplitterOfAnUnreadableKeyFrame, BeginWithTheNextOne) {
+  constexpr size_t kFirstPicture = kMediaHeaderSize + ZorGroupHeader::kSize + ZorBlockHeader::kSize;
+  constexpr uint32_t kPictures = kFrames - 12;
+  std::vector<uint8_t> bytes = test::ReadAll(test::MakeClipToPlay(Container::kOwn, {kPlain}).file);
+  std::fill_n(&bytes[kFirstPicture], 1000, uint8_t{0xFF});
+  const test::ScratchFile file(bytes);
+  ExpectAll(file.path(), kPictures, (kPictures - 1) * 40);
+}
+
 // One in the middle, one at the end.
 TEST(SourceWithSplitterOfDamagedNumbers, ReachEveryPicture) {
   struct Format {

@@ -10,16 +10,18 @@ class CZorSource final : public IIndexSource {
   ResultCode GetFileInfo() override;
   void IndexScan() override;
 
-  // Reads to the end of the file and notes where the pictures end. The splitter drops pictures that may refer to lost
-  // ones, and the index leaves them out; `counts_all` counts them too, where only the last picture is looked for.
-  CKeyFrameList ReadToEnd(bool counts_all);
-  void Restart();                         // the file's bytes go on somewhere else
+  CKeyFrameList ReadToEnd();  // and notes where the pictures end
+
+  void Restart(bool counts_all);          // the file's bytes go on somewhere else
   bool NextPicture(ZorPayload* picture);  // false at the end of the file
+  bool IsPlayed(ZorPayload* picture);
   uint64_t OffsetOf(const ZorPayload& picture) const { return file_.Position() - picture.group_size; }  // its group's
 
   ZorParseContext parser_;
   PictureMarks first_;  // the first key frame's
   bool has_audio_ = false;
+  bool lost_ = true;         // pictures don't count before the next intra picture,
+  bool counts_all_ = false;  // unless the last one is looked for
 };
 
 }  // namespace tessel

@@ -76,17 +76,16 @@ ResultCode CZorSplitter::TakeVideo(const ZorPayload& payload) {
   }
   if (Skips(kSkipVideo)) return TQ_OK;
   if (payload.data().empty()) return TQ_ERR_PARAM;
-  const bool own_codec = payload.codec == kCodecOwnH264;
-  const ByteSpan picture = own_codec ? payload.block : payload.data();
-
   FrameProbeInfo probe;
-  if (const ResultCode result = GetFrameInfo(payload.codec, picture, &probe); result != TQ_OK) return result;
+  if (const ResultCode result = payload.ProbePicture(&probe); result != TQ_OK) return result;
   const auto type = static_cast<FrameType>(probe.frame_type);
   if (!AcceptVideo(type, payload.stamp_ms, payload.frame_number)) return TQ_OK;
   first_stamp_ms_ = timeline_.first_stamp_ms().value_or(kNoneYet);
   first_frame_number_ = timeline_.first_number().value_or(kNoneYet);
   Describe(payload, probe);
 
+  const bool own_codec = payload.codec == kCodecOwnH264;
+  const ByteSpan picture = payload.picture();
   const uint32_t pictures = own_codec ? merger_.Add(type, payload.further_pictures, picture) : 1;
   if (pictures == 0) {
     if (type == kFrameP) merged_ = video_;

@@ -3,7 +3,6 @@
 
 #include <atomic>
 
-#include "format/frame_probe.h"
 #include "format/own_parser.h"
 #include "splitter/byte_splitter.h"
 #include "splitter/picture_merger.h"

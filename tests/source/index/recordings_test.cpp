@@ -307,10 +307,11 @@ TEST(IndexOfRecordings, EndsWhereAnMp4WasCutOff) {
 // A file of headers alone must not fill the memory.
 TEST(IndexOfRecordings, KeepsItsListShort) {
   constexpr uint32_t kGroups = 3 << 19;
-  constexpr size_t kSize = ZorGroupHeader::kSize + ZorBlockHeader::kSize;
-  const Bytes own = Own().bytes;
-  Bytes bytes(own.begin(), own.begin() + kMediaHeaderSize + kSize);
-  StoreLe32(&bytes[bytes.size() - 4], 0);  // no payload
+  constexpr uint8_t kIntraSlice[] = {0, 0, 1, 0x65, 0x88};
+  constexpr size_t kSize = ZorGroupHeader::kSize + ZorBlockHeader::kSize + sizeof kIntraSlice;
+  test::OwnStream stream({});
+  stream.Video(kIntraSlice, kFrameI);
+  Bytes bytes = stream.bytes();
   bytes.resize(kMediaHeaderSize + kGroups * kSize);
   for (uint32_t i = 1; i < kGroups; ++i) {
     uint8_t* const group = &bytes[kMediaHeaderSize + i * kSize];
