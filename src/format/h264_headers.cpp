@@ -74,6 +74,16 @@ bool ReadPictureOrder(BitReader& bits, H264Counting* counting) {
 
 // Annex E up to the timing; 0 without it.
 float ReadFrameRate(BitReader& bits) {
+  SkipVideoUsability(bits);
+  if (!bits.Flag()) return 0;
+  const uint32_t units_in_tick = bits.Bits(32);
+  const uint32_t time_scale = bits.Bits(32);
+  return units_in_tick == 0 ? 25.0f : static_cast<float>(time_scale / (2.0 * units_in_tick));
+}
+
+}  // namespace
+
+void SkipVideoUsability(BitReader& bits) {
   if (bits.Flag() && bits.Bits(8) == 255) bits.Bits(32);  // aspect ratio
   if (bits.Flag()) bits.Bit();                            // overscan
   if (bits.Flag()) {                                      // video signal type
@@ -84,13 +94,7 @@ float ReadFrameRate(BitReader& bits) {
     bits.Ue();
     bits.Ue();
   }
-  if (!bits.Flag()) return 0;
-  const uint32_t units_in_tick = bits.Bits(32);
-  const uint32_t time_scale = bits.Bits(32);
-  return units_in_tick == 0 ? 25.0f : static_cast<float>(time_scale / (2.0 * units_in_tick));
 }
-
-}  // namespace
 
 bool ReadH264Sequence(ByteSpan unit, FrameProbeInfo* info, H264Counting* counting) {
   BitReader bits(unit, BitReader::kSkipEmulation);

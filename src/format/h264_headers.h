@@ -1,7 +1,7 @@
 // What the frame probe needs of H.264 headers (ITU-T H.264, 7.3). Units come without start code and NAL header.
 #pragma once
 
-#include "base/bytes/byte_reader.h"
+#include "base/bytes/bit_reader.h"
 #include "format/frame_probe.h"
 
 namespace tessel {
@@ -21,6 +21,7 @@ struct H264SliceCounts {
 
 // Size, interlacing, frame rate and references. False for a damaged set, which changes nothing.
 bool ReadH264Sequence(ByteSpan unit, FrameProbeInfo* info, H264Counting* counting = nullptr);
+void SkipVideoUsability(BitReader& bits);    // annex E, which H.265 begins in the same way, up to the chroma location
 FrameType ReadH264SliceType(ByteSpan unit);  // 0 for switching slices and damage
 H264SliceCounts ReadH264SliceCounts(ByteSpan unit, const H264Counting& counting, bool idr);
 

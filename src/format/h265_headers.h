@@ -6,16 +6,18 @@
 
 namespace tessel {
 
-// What stands in front of the order count in a slice, by the last parameter sets.
+// What stands in front of the order count in a slice, by the last parameter sets, and how fast it counts.
 struct H265Counting {
   uint8_t order_bits = 0;  // 0: no sequence was seen yet
   bool colour_planes = false;
   bool output_flag = false;
   uint8_t extra_bits = 0;
+  double picture_rate = 0;  // pictures a second; 0: not told
 };
 
 // Sets the size. False for a damaged set, which changes nothing.
 bool ReadH265Sequence(ByteSpan unit, FrameProbeInfo* info, H265Counting* counting = nullptr);
+void ReadH265VideoSet(ByteSpan unit, H265Counting* counting);  // comes in front of a sequence
 void ReadH265PictureSet(ByteSpan unit, H265Counting* counting);
 // Of the first slice of a picture: in which order it is shown. 0 for those that begin to count anew.
 uint32_t ReadH265Order(ByteSpan unit, const H265Counting& counting);

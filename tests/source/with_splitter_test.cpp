@@ -165,6 +165,16 @@ const test::TestVideo kMpeg2{
 const test::TestVideo kMpeg4{
     .codec = "mpeg4", .width = 176, .height = 144, .frames = kFrames, .key_distance = 12, .more = "-bf 2"};
 const test::TestVideo kHevc{.codec = "libx265", .width = 176, .height = 144, .frames = kFrames, .key_distance = 12};
+const test::TestVideo kFastHevc{
+    .codec = "libx265", .width = 176, .height = 144, .frames = kFrames, .rate = 50, .key_distance = 12};
+// Nothing tells the rate of a last group that is read by itself: here it is a key frame alone.
+const test::TestVideo kUntimedHevc{.codec = "libx265",
+                                   .width = 176,
+                                   .height = 144,
+                                   .frames = kFrames,
+                                   .rate = 50,
+                                   .key_distance = 7,
+                                   .more = "-x265-params log-level=0:open-gop=0:vui-timing-info=0"};
 
 using Rewrite = std::vector<uint8_t>(ByteSpan);
 
@@ -213,7 +223,8 @@ const Case kCases[] = {
     {"ts_several_mpeg4", Container::kTransportStream, {kMpeg4}, Repacked<test::Packing::kSeveral>},
     {"ts_pairs_mpeg4", Container::kTransportStream, {kMpeg4}, Repacked<test::Packing::kPairs>},
     {"ts_few_stamps", Container::kTransportStream, {kWithB}, Repacked<test::Packing::kFewStamps>},
-    {"ts_few_stamps_hevc", Container::kTransportStream, {kHevc}, Repacked<test::Packing::kFewStamps>},
+    {"ts_few_stamps_hevc", Container::kTransportStream, {kFastHevc}, Repacked<test::Packing::kFewStamps>},
+    {"ts_few_stamps_untimed", Container::kTransportStream, {kUntimedHevc}, Repacked<test::Packing::kFewStamps>},
     {"ts_few_stamps_mpeg2", Container::kTransportStream, {kMpeg2}, Repacked<test::Packing::kFewStamps>},
     {"ts_first_unstamped", Container::kTransportStream, {kWithB, kCodecAac}, Repacked<test::Packing::kFirstUnstamped>},
     {"ts_twice", Container::kTransportStream, {kWithB, kCodecAac}, Repacked<test::Packing::kTwice>},
@@ -511,7 +522,7 @@ TEST(SourceWithSplitterOfJoinedFiles, ReachEveryPicture) {
     std::vector<uint8_t> bytes = test::ReadAll(test::MakeClipToPlay(c.container, c.content).file);
     bytes.insert(bytes.end(), bytes.begin(), bytes.end());
     const test::ScratchFile file(bytes);
-    ExpectAll(file.path(), 2 * kFrames, (2 * kFrames - 1) * 40);
+    ExpectAll(file.path(), 2 * kFrames, (2 * kFrames - 1) * 1000 / static_cast<uint32_t>(c.content.video.rate));
   }
 }
 

@@ -33,9 +33,8 @@ PictureUnit KindOfHevc(ByteSpan unit) {
   const uint32_t type = HevcNalType(unit[0]);
   if (!IsHevcBaseLayer(unit)) return IsHevcSlice(type) ? PictureUnit::kOtherLayer : PictureUnit::kOther;
   if (IsHevcSlice(type)) return ByteAt(unit, 2) & 0x80 ? PictureUnit::kPicture : PictureUnit::kOther;
-  if (type == kHevcSps || type == kHevcPps) return PictureUnit::kParameters;
-  const bool is_header = type == kHevcVps || type == kHevcDelimiter || type == kHevcSeiBefore;
-  return is_header ? PictureUnit::kHeader : PictureUnit::kOther;
+  if (type == kHevcVps || type == kHevcSps || type == kHevcPps) return PictureUnit::kParameters;
+  return type == kHevcDelimiter || type == kHevcSeiBefore ? PictureUnit::kHeader : PictureUnit::kOther;
 }
 
 constexpr uint8_t kMpeg2Group = 0xB8, kMpeg4Group = 0xB3;
@@ -90,8 +89,10 @@ void PictureHeaders::Read(ByteSpan parameters) {
       frame_ticks_ = info.frame_rate > 0 ? kMpeg2TicksPerSecond / info.frame_rate : 0;
       return;
     case kCodecH265:
+      if (HevcNalType(parameters[0]) == kHevcVps) return ReadH265VideoSet(parameters, &h265_);
       if (HevcNalType(parameters[0]) == kHevcPps) return ReadH265PictureSet(parameters, &h265_);
       ReadH265Sequence(parameters, &info, &h265_);
+      frame_ticks_ = h265_.picture_rate > 0 ? kMpeg2TicksPerSecond / h265_.picture_rate : 0;
       return;
     case kCodecMpeg2:
       if (parameters[0] == kMpeg2Group) {

@@ -8,39 +8,41 @@
 namespace tessel {
 
 int64_t PictureTimes::Count(const PicturePlace& place, std::optional<uint32_t> stamp) {
-  const double step = StepTicks(place);
-  if (place.restarts) {
-    base_ = {0, latest_ + std::llround(step * place.step)};
-    order_ = 0;
-    stamp_.reset();
+  constexpr double kUsualFrame = kMpeg2TicksPerSecond / 25;
+  told_ticks_ = place.frame_ticks / place.step;
+  usual_ticks_ = kUsualFrame / place.step;
+  if (place.restarts) begin_ = last_ = latest_ + place.step;
+  if (!place.order) {
+    last_ += place.step;
+  } else if (place.cycle == 0) {
+    last_ = begin_ + *place.order;
+  } else {
+    const int64_t cycle = place.cycle;
+    const int64_t ahead = ((begin_ + *place.order - last_) % cycle + cycle) % cycle;
+    last_ += ahead < cycle / 2 ? ahead : ahead - cycle;
   }
-  order_ = OrderOf(place);
-  const int64_t steps = order_ - base_.order;
-  const int64_t time = base_.time + std::llround(static_cast<double>(steps) * step);
-  latest_ = std::max(latest_, time);
-  if (!stamp) return time;
-
-  if (stamp_ && steps > 0) measured_step_ = static_cast<double>(*stamp - *stamp_) / static_cast<double>(steps);
-  base_ = {order_, time};
-  stamp_ = stamp;
-  Set(time, *stamp);
-  return time;
+  latest_ = std::max(latest_, last_);
+  if (stamp) {
+    Measure({last_, *stamp});
+    stamped_ = {last_, *stamp};
+  }
+  return last_;
 }
 
-// Counted on where the stream begins anew.
-int64_t PictureTimes::OrderOf(const PicturePlace& place) const {
-  if (!place.order) return order_ + place.step;
-  if (place.cycle == 0) return *place.order;
-  const int64_t cycle = place.cycle;
-  const int64_t ahead = ((*place.order - order_) % cycle + cycle) % cycle;
-  return order_ + (ahead < cycle / 2 ? ahead : ahead - cycle);
+// The shorter one of two measures, since there may have been a pause in the other.
+void PictureTimes::Measure(const Stamped& next) {
+  constexpr double kLongest = kMpeg2TicksPerSecond * 10;
+  if (!stamped_ || next.place <= stamped_->place) return;
+  const double ticks = (next.stamp - stamped_->stamp) / static_cast<double>(next.place - stamped_->place);
+  if (ticks <= 0 || ticks >= kLongest) return;
+  measured_ticks_ = last_measure_ > 0 ? std::min(ticks, last_measure_) : ticks;
+  last_measure_ = ticks;
 }
 
-double PictureTimes::StepTicks(const PicturePlace& place) const {
-  constexpr double kUsualFrame = kMpeg2TicksPerSecond / 25, kLongestFrame = kMpeg2TicksPerSecond * 10;
-  if (place.frame_ticks > 0) return place.frame_ticks / place.step;
-  const bool measured = measured_step_ > 0 && measured_step_ < kLongestFrame;
-  return measured ? measured_step_ : kUsualFrame / place.step;
+uint32_t PictureTimes::StampOf(int64_t place) const {
+  const double ticks = told_ticks_ > 0 ? told_ticks_ : measured_ticks_ > 0 ? measured_ticks_ : usual_ticks_;
+  const Stamped from = stamped_.value_or(Stamped());
+  return from.stamp + static_cast<uint32_t>(std::llround(static_cast<double>(place - from.place) * ticks));
 }
 
 }  // namespace tessel

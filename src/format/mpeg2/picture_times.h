@@ -11,29 +11,35 @@ namespace tessel {
 
 class PictureTimes {
  public:
-  // Takes the next picture in decoding order. Gives its time by a clock of the stream's own, for StampOf.
+  // Takes the next picture in decoding order. Gives its place, for StampOf, in the steps of the stream's own order.
   int64_t Count(const PicturePlace& place, std::optional<uint32_t> stamp);
-  bool IsSet() const { return distance_.has_value(); }  // once a picture has had a stamp
-  uint32_t StampOf(int64_t time) const { return static_cast<uint32_t>(time) + distance_.value_or(0); }
-  // For pictures that have waited for a stamp long enough: the picture of this time has it.
-  void Set(int64_t time, uint32_t stamp) { distance_ = stamp - static_cast<uint32_t>(time); }
-  void Forget() { distance_.reset(), stamp_.reset(); }  // other pictures follow than those expected
+  bool HaveStamp() const { return stamped_.has_value(); }  // of any picture
+  bool KnowRate() const { return told_ticks_ > 0 || measured_ticks_ > 0 || settled_; }
+  uint32_t StampOf(int64_t place) const;
+  void Set(int64_t place, uint32_t stamp) { stamped_ = {place, stamp}; }  // where no picture has one
+  void SettleRate() { settled_ = true; }  // no second stamp comes soon that would tell it: the usual one has to do
+  void Forget() { stamped_.reset(), settled_ = false; }  // other pictures follow than those expected
 
  private:
-  struct Place {
-    int64_t order = 0;
-    int64_t time = 0;
+  struct Stamped {
+    int64_t place = 0;
+    uint32_t stamp = 0;
   };
 
-  int64_t OrderOf(const PicturePlace& place) const;
-  double StepTicks(const PicturePlace& place) const;
+  void Measure(const Stamped& next);
 
-  Place base_;                        // that others are reckoned from
-  int64_t order_ = 0;                 // of the last picture
-  int64_t latest_ = 0;                // time of the picture that is shown last
-  double measured_step_ = 0;          // between stamps, for streams that don't tell their rate
-  std::optional<uint32_t> stamp_;     // of base_
-  std::optional<uint32_t> distance_;  // from the stream's own clock to the stamps
+  // Places: where the stream last began to count from 0, of the last picture, and of the one that is shown last.
+  int64_t begin_ = 0;
+  int64_t last_ = 0;
+  int64_t latest_ = 0;
+  std::optional<Stamped> stamped_;  // the last one, from which others are reckoned
+
+  // 45 kHz, of a step.
+  double told_ticks_ = 0;      // by the stream; 0: it doesn't
+  double measured_ticks_ = 0;  // between stamps
+  double last_measure_ = 0;
+  double usual_ticks_ = 0;  // where nothing is known
+  bool settled_ = false;
 };
 
 }  // namespace tessel

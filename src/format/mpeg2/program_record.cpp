@@ -7,6 +7,7 @@
 namespace tessel {
 namespace {
 
+constexpr size_t kMostQueued = 1000;             // frames
 constexpr size_t kLongestOtherFrame = 2u << 20;  // sound and private data are small
 
 bool IsOlder(const PsTsFrameInfo& a, const PsTsFrameInfo& b) { return a.place.packet < b.place.packet; }
@@ -198,6 +199,7 @@ void PsTsProgramRecord::Lose(PsTsStreamRecord* stream) {
   if (is_whole && IsVideo(*stream)) EndDataOf(stream->frame());
   if (!is_whole || !stream->End()) stream->Drop();
   stream->Miss();
+  times_.SettleRate();  // pictures that have waited for it go ahead of the loss
   lost_ = news_ = true;
 }
 
@@ -219,8 +221,9 @@ bool PsTsProgramRecord::EndAll() {
   news_ = true;
   for (PsTsStreamRecord& stream : streams_) any |= stream.End();
   if (any || queue_.empty()) return any;
-  // No stamp has come at all: the clock of the multiplex has to do.
-  times_.Set(queue_.front().time.value_or(0), queue_.front().frame.clock);
+  // Where no stamp has come at all, the clock of the multiplex has to do.
+  if (!times_.HaveStamp()) times_.Set(queue_.front().place.value_or(0), queue_.front().frame.clock);
+  times_.SettleRate();
   return true;
 }
 
@@ -246,7 +249,7 @@ PsTsOutputRecord* PsTsProgramRecord::Take() {
     const bool is_next = stream && (queue_.empty() || IsOlder(stream->frame(), queue_.front().frame));
     if (!is_next && !queue_.empty() && MayGo(queue_.front())) {
       Queued& first = queue_.front();
-      if (first.time) first.frame.stamp = times_.StampOf(*first.time);
+      if (first.place) first.frame.stamp = times_.StampOf(*first.place);
       queue_taken_ = true;
       return &first.frame;
     }
@@ -259,11 +262,12 @@ PsTsOutputRecord* PsTsProgramRecord::Take() {
       stream->Release();
       continue;
     }
-    const std::optional<int64_t> time = IsVideo(*stream) ? Stamp(stream) : std::nullopt;
-    if (is_next && !time && !IsBehindPicture(stream->frame())) return taken_ = stream, &stream->frame();
+    const std::optional<int64_t> place = IsVideo(*stream) ? Stamp(stream) : std::nullopt;
+    if (is_next && !place && !IsBehindPicture(stream->frame())) return taken_ = stream, &stream->frame();
     stream->End();
     const auto is_newer = [stream](const Queued& queued) { return IsOlder(stream->frame(), queued.frame); };
-    queue_.insert(std::ranges::find_if(queue_, is_newer), {std::move(stream->frame()), time});
+    queue_.insert(std::ranges::find_if(queue_, is_newer), {std::move(stream->frame()), place});
+    if (queue_.size() > kMostQueued) times_.SettleRate();
     stream->frame().bytes = std::exchange(spare_, {});
     stream->Release();
   }
@@ -286,13 +290,17 @@ bool PsTsProgramRecord::IsBehindPicture(const PsTsOutputRecord& frame) const {
 }
 
 bool PsTsProgramRecord::MayGo(const Queued& queued) const {
-  constexpr size_t kMost = 1000;
-  if (queue_.size() > kMost) return true;
-  return (!queued.time || times_.IsSet()) && !IsBehindPicture(queued.frame);
+  if (queue_.size() > kMostQueued) return true;
+  return (!queued.place || CanStamp()) && !IsBehindPicture(queued.frame);
 }
 
-// Gives the time of a picture that must wait for the first stamp. Most streams stamp them all: until one doesn't, only
-// the header of the last picture is kept.
+// Whoever watches is not kept waiting for a second stamp, which may tell the rate.
+bool PsTsProgramRecord::CanStamp() const {
+  return times_.HaveStamp() && (times_.KnowRate() || use == PsTsUse::kWatching);
+}
+
+// Gives the place of a picture that must wait for a stamp. Most streams stamp them all: until one doesn't, only the
+// header of the last picture is kept.
 std::optional<int64_t> PsTsProgramRecord::Stamp(PsTsStreamRecord* video) {
   std::optional<uint32_t>& stamp = video->frame().stamp;
   if (!video->GoesByCodes()) return std::nullopt;
@@ -305,9 +313,10 @@ std::optional<int64_t> PsTsProgramRecord::Stamp(PsTsStreamRecord* video) {
     return std::nullopt;
   }
   if (!std::exchange(reckons_, true) && kept_stamp_) times_.Count(video->KeptPlace(), kept_stamp_);
-  const int64_t time = times_.Count(video->Place(), stamp);
-  if (!times_.IsSet()) return time;
-  stamp = times_.StampOf(time);
+  const int64_t place = times_.Count(video->Place(), stamp);
+  if (stamp) return std::nullopt;
+  if (!CanStamp()) return place;
+  stamp = times_.StampOf(place);
   return std::nullopt;
 }
 

@@ -82,7 +82,7 @@ class PsTsProgramRecord {
   // A complete frame that can't go yet.
   struct Queued {
     PsTsOutputRecord frame;
-    std::optional<int64_t> time;  // of a picture that waits for the first stamp
+    std::optional<int64_t> place;  // of a picture that waits for a stamp, by PictureTimes
   };
 
   void Assign(Slot slot, const StreamEntry& entry, CodecId codec);
@@ -96,6 +96,7 @@ class PsTsProgramRecord {
   bool IsBehindPicture(const PsTsOutputRecord& frame) const;
   bool MayGo(const Queued& queued) const;
   void ForgetTimes() { times_.Forget(), kept_stamp_.reset(), is_anchored_ = false; }
+  bool CanStamp() const;
   std::optional<int64_t> Stamp(PsTsStreamRecord* video);
 
   std::array<PsTsStreamRecord, kSlots> streams_;
