@@ -154,6 +154,9 @@ void ExpectAllBackwards(Chain* chain, const std::vector<Frame>& frames) {
 constexpr int kFrames = 50;
 constexpr uint16_t kVideoPid = 0x100;  // as ffmpeg has it
 const test::TestVideo kPlain{.width = 176, .height = 144, .frames = kFrames, .key_distance = 12, .more = "-bf 0"};
+// Pictures that fit into one transport packet.
+const test::TestVideo kTiny{
+    .width = 176, .height = 144, .frames = kFrames, .key_distance = 12, .numbered = true, .more = "-bf 0"};
 const test::TestVideo kWithB{.width = 176, .height = 144, .frames = kFrames, .key_distance = 12, .more = "-bf 2"};
 const test::TestVideo kOpenGroups{.width = 176,
                                   .height = 144,
@@ -548,9 +551,7 @@ TEST(SourceWithSplitterOfJoinedTransportStreams, ReachEveryPicture) {
 
 // The last packet of one file has the counter of the first one in the next, and both begin a picture.
 TEST(SourceWithSplitterOfJoinedFiles, TakeNoPictureForARepeatedPacket) {
-  test::TestVideo small = kPlain;
-  small.more += " -crf 51";
-  std::vector<uint8_t> bytes = test::ReadAll(test::MakeClipToPlay(Container::kTransportStream, {small}).file);
+  std::vector<uint8_t> bytes = test::ReadAll(test::MakeClipToPlay(Container::kTransportStream, {kTiny}).file);
   const size_t size = bytes.size();
   bytes.insert(bytes.end(), bytes.begin(), bytes.end());
   int counter = 0;
@@ -570,7 +571,7 @@ TEST(SourceWithSplitterOfFilesWithAHole, ReachEveryPicture) {
   for (const Container container :
        {Container::kOwn, Container::kRecorderStream, Container::kProgramStream, Container::kTransportStream}) {
     SCOPED_TRACE(static_cast<int>(container));
-    const std::vector<uint8_t> part = test::ReadAll(test::MakeClipToPlay(container, {kPlain}).file);
+    const std::vector<uint8_t> part = test::ReadAll(test::MakeClipToPlay(container, {kTiny}).file);
     std::vector<uint8_t> bytes = part;
     bytes.resize(part.size() + kHole);
     bytes.insert(bytes.end(), part.begin(), part.end());

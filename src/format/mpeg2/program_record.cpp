@@ -254,6 +254,8 @@ PsTsOutputRecord* PsTsProgramRecord::Take() {
       return &first.frame;
     }
     if (!stream) {
+      // A small picture may have begun in the last bytes before a loss, which were all there.
+      if (PsTsStreamRecord& video = streams_[kVideo]; lost_ && video.IsMissed() && video.End()) continue;
       taken_ = piece_;
       news_ = taken_ || lost_;
       return taken_ ? &taken_->frame() : nullptr;

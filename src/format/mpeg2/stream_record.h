@@ -94,6 +94,7 @@ class PsTsStreamRecord {
   }
   void Skip(size_t size) { frame_.record.size += size; }
   void Miss() { in_packet_ = false; }  // the rest of the packet
+  bool IsMissed() const { return !in_packet_; }
 
   // Nothing came for a while: the frame may be complete. `hand_on`: whoever watches wants it now.
   void Pause(bool hand_on);
