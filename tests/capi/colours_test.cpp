@@ -86,6 +86,10 @@ TEST_P(Colours, AreThoseThatTheCameraSaw) {
   ASSERT_TRUE(Kavra_FEC_Enable(port_));
   const uint32_t view = Add(kFloor, kUncorrected);
   Expect(Capture(view), "Fisheye");
+  ASSERT_TRUE(Kavra_FEC_Capture(port_, view, KAVRA_FEC_CAPTURE_JPEG, buffer_.data()));
+  constexpr char kEnd[] = {'\xFF', '\xD9'};
+  const auto end = std::search(buffer_.begin(), buffer_.end(), kEnd, kEnd + 2) + 2;
+  Expect(Read({buffer_.begin(), end}), "FisheyeJpeg");
 }
 
 INSTANTIATE_TEST_SUITE_P(
