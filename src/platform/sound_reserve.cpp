@@ -12,7 +12,7 @@ using Ms = SoundReserve::Ms;
 constexpr Ms kMostWaiting{100};  // of sound without a time
 constexpr Ms kMostBehind{2000};  // sound with a time may wait this much longer than until then
 constexpr Ms kPatience{300};     // with a device that plays nothing; longer than its whole buffer
-constexpr Ms kInDevice{80};      // beyond what it takes at a time, for a thread that wakes late
+constexpr Ms kInDevice{100};     // beyond what it takes at a time, for a thread that wakes late
 
 // The reserve: how much longer a device would play when a block comes. At first nobody knows how late blocks may be.
 constexpr Ms kFirstReserve{60}, kReserve{25}, kLowReserve{10};
@@ -163,11 +163,13 @@ void SoundReserve::KeepInStep(Ms due, Ms now) {
   usual_reserve_ += stretch_ * (now - watched_since_);
   usual_reserve_ = std::min(settled_ ? reserve : reserve - kLowReserve, usual_reserve_ + kForgotten);
 
-  const Ms plenty = reserve - kFirstReserve;  // whatever comes
+  // Sound that is late may use up what blocks have not needed for long, or what no block will need.
+  const Ms plenty = reserve - kFirstReserve;
   const Ms spare = std::max({usual_reserve_ - kReserve, !settled_ || plenty > kJump ? plenty : Ms(0), Ms(0)});
   Ms longer = std::abs(early.count()) > kUnnoticed.count() ? std::max(early, -spare) : Ms(0);
   if (reserve < kLowReserve) longer = std::max(longer, kReserve - reserve);
 
+  // Right after a gap nobody minds another small one.
   const bool at_once = !settled_ || std::abs(longer.count()) > kJump.count();
   if (at_once) Jump(longer);
   stretch_ = at_once ? 0 : std::clamp(longer / kSlowly, -kMostStretch, kMostStretch);
@@ -176,7 +178,7 @@ void SoundReserve::KeepInStep(Ms due, Ms now) {
   Watch(now);
 }
 
-// As soon as the device allows.
+// Puts in silence or leaves out sound, right behind what the device has.
 void SoundReserve::Jump(Ms longer) {
   usual_reserve_ += longer;
   if (longer > Ms(0)) {

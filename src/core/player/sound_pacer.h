@@ -1,4 +1,4 @@
-// Hands the queued sound to the device in step with the pictures. Belongs to the display's turn.
+// Hands the queued sound on, each block with the time of its pictures. Belongs to the display's turn.
 #pragma once
 
 #include <optional>
@@ -14,7 +14,7 @@ class SoundPacer {
   SoundPacer(ModuleChain& chain, const PlayStatus& status, const DisplayClock& clock)
       : chain_(chain), status_(status), clock_(clock) {}
 
-  Ms Play(Ms now);  // all that is due; answers how long nothing more will be
+  Ms Play(Ms now);  // all that is due soon; answers how long nothing more will be
   void OnStall();   // the pictures hurry to get back to their time, or go on at another place
 
  private:
