@@ -679,7 +679,8 @@ KAVRA_API KAVRA_BOOL Kavra_SetDecodeFrameType(int32_t port, uint32_t type);
 KAVRA_API KAVRA_BOOL Kavra_ThrowBFrameNum(int32_t port, uint32_t count);
 /*
  * 1 (at first): after a gap or a damaged picture nothing is shown until the next key frame. H.264 and H.265 always do
- * so, and MPEG-2 shows pictures with missing slices. A damaged picture to which no other refers costs only itself.
+ * so, and MPEG-2 shows pictures with missing slices. A damaged picture to which no other refers costs only itself,
+ * and in H.264 and H.265 so does a lost one.
  */
 KAVRA_API KAVRA_BOOL Kavra_CheckDiscontinuousFrameNum(int32_t port, uint32_t on);
 /* 1: damaged data is dropped before it is decoded. */

@@ -23,6 +23,7 @@ Picture Describe(const VideoUnit& unit, const CodecJob& job, uint32_t index) {
   picture.called_back_as_decoded = job.rows == PictureRows::kWovenForDisplay;
   picture.shows_reordering = info.frame_type == kFrameB || info.reordered;
   picture.left_out = unit.left_out;
+  picture.after_gap = info.after_gap;
 
   DecodedFrameRecord& record = picture.record;
   static_cast<PictureInfo&>(record) = info;

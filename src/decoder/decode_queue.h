@@ -23,6 +23,7 @@ struct VideoUnit {
   VideoStream stream;                                      // as its key frame says
   bool closed = false;                                     // key frames: no later picture refers to what came before
   bool after_gap = false;                                  // key frames: units before it are missing
+  bool cut_off = false;                                    // others: so are some that it may refer to
   bool for_seek = false;                                   // somebody waits for a picture
   size_t content = 0;                                      // of key frames: SeekTrail::ContentOf
   bool layered = false;                                    // its stream is: see PictureLayer

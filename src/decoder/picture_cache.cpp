@@ -28,6 +28,7 @@ void CPictureCache::Put(Picture picture) {
                          Distance(picture.record.stamp_ms, held_.back().record.stamp_ms) > 0;
   reorders_ |= picture.shows_reordering || overtakes;
   if (picture.record.storage && picture.order % 2 != 0) order_step_ = 1;
+  if (picture.after_gap) incomplete_ = picture.sequence;
   held_.insert(std::ranges::upper_bound(held_, picture, IsShownBefore), std::move(picture));
 }
 
@@ -64,7 +65,7 @@ bool CPictureCache::MustWait(const Picture& next) const {
   const bool gap_in_order = last_->sequence == next.sequence && Distance(last_->order, next.order) > order_step_;
   const uint64_t usual_ms = std::max(next.interval_ms, step_ms_);  // the interval is often a guess
   const bool gap_in_time = next.record.stamp_ms - last_->stamp_ms > usual_ms * 3 / 2;
-  if (told) return reorders_ && gap_in_order && gap_in_time;  // it has told too few
+  if (told) return reorders_ && gap_in_order && gap_in_time && incomplete_ != next.sequence;  // it has told too few
   if (reorders_) return gap_in_order || gap_in_time;
   // It may be the picture before the stream's first B picture; the next one tells.
   return held_.size() == 1 && gap_in_order && (gap_in_time || step_ms_ == 0);

@@ -23,6 +23,7 @@ struct Picture {
   ReorderLimit reorder;
   bool shows_reordering = false;  // a B picture, or the container tells of some
   bool left_out = false;          // the codec has not had it, so that only its stamp tells where it would be shown
+  bool after_gap = false;         // pictures before it were lost
 };
 
 // As many pictures wait as the stream tells. Of the streams that tell nothing most come from cameras and must not be
@@ -48,6 +49,7 @@ class CPictureCache {
 
   std::vector<Picture> held_;  // in display order
   std::optional<Place> last_;  // of the picture that left last
+  std::optional<uint32_t> incomplete_;  // the last sequence that has lost pictures
   bool reorders_ = false;
   uint32_t step_ms_ = 0;    // between the last neighbours; 0: none yet
   int32_t order_step_ = 2;  // between neighbours: most streams count fields, even in frames

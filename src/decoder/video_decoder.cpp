@@ -143,6 +143,7 @@ ResultCode CZOVDecoder::Accept(ByteSpan unit, const ParsedFrameInfo& info, bool 
   taken.shows_leading = summary.shows_leading;
   taken.b_picture = summary.b_picture;
   taken.unreferenced = summary.unreferenced;
+  taken.cut_off = info.after_gap && !taken.IsKey() && !summary.has_references;
   taken.lone_field = summary.lone_field;
   taken.temporal_reference = summary.temporal_reference;
   taken.bytes = std::move(summary.prefix);
@@ -172,6 +173,8 @@ bool CZOVDecoder::GoBackTo(uint32_t stamp_ms) {
 
 ResultCode CZOVDecoder::Enqueue(VideoUnit unit) {
   const ParsedFrameInfo& info = unit.info;
+  // In a layered stream the next picture that refers to a key frame alone goes on.
+  if (unit.cut_off) info.layer == kLayerNone ? queue_->LoseTrack() : void(layer_lost_ = true);
   brings_b_pictures_ |= library_->traits.orders_by_type && (unit.b_picture || info.reordered);
   if (!Admit(unit)) {
     trail_.Forget();
@@ -182,7 +185,7 @@ ResultCode CZOVDecoder::Enqueue(VideoUnit unit) {
   }
 
   if (unit.IsKey()) {
-    if (info.starts || StartsEarlierGroup(info)) queue_->LoseTrack();
+    if (info.after_gap || StartsEarlierGroup(info)) queue_->LoseTrack();
     last_key_ms_ = info.stamp_ms;
     stream_ = unit.stream;
     FitShownSize(info, &stream_);

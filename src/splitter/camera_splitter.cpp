@@ -144,7 +144,6 @@ ResultCode CameraSplitter::TakeOwnPicture(const Payload& payload) {
     merger_.Reset();
     LoseTrack();
     if (!whole) return TQ_ERR_NOT_SUPPORTED;
-    if (!Plays(kPinVideo)) return TQ_OK;
   }
   picture = picture.first(PictureSize(picture));     // the decoder looks for the next one there
   video_.interlaced = IsInterlacedPicture(picture);  // whatever the map says: the decoder goes by it

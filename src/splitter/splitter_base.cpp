@@ -51,15 +51,17 @@ ResultCode SplitterBase::ClearStreamValues() {
 // --- the start
 
 bool SplitterBase::AcceptVideo(FrameType type, uint32_t stamp, std::optional<uint32_t> own_number, bool refreshes) {
-  const bool starts = !started_ && (type == kFrameI || refreshes);
+  const bool starts = type == kFrameI || refreshes;
+  const uint32_t ticks_per_ms = std::max(1u, TicksPerMs(format_));
+  if (lost_ && !starts && !GoesOnAfterLoss(last_stamp_, stamp, ticks_per_ms)) AwaitKeyFrame();
   if (!started_ && !starts) {
     timeline_.PassOver(stamp);
     return false;
   }
-  started_ = true;
+  lost_ |= !std::exchange(started_, true);
+  last_stamp_ = stamp;
   if (type == kFrameI && owner_.Settings().Get(&PlayerSettings::backwards)) timeline_.Interrupt();  // an earlier group
   const FrameType last_type = std::exchange(video_.frame_type, type);
-  video_.starts = starts;
   if (const int32_t late_ms = timeline_.PlaceVideo(stamp, own_number, &video_)) {
     CorrectLastPicture(late_ms, last_type == kFrameI);
   }
@@ -87,10 +89,6 @@ bool SplitterBase::HasStarted(Pin pin) const {
   return started_ || (pin != kPinVideo && no_key_frame_comes);
 }
 
-void SplitterBase::LoseTrack() {
-  if (Skips(kSkipDamaged)) AwaitKeyFrame();
-}
-
 void SplitterBase::AwaitKeyFrame() {
   started_ = false;
   DropReady();
@@ -107,6 +105,9 @@ void SplitterBase::SetVideoReady(CodecId codec, std::span<uint8_t> unit) {
     AdvanceSystemTime(static_cast<int32_t>(video_.stamp_ms - last_stamp_ms_), &video_.time);
   }
   last_stamp_ms_ = video_.stamp_ms;
+  video_.after_gap = std::exchange(lost_, false);
+  const bool needs_key_frame_alone = video_.frame_type == kFrameI || video_.layer == kLayerNeeded;
+  broken_ = !needs_key_frame_alone && (broken_ || video_.after_gap);
   video_.further_pictures = video_.frame_type == kFramePB ? 1 : video_.frame_type == kFramePBB ? 2 : 0;
   ready_ = {kPinVideo, codec, unit, &video_};
   if (!timeline_.live && (waiting_.codec != kCodecNone || timeline_.MayCorrect())) HoldBack();
@@ -181,7 +182,7 @@ ResultCode SplitterBase::DeliverFrame() {
 }
 
 ResultCode SplitterBase::StorePreRecordFrame() {
-  if (!HasReady() || !Plays(ready_.pin) || !pre_recorder_.IsOn()) return TQ_OK;
+  if (!HasReady() || !Plays(ready_.pin) || broken_ || !pre_recorder_.IsOn()) return TQ_OK;
   // A recording of the own format begins at stamp 0 and keeps the frame numbers. The others keep the device's stamps.
   const bool own = format_ == kFormatOwn;
   PreRecordFrame frame;

@@ -46,8 +46,9 @@ class SplitterBase : public ISplitter {
   bool AcceptAudio(uint32_t sound_ms, bool alone);
   // Whether units of the pin are delivered now: the kind is not skipped, and the stream has started.
   bool Plays(Pin pin) const;
-  // After damage: unless the application wants damaged data, the stream waits for its next key frame.
-  void LoseTrack();
+  // After damage: unless the application wants damaged data, the next picture says that something is missing before it.
+  // The decoder judges what can still be shown.
+  void LoseTrack() { lost_ |= Skips(kSkipDamaged); }
   void AwaitKeyFrame();
 
   // Make the unit ready, in place of one that nobody took. Its bytes must stay until the next input.
@@ -112,10 +113,13 @@ class SplitterBase : public ISplitter {
   Picture waiting_, late_;    // for the next one; the ready unit, when it has waited
   bool passed_over_ = false;  // a block of sound that does not play
   bool started_ = false;
+  bool lost_ = false;    // something, since the last picture
+  bool broken_ = false;  // something, since the last key frame: a recording has no means to tell that
   bool sound_alone_ = false;
   std::atomic<bool> has_sound_{false};
   uint32_t read_ms_ = 0;
   CodecId connected_[3] = {};   // by pin; none: not connected by this splitter
+  uint32_t last_stamp_ = 0;     // the container's, of the last picture
   uint32_t last_stamp_ms_ = 0;  // of the video unit that video_.time belongs to
 
   PreRecorder pre_recorder_{owner_, channel_};

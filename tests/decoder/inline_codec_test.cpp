@@ -91,7 +91,7 @@ struct Player {
     info.frame_interval_ms = 40;
     info.stamp_ms = 40 * (text[1] - '0');
     info.frame_number = number++;
-    info.starts = text.back() == 'g';
+    info.after_gap = text.back() == 'g';
     return info;
   }
   static std::vector<uint8_t> UnitOf(const std::string& text) {

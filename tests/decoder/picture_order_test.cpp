@@ -91,6 +91,24 @@ TEST(PictureCacheTest, HandsOutInDisplayOrderAndAsEarlyAsIsSafe) {
   }
 }
 
+TEST(PictureCacheTest, WaitsForNoPictureThatWasLost) {
+  constexpr int32_t kBehindTheLostOne = 12;  // that of 4 never comes
+  CPictureCache cache;
+  std::string leave;
+  for (const int32_t order : {0, 6, 2, kBehindTheLostOne, 8}) {
+    Picture picture;
+    picture.order = order;
+    picture.reorder = {1, 4};
+    picture.interval_ms = 40;
+    picture.after_gap = order == kBehindTheLostOne;
+    picture.record.stamp_ms = static_cast<uint32_t>(order) * 20;
+    cache.Put(std::move(picture));
+    leave += '0';
+    for (; cache.Get(false); cache.Pop()) ++leave.back();
+  }
+  EXPECT_EQ(leave, "01111");
+}
+
 // The stream's sequence parameter set, ended before what tells how far pictures are reordered (H.264 7.3.2.1.1).
 std::vector<uint8_t> WithoutVui(ByteSpan unit) {
   size_t sequence = FindNal(unit);

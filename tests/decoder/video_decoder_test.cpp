@@ -336,14 +336,18 @@ TEST_F(VideoDecoderTest, ADamagedPictureToWhichNoOtherRefersCostsOnlyItself) {
   };
   for (const TestVideo& video : videos) {
     const VideoStreamData& stream = StreamOf(video);
-    for (uint32_t bad = 1; bad < kDistance; ++bad) {
-      SCOPED_TRACE(video.codec + " " + std::to_string(bad));
+    for (uint32_t i = 2; i < 2 * kDistance; ++i) {
+      const uint32_t bad = i / 2;
+      const bool whole = i % 2 != 0;  // or its last slice alone
+      SCOPED_TRACE(video.codec + (whole ? " without " : " with a part of ") + std::to_string(bad));
       owner_.shown.clear();
       CZOVDecoder decoder(owner_, kPinVideo, CodecOf(video));
       owner_.SetDecodeFlags(kDecodeVideo | kDecodeWaitForKey);
       owner_.settings.Set(&PlayerSettings::high_quality, 1);
       for (VideoUnitData unit : stream.units) {
+        if (unit.info.frame_number == bad && whole) continue;
         if (unit.info.frame_number == bad) LoseLastSlice(&unit);
+        unit.info.after_gap = whole && unit.info.frame_number == bad + 1;
         Pump(decoder, unit);
       }
       owner_.Drain(decoder);
@@ -354,6 +358,28 @@ TEST_F(VideoDecoderTest, ADamagedPictureToWhichNoOtherRefersCostsOnlyItself) {
         EXPECT_TRUE(shown.picture == stream.pictures[shown.record.stamp_ms / 40]) << shown.record.stamp_ms;
       }
     }
+  }
+}
+
+// They go on with the numbers that the group before it has left.
+TEST_F(VideoDecoderTest, PicturesBehindALostKeyFrameAreNotShownWithOldReferences) {
+  constexpr uint32_t kDistance = 17;
+  for (const TestVideo& video :
+       {TestVideo{.frames = 40, .key_distance = kDistance, .more = "-bf 0"},
+        {.codec = kX265,
+        .frames = 40,
+        .key_distance = kDistance,
+        .more = "-x265-params log-level=0:open-gop=0:bframes=0:scenecut=0:log2-max-poc-lsb=4"}}) {
+    SCOPED_TRACE(video.codec);
+    const VideoStreamData& stream = StreamOf(video);
+    owner_.shown.clear();
+    CZOVDecoder decoder(owner_, kPinVideo, CodecOf(video));
+    for (VideoUnitData unit : stream.units) {
+      unit.info.after_gap = unit.info.frame_number == kDistance + 1;
+      if (unit.info.frame_number != kDistance) Pump(decoder, unit);
+    }
+    owner_.Drain(decoder);
+    ExpectShown(stream, 2 * kDistance, kDistance);
   }
 }
 

@@ -49,7 +49,7 @@ VideoStreamData Make(const TestVideo& video) {
     out.info.height = probe.height;
     out.info.frame_rate = static_cast<float>(video.rate);
     out.info.frame_interval_ms = kIntervalMs;
-    out.info.stamp_ms = order.at(number) * kIntervalMs;
+    out.info.stamp_ms = out.info.absolute_stamp_ms = order.at(number) * kIntervalMs;
     out.info.frame_number = out.info.absolute_frame_number = number;
   }
 

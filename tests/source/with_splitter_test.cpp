@@ -391,8 +391,8 @@ TEST(SourceWithSplitterOfSound, AgreeWithTheProbe) {
   }
 }
 
-// It costs its picture and those that may refer to it.
-TEST(SourceWithSplitterOfALostPacket, GoOnAtTheNextKeyFrame) {
+// It costs its picture. Which others need that one is for the decoder to say.
+TEST(SourceWithSplitterOfALostPacket, GoOnWithTheNextPicture) {
   for (const test::TestVideo& video : {kPlain, kWithB, kHevc}) {
     SCOPED_TRACE(video.codec + video.more);
     std::vector<uint8_t> bytes = test::ReadAll(test::MakeClipToPlay(Container::kTransportStream, {video}).file);
@@ -410,8 +410,7 @@ TEST(SourceWithSplitterOfALostPacket, GoOnAtTheNextKeyFrame) {
       bytes.erase(at, at + kTsPacketSize);
       break;
     }
-    const auto lost = expected.begin() + begun - 1;
-    expected.erase(lost, std::find_if(lost + 1, expected.end(), [](const Frame& frame) { return frame.key; }));
+    expected.erase(expected.begin() + begun - 1);
     for (uint32_t i = 0; i < expected.size(); ++i) expected[i].number = i;
     const test::ScratchFile file(bytes);
     Chain chain;

@@ -285,6 +285,29 @@ TEST_F(Mpeg2SplitterTest, RecordsSoundAndPrivateDataToo) {
   }
 }
 
+// A recording does not tell where something is missing.
+TEST_F(Mpeg2SplitterTest, RecordsFromTheNextKeyFrameOnAfterALoss) {
+  ASSERT_EQ(splitter_.SetPreRecordFlag(true), TQ_OK);
+  Video(kFrameI, 0);
+  Audio(0);  // the key frame is complete
+  const size_t pack = stream_.size();
+  Video(kFrameP, 40);
+  stream_[pack + 4] = 0;
+  Video(kFrameP, 80);
+  Video(kFrameI, 120);
+  Video(kFrameP, 160);
+  Feed(&splitter_, stream_, kRandomChunks);
+  EXPECT_GE(owner_.Of(kPinVideo).size(), 4u);
+  Recorder<Piece> pieces;
+  owner_.Callbacks().pre_record.Set(&Keep, &pieces);
+  ASSERT_EQ(splitter_.SetPreRecordStart(0), TQ_OK);
+  ASSERT_TRUE(pieces.WaitFor(3));
+  EXPECT_EQ(splitter_.SetPreRecordFlag(false), TQ_OK);
+  std::vector<uint32_t> stamps;
+  for (const Piece& piece : pieces.Entries()) stamps.push_back(piece.stamp_45k / 45);
+  EXPECT_EQ(stamps, (std::vector<uint32_t>{0, 0, 120}));  // the header and the two key frames
+}
+
 TEST_F(OwnCodecTest, RecordsJoinedPicturesOneByOne) {
   Recorder<Piece> pieces;
   owner_.Callbacks().pre_record.Set(&Keep, &pieces);

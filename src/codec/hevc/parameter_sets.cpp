@@ -204,7 +204,8 @@ bool ReadSps(BitReader& rbsp, HevcSps* sps) {
     if (!set) return false;
     sps->short_term_sets.push_back(std::move(*set));
   }
-  sps->long_term_pictures = rbsp.Flag() ? rbsp.Ue() : 0;
+  sps->has_long_term = rbsp.Flag();
+  sps->long_term_pictures = sps->has_long_term ? rbsp.Ue() : 0;
   if (!rbsp.Ok()) return false;
   sps->colours = ReadColours(rbsp, *sps);
   return true;

@@ -48,7 +48,8 @@ struct HevcSps : SpsHead {
   uint32_t reorder_depth = 0;  // of the highest sub-layer
   uint32_t log2_ctb_size = 0;
   std::vector<ShortTermSet> short_term_sets;
-  uint32_t long_term_pictures = 0;
+  bool has_long_term = false;       // references may stay for longer, which the slices tell
+  uint32_t long_term_pictures = 0;  // that the SPS names
   PictureColours colours;
 };
 // False for a damaged SPS and for a stream that the library does not decode; the head is read in any case.

@@ -63,6 +63,7 @@ std::optional<TrackedPicture> PictureTracker::TakeSlice(const NalHeader& nal, Bi
   }
   const uint32_t order = CountOrder(nal, low_bits, low_bit_count);
   picture.order = static_cast<int32_t>(order);
+  if (!sps.has_long_term) picture.order_range = 1u << low_bit_count;
   // Nothing but other leading pictures refers to a leading one, so decoding goes on without it.
   const bool leading = nal.type == kHevcRaslN || nal.type == kHevcRaslR;
   if (leading) picture.fate = TrackedPicture::kHidden;

@@ -20,6 +20,8 @@ struct TrackedPicture {
   Fate fate = kLost;
   int32_t order = 0;           // PicOrderCntVal
   bool order_restart = false;  // it counts anew from this picture on
+  // Its slices tell `order` modulo this, and name all of its references by it. 0: they name some in another way.
+  uint32_t order_range = 0;
 };
 
 // Every reader begins after the NAL unit header.

@@ -121,7 +121,26 @@ NalRole AvcLibrary::RoleOf(ByteSpan nal) const {  // H.264 7.3.2.1.1, 7.3.2.2, 7
   return {.unreferenced = type == kAvcSei || type == kAvcDelimiter};
 }
 
-bool AvcLibrary::ReadStream(ByteSpan sequence_set, ByteSpan, VideoStream* stream) const {
+// H.264 7.4.3: frame_num counts the references, and whatever follows one has its successor's number.
+uint32_t AvcLibrary::Follow(ByteSpan nal) {
+  const uint32_t type = nal.empty() ? 0 : AvcNalType(nal[0]);
+  if (!IsAvcSlice(type)) return 0;
+  const H264SliceCounts counts = ReadH264SliceCounts(nal.subspan(1), counting_, type == kAvcIdrSlice);
+  const uint32_t range = 1u << counting_.frame_bits;
+  const bool follows = counts.frame == (last_reference_ + 1) % range;
+  if (nal[0] >> 5 != 0) last_reference_ = counts.frame;
+  if (!follows || number_gaps_) return 0;
+
+  // Pictures shown since an IDR picture, up to this one. The order count tells of all, in most streams by two.
+  const uint32_t references = AtLeast(counts.frame, range);
+  uint32_t shown = references - std::min(references, reordered_);
+  if (counting_.order_bits != 0) {
+    shown = std::max(shown, AtLeast((counts.order + 1) / 2, 1u << (counting_.order_bits - 1)));
+  }
+  return std::min(shown, range / 2);
+}
+
+bool AvcLibrary::ReadStream(ByteSpan sequence_set, ByteSpan, VideoStream* stream) {
   AvcSpsInfo sps;
   if (AVCDEC_GetSpsInfo(sequence_set.data(), sequence_set.size(), &sps) != CODEC_OK) return false;
   stream->coded_width = sps.width;
@@ -135,6 +154,10 @@ bool AvcLibrary::ReadStream(ByteSpan sequence_set, ByteSpan, VideoStream* stream
   stream->colours = sps.colours;
   const std::optional<uint32_t> told = sps.max_num_reorder_frames;
   stream->reorder = {told, std::max(told.value_or(0), BufferedFrames(sps))};
+
+  FrameProbeInfo probe;
+  if (ReadH264Sequence(sequence_set.subspan(1), &probe, &counting_)) number_gaps_ = probe.number_gaps;
+  reordered_ = told.value_or(counting_.order_bits == 0 ? 0 : stream->reorder.most);
   return true;
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "decoder/libraries/nal_library.h"
+#include "format/h264_headers.h"
 
 namespace tessel {
 
@@ -12,7 +13,13 @@ class AvcLibrary : public NalLibrary {
 
  private:
   NalRole RoleOf(ByteSpan nal) const final;
-  bool ReadStream(ByteSpan sequence_set, ByteSpan picture_set, VideoStream* stream) const final;
+  bool ReadStream(ByteSpan sequence_set, ByteSpan picture_set, VideoStream* stream) final;
+  uint32_t Follow(ByteSpan nal) final;
+
+  H264Counting counting_;
+  bool number_gaps_ = true;      // frame_num may leap without a loss
+  uint32_t reordered_ = 0;       // so many pictures may come before one that is shown before them
+  uint32_t last_reference_ = 0;  // its frame_num
 };
 
 }  // namespace tessel

@@ -1,7 +1,9 @@
 // H.265 for the front end.
+#include <algorithm>
+
 #include "base/bytes/annex_b.h"
 #include "codec/hevc/hevcdec.h"
-#include "codec/hevc/parameter_sets.h"
+#include "codec/hevc/picture_tracker.h"
 #include "decoder/libraries/nal_library.h"
 
 namespace tessel {
@@ -95,7 +97,23 @@ class HevcLibrary final : public NalLibrary {
                 header.type == kHevcDelimiter || header.type == kHevcSeiBefore || header.type == kHevcSeiBehind};
   }
 
-  bool ReadStream(ByteSpan sequence_set, ByteSpan picture_set, VideoStream* stream) const override {
+  // H.265 8.3.2: every picture names all references that are still needed.
+  uint32_t Follow(ByteSpan nal) override {
+    BitReader bits(nal, BitReader::kSkipEmulation);
+    const NalHeader header = ReadNalHeader(bits);
+    if (header.layer != 0) return 0;
+    if (header.type == kHevcSps) tracker_.TakeSps(bits);
+    if (header.type == kHevcPps) tracker_.TakePps(bits);
+    if (header.type == kHevcEndOfSequence || header.type == kHevcEndOfBitstream) tracker_.EndSequence();
+    if (!IsHevcSlice(header.type)) return 0;
+    const TrackedPicture picture = tracker_.TakeSlice(header, bits).value_or(TrackedPicture());
+    const bool may_lead_idr = header.type >= kHevcRadlN && header.type < kHevcRaslN;  // and counts backwards from it
+    if (picture.fate != TrackedPicture::kShown || may_lead_idr || picture.order_range == 0) return 0;
+    const uint32_t shown = static_cast<uint32_t>(picture.order) % picture.order_range;  // since an IDR picture
+    return std::min(AtLeast(shown, picture.order_range), picture.order_range / 2);
+  }
+
+  bool ReadStream(ByteSpan sequence_set, ByteSpan picture_set, VideoStream* stream) override {
     HevcSpsParams params;
     HevcSpsInfo info{.params = &params};
     if (HEVCDEC_GetSpsInfo(sequence_set.data(), static_cast<int32_t>(sequence_set.size()), &info) != CODEC_OK ||
@@ -115,6 +133,8 @@ class HevcLibrary final : public NalLibrary {
     stream->reorder.told = stream->reorder.most = params.reorder_depth;
     return true;
   }
+
+  PictureTracker tracker_{kHevcMaxPicture, kHevcMaxPicture};
 };
 
 }  // namespace

@@ -1,6 +1,8 @@
 #include "decoder/libraries/nal_library.h"
 
 #include <algorithm>
+#include <cstdlib>
+#include <utility>
 
 #include "base/bytes/annex_b.h"
 
@@ -19,6 +21,19 @@ ByteSpan NalBetween(ByteSpan unit, size_t begin, size_t next) {
 
 }  // namespace
 
+uint32_t LossMeter::Take(uint32_t stamp_ms, bool key) {
+  constexpr int64_t kMostReordered = 16;
+  const int64_t usual_ms = std::min(group_step_ms_, former_step_ms_);
+  const auto step_ms = static_cast<uint32_t>(std::abs(static_cast<int32_t>(stamp_ms - last_ms_)));
+  const int64_t ahead_ms = static_cast<int32_t>(stamp_ms - newest_ms_);
+  last_ms_ = stamp_ms;
+  if (step_ms != 0) group_step_ms_ = std::min(group_step_ms_, step_ms);
+  if (key) former_step_ms_ = std::exchange(group_step_ms_, UINT32_MAX);
+  if (key || ahead_ms > 0) newest_ms_ = stamp_ms;
+  if (usual_ms == UINT32_MAX || ahead_ms < -kMostReordered * usual_ms) return UINT32_MAX;
+  return static_cast<uint32_t>(std::max<int64_t>((ahead_ms + usual_ms / 2) / usual_ms - 1, 0));
+}
+
 ResultCode NalLibrary::Summarise(ByteSpan unit, const ParsedFrameInfo& info, UnitSummary* summary) {
   const bool key_frame = info.frame_type == kFrameI;
   bool decodable = true, brings_sets = false, unreferenced = true;
@@ -26,8 +41,9 @@ ResultCode NalLibrary::Summarise(ByteSpan unit, const ParsedFrameInfo& info, Uni
     next = FindNal(unit, at);
     const ByteSpan nal = NalBetween(unit, at, next);
     const NalRole role = RoleOf(nal);
+    const bool begins_picture = role.kind == NalRole::kSlice && !summary->has_picture;
     unreferenced &= role.unreferenced && (role.kind != NalRole::kSlice || role.layer == highest_layer_);
-    if (role.kind == NalRole::kSlice && !summary->has_picture) {
+    if (begins_picture) {
       summary->has_picture = true;
       summary->closed = role.closed;
       if (key_frame || loose_sets_) decodable = ChooseSets(role, key_frame, summary);
@@ -36,13 +52,15 @@ ResultCode NalLibrary::Summarise(ByteSpan unit, const ParsedFrameInfo& info, Uni
       sets_[{role.kind, role.id}] = {{nal.begin(), nal.end()}, role.names};
       brings_sets = true;
     }
+    const uint32_t unseen_from = Follow(nal);
+    if (begins_picture) summary->has_references = losses_.Take(info.absolute_stamp_ms, key_frame) < unseen_from;
   }
   summary->unreferenced = unreferenced && summary->prefix.empty();
   loose_sets_ = !summary->has_picture && (loose_sets_ || brings_sets);
   return decodable ? TQ_OK : TQ_ERR_DECODE;
 }
 
-bool NalLibrary::ChooseSets(const NalRole& slice, bool key_frame, UnitSummary* summary) const {
+bool NalLibrary::ChooseSets(const NalRole& slice, bool key_frame, UnitSummary* summary) {
   const Set* picture_set = Find(NalRole::kPictureSet, slice.names);
   const Set* sequence_set = picture_set ? Find(NalRole::kSequenceSet, picture_set->names) : nullptr;
   if (!sequence_set) return false;

@@ -22,29 +22,51 @@ struct NalRole {
   uint32_t layer = 0;         // of a slice, or the highest one that a sequence set allows
 };
 
+// How many pictures may have been lost, by the container's stamps of those that have come.
+class LossMeter {
+ public:
+  // Of every picture in decoding order. Gives how many may be missing in front of it; UINT32_MAX: any number, or it
+  // belongs to another recording.
+  uint32_t Take(uint32_t stamp_ms, bool key);
+
+ private:
+  uint32_t last_ms_ = 0, newest_ms_ = 0;
+  uint32_t group_step_ms_ = UINT32_MAX, former_step_ms_ = UINT32_MAX;  // the shortest in this group and the one before
+};
+
 // A library whose units are runs of NAL units.
 class NalLibrary : public VideoLibrary {
  public:
   using VideoLibrary::VideoLibrary;
   ResultCode Summarise(ByteSpan unit, const ParsedFrameInfo& info, UnitSummary* summary) final;
 
+ protected:
+  // A count that is told modulo `range`, of pictures after another one: it is this or more.
+  static uint32_t AtLeast(uint32_t count, uint32_t range) { return count == 0 ? range : count; }
+
  private:
   // NAL units stand without start code.
   virtual NalRole RoleOf(ByteSpan nal) const = 0;
   // False: the library cannot decode the stream.
-  virtual bool ReadStream(ByteSpan sequence_set, ByteSpan picture_set, VideoStream* stream) const = 0;
+  virtual bool ReadStream(ByteSpan sequence_set, ByteSpan picture_set, VideoStream* stream) = 0;
+  // Sees every NAL unit in its turn. After a loss the first slice of a picture tells whether a reference is missing:
+  // its numbers then name pictures that have not come. But they are counted anew from an IDR picture, and modulo
+  // something: when that picture or a whole round of the count was lost, they may name others. The result is how many
+  // pictures must have been lost for that; 0 when a reference is missing.
+  virtual uint32_t Follow(ByteSpan nal) = 0;
 
   struct Set {
     std::vector<uint8_t> nal;
     uint32_t names = 0;
   };
 
-  bool ChooseSets(const NalRole& slice, bool key_frame, UnitSummary* summary) const;
+  bool ChooseSets(const NalRole& slice, bool key_frame, UnitSummary* summary);
   const Set* Find(NalRole::Kind kind, uint32_t id) const;
   std::vector<uint8_t> SetsOfSequence(uint32_t sequence_id) const;
 
   std::map<std::pair<NalRole::Kind, uint32_t>, Set> sets_;
   uint32_t highest_layer_ = 0;
+  LossMeter losses_;
   bool loose_sets_ = false;  // some came in a unit without a picture, which no codec sees
 };
 

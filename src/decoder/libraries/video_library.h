@@ -64,6 +64,7 @@ struct UnitSummary {
   bool shows_leading = false;       // its picture refers to what came before the last key frame, but comes in order
   bool b_picture = false;           // with LibraryTraits::orders_by_type
   bool unreferenced = false;        // all other pictures can be decoded without it
+  bool has_references = false;      // although pictures before it were lost; false too where a codec cannot tell
   LoneField lone_field = kNone;     // the unit holds half a frame; the codec gets it together with the other half
   uint32_t temporal_reference = 0;  // which the two halves have in common
 };

@@ -48,8 +48,10 @@ class Mpeg2Source : public IIndexSource {
   uint32_t reference_frames_ = UINT32_MAX;  // until a parameter set tells
   FrameProbeInfo previous_;                 // the picture before, unless it was a second field
   std::optional<uint64_t> entered_;         // the packet of the last key frame
-  bool lost_ = true;                        // pictures don't count before the next intra picture,
+  bool started_ = false;                    // pictures don't count before the first intra picture,
   bool counts_all_ = false;                 // unless the last one is looked for
+  bool lost_ = false;                       // something, since the last picture that counts
+  uint32_t last_stamp_ = 0;                 // of that one
   Picture dated_;                           // the last one that came with a date
 
   Picture first_;  // the first key frame

@@ -72,7 +72,7 @@ bool CZorSplitter::Keep(ByteSpan bytes) {
 ResultCode CZorSplitter::TakeVideo(const ZorPayload& payload) {
   if (payload.after_gap) {
     merger_.Reset();
-    LoseTrack();
+    if (Skips(kSkipDamaged)) AwaitKeyFrame();
   }
   if (Skips(kSkipVideo)) return TQ_OK;
   if (payload.data().empty()) return TQ_ERR_PARAM;

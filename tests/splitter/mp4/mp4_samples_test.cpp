@@ -117,9 +117,9 @@ const Case kCases[] = {
      {{{kNote}, true, 0}, {{kKey}, true}, {{kInter}}},
      {Frame({kSequence, kPicture, kPicture2, kNote, kSequence, kPicture, kPicture2, kKey}), kInterFrame}},
     {"EmptySample", {{{kKey}, true}, {}, {{kInter}}}, {kKeyFrame, kInterFrame}},
-    {"LostSample",  // nothing is shown that refers to it
+    {"LostSample",  // the decoder judges what refers to it
      {{{kKey}, true}, {{kInter}, false, 40, true}, {{kInter}}, {{kKey}, true}, {{kInter}}},
-     {kKeyFrame, kKeyFrame, kInterFrame}},
+     {kKeyFrame, kInterFrame, kKeyFrame, kInterFrame}},
 };
 
 TEST(Mp4Samples, BecomeFrames) {

@@ -170,7 +170,7 @@ TEST_F(Mpeg2SplitterTest, PassesOverBytesBetweenPacks) {
   EXPECT_EQ(Stamps(kPinVideo), (Numbers{0, 40, 80}));
 }
 
-TEST_F(Mpeg2SplitterTest, WaitsForAKeyFrameBehindADamagedHeader) {
+TEST_F(Mpeg2SplitterTest, SaysBehindWhichPictureADamagedHeaderStands) {
   for (const bool skip_damaged : {true, false}) {
     splitter_.Close();
     owner_.settings.Set(&PlayerSettings::skip, uint32_t{skip_damaged} << kSkipDamaged);
@@ -182,7 +182,9 @@ TEST_F(Mpeg2SplitterTest, WaitsForAKeyFrameBehindADamagedHeader) {
     stream_[pack + 4] = 0;
     Video(kFrameI, 80);
     Play();
-    EXPECT_EQ(Stamps(kPinVideo), (skip_damaged ? Numbers{0, 80} : Numbers{0, 40, 80}));
+    EXPECT_EQ(Stamps(kPinVideo), (Numbers{0, 40, 80}));
+    EXPECT_EQ(owner_.Of(kPinVideo)[1].video.after_gap, skip_damaged);
+    EXPECT_FALSE(owner_.Of(kPinVideo)[2].video.after_gap);
   }
 }
 
@@ -352,7 +354,7 @@ TEST_F(OwnCodecTest, DropsABPictureThatTheMapDoesNotAnnounce) {
   EXPECT_EQ(Stamps(kPinVideo), (Numbers{0, 40, 120}));
 }
 
-TEST_F(OwnCodecTest, BehindALostPictureTheNextIsAKeyFrame) {
+TEST_F(OwnCodecTest, BehindALostPictureTheNextUnitSaysSo) {
   constexpr uint32_t kCut = 80;  // the picture is shorter than it tells
   const struct {
     const char* name;
@@ -370,8 +372,10 @@ TEST_F(OwnCodecTest, BehindALostPictureTheNextIsAKeyFrame) {
     for (const FrameType type : {kFrameP, kFrameB, kFrameB, kFrameI}) OwnPicture(type, 40 * next_);
     Play();
     const auto units = owner_.Of(kPinVideo);
-    EXPECT_EQ(units.size(), 2u) << c.name;
-    for (const DeliveredUnit& unit : units) EXPECT_EQ(unit.video.frame_type, kFrameI) << c.name;
+    ASSERT_EQ(units.size(), 3u) << c.name;
+    EXPECT_EQ(units[1].video.frame_type, kFramePBB) << c.name;
+    EXPECT_TRUE(units[1].video.after_gap) << c.name;
+    EXPECT_FALSE(units[2].video.after_gap) << c.name;
   }
 }
 

@@ -110,7 +110,7 @@ const struct {
        s->Video(kFrameP, 40);
        s->packets.back()[4] = 184;
      },
-     {0, 120}},
+     {0, 80, 120}},
     {"LostBytes",
      [](Stream* s) {
        s->Insert(0, Stream::Sound(0));

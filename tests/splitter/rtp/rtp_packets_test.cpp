@@ -40,7 +40,7 @@ class RtpPacketsTest : public testing::Test {
       const auto same = std::ranges::find_if(whole.units, [&](const auto& u) { return u.bytes == unit.bytes; });
       if (same == whole.units.end()) continue;
       const bool goes_on = !numbers.empty() && same->video.frame_number == numbers.back() + 1;
-      EXPECT_TRUE(goes_on || unit.video.starts || !skip_damaged) << same->video.frame_number;
+      EXPECT_TRUE(goes_on || unit.video.after_gap || !skip_damaged) << same->video.frame_number;
       numbers.push_back(same->video.frame_number);
     }
     return numbers;
@@ -69,7 +69,7 @@ TEST_F(RtpPacketsTest, DropsThoseThatComeTwice) {
   EXPECT_EQ(Play(doubled), Frames(0, 30));
 }
 
-TEST_F(RtpPacketsTest, GoesOnWithTheNextKeyFrame) {
+TEST_F(RtpPacketsTest, GoesOnWithTheNextWholeFrameAndSaysSo) {
   const auto without = [&](size_t first, size_t count = 1) {
     Packets packets = packets_;
     packets.erase(packets.begin() + static_cast<ptrdiff_t>(first),
@@ -77,16 +77,16 @@ TEST_F(RtpPacketsTest, GoesOnWithTheNextKeyFrame) {
     return packets;
   };
   ASSERT_GT(begins_[11], begins_[10] + 3);
-  EXPECT_EQ(Play(without(begins_[15])), Frames(0, 15) + Frames(20, 30));
-  EXPECT_EQ(Play(without(begins_[15], begins_[18] - begins_[15])), Frames(0, 15) + Frames(20, 30));
+  EXPECT_EQ(Play(without(begins_[15])), Frames(0, 15) + Frames(16, 30));
+  EXPECT_EQ(Play(without(begins_[15], begins_[18] - begins_[15])), Frames(0, 15) + Frames(18, 30));
   // A key frame without its end, its middle and its beginning.
-  EXPECT_EQ(Play(without(begins_[11] - 1)), Frames(0, 10) + Frames(20, 30));
-  EXPECT_EQ(Play(without(begins_[10] + 3)), Frames(0, 10) + Frames(20, 30));
-  EXPECT_EQ(Play(without(begins_[10], 4)), Frames(0, 10) + Frames(20, 30));
+  EXPECT_EQ(Play(without(begins_[11] - 1)), Frames(0, 10) + Frames(11, 30));
+  EXPECT_EQ(Play(without(begins_[10] + 3)), Frames(0, 10) + Frames(11, 30));
+  EXPECT_EQ(Play(without(begins_[10], 4)), Frames(0, 10) + Frames(11, 30));
   // Of the frame before a key frame, the packet with the mark.
   EXPECT_EQ(Play(without(begins_[10] - 1)), Frames(0, 9) + Frames(10, 30));
   // More than a group.
-  EXPECT_EQ(Play(without(begins_[2], begins_[15] - begins_[2])), Frames(0, 2) + Frames(20, 30));
+  EXPECT_EQ(Play(without(begins_[2], begins_[15] - begins_[2])), Frames(0, 2) + Frames(15, 30));
   // Who wants damaged pictures gets what follows them.
   EXPECT_EQ(Play(without(begins_[15]), false), Frames(0, 15) + Frames(16, 30));
   // Joined in the middle of a key frame.
@@ -96,7 +96,7 @@ TEST_F(RtpPacketsTest, GoesOnWithTheNextKeyFrame) {
 TEST_F(RtpPacketsTest, TakesADamagedPacketForALostOne) {
   Packets packets = packets_;
   packets[begins_[13]].resize(12);
-  EXPECT_EQ(Play(packets), Frames(0, 13) + Frames(20, 30));
+  EXPECT_EQ(Play(packets), Frames(0, 13) + Frames(14, 30));
 }
 
 TEST_F(RtpPacketsTest, EndsFramesWithoutMarks) {
