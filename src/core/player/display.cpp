@@ -172,10 +172,7 @@ bool Display::MustCatchUp() {
   return status_.IsLive() && !chain_.link.callbacks.source_buffer.IsSet() && catch_up_.IsNeeded();
 }
 
-Ms Display::CatchUpStep(Ms now) {
-  sound_.OnStall();
-  return catch_up_.Step(now - last_picture_);
-}
+Ms Display::CatchUpStep(Ms now) { return catch_up_.Step(now - last_picture_); }
 
 bool Display::Look(Pictures* pictures) {
   _TQ_FRAME_INFO_ shown;
