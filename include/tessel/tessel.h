@@ -5,12 +5,30 @@
  *
  *     int32_t port;
  *     Kavra_GetPort(&port);
+ *     Kavra_SetFileRefCallBack(port, on_index, NULL);  // asks for the index that exact seeks need
  *     Kavra_OpenFile(port, "recording.mp4");
  *     Kavra_Play(port, window);           // the id of an X11 window; 0 plays without one
  *     ...
  *     Kavra_FreePort(port);
  *
  * A live stream is opened with Kavra_OpenStream and its bytes are handed in with Kavra_InputData as they arrive.
+ *
+ * SECTIONS of this file, in their order:
+ *   records and callbacks        types only; read them with the functions that use them
+ *   ports                        taking and giving back a player, the reason of a failure
+ *   opening and input            files, live streams, buffers, keys
+ *   play control                 play, pause, speed, steps, reverse play, players in step
+ *   sound                        on and off, volume
+ *   positions and time           seeks, where the player is, dates, the index of a file
+ *   display                      windows, parts of the picture, colours, drawing on it
+ *   pictures for your program    callbacks that hand out decoded pictures and sound
+ *   decoding                     which pictures, by what, how exactly; motion flow
+ *   snapshots and conversions    BMP and JPEG
+ *   analysis data ...            targets and texts that cameras send, watermarks, pre-record
+ *   fisheye views                upright views of a fisheye camera
+ *   image enhancement            for dark, hazy or noisy pictures
+ *   kept for programs ...        of earlier versions
+ *   formats and codecs           what of them is played
  *
  * RESULTS. A function of type KAVRA_BOOL returns 1 for success and 0 for failure; Kavra_GetLastError tells why. It
  * keeps the last failure of the port: a success does not clear it. What the other functions return on failure stands
@@ -33,7 +51,7 @@
  *
  * SETTINGS of a port can be made at any time, unless their function says otherwise, and stay until its file or stream
  * is closed. CLOSING FORGETS ALL THAT WAS SET FOR THE PORT, the volume, the quality of snapshots and the stream mode
- * too. Kavra_Stop and a new media header forget nothing.
+ * too. Kavra_Stop turns the sound off and keeps all else. A new media header keeps all settings.
  *
  * MEMORY. Keys, paths, headers and stream data are copied before a function returns. The one exception is the buffer of
  * Kavra_SetDecCallBackExMend. What a player takes follows the picture size that its stream announces: about 30 MB for
@@ -262,7 +280,7 @@ typedef void (*KAVRA_RUNTIME_INFO_CB)(int32_t port, const _KAVRA_RUNTIME_INFO_* 
 
 /* Takes the lowest free port. Fails when all 500 are in use. */
 KAVRA_API KAVRA_BOOL Kavra_GetPort(int32_t* port);
-/* Stops and closes the port's player and gives the port back. */
+/* Stops and closes the port's player and gives the port back. Its window keeps the last picture. */
 KAVRA_API KAVRA_BOOL Kavra_FreePort(int32_t port);
 /* The reason of the port's last failure, one of KAVRA_ERR_... Successes since then don't change it. */
 KAVRA_API uint32_t Kavra_GetLastError(int32_t port);
@@ -272,39 +290,22 @@ KAVRA_API uint32_t Kavra_GetSdkVersion(void);
 /* ---- opening and input ------------------------------------------------------------------------------------------ */
 
 /*
+ * Asks for an index of the key frames of the next file. CALL IT BEFORE Kavra_OpenFile, with nothing open: afterwards it
+ * fails with KAVRA_ERR_ORDER and the file stays without an index. The index is built while the file plays; the function
+ * is called once it is complete. Until then seeks and frame counts are guesses.
+ */
+KAVRA_API KAVRA_BOOL Kavra_SetFileRefCallBack(int32_t port, KAVRA_PORT_CB function, void* user);
+/*
  * Opens a recording: MP4, MPEG-2 program or transport stream, or the cameras' own format. What is open is closed first.
- * An index of key frames, and with it exact seeks, exists only when Kavra_SetFileRefCallBack was called before this
- * function (or stored index data is set with Kavra_SetRefValue after it). Without an index the player guesses places
- * by the size of the file, an MP4 file cannot seek at all, and stepping back and playing backwards fail.
+ * The last section tells what of these formats and their codecs is played.
+ *
+ * Without an index (see above; Kavra_SetRefValue can also bring a stored one) the player guesses places by the size of
+ * the file, an MP4 file cannot seek at all, and stepping back and playing backwards fail.
+ *
  * KAVRA_ERR_END_OF_DATA: the file cannot be read. KAVRA_ERR_NOT_SUPPORTED: it is none of these formats; AVI is
- * recognised, but not played. A file whose video cannot be decoded opens and plays all the same: it shows itself by a
- * file-end callback before any picture.
- *
- * WHAT THE FORMATS CARRY, as files and live:
- *   - MP4: H.264, MPEG-4 Part 2, AAC and G.711, each track by its first sample description. Fragments are not read and
- *     edit lists not applied; a file made with intra refresh cannot seek.
- *   - Program and transport streams: every codec. A program stream needs a stream map, which ffmpeg does not write. A
- *     transport stream's map must fit into one packet, and its file be under 4 GB.
- *   - The own format: no H.265, SVAC, AAC, G.726, PCM or private data.
- *
- * WHAT IS DECODED. Pictures have at least 96 x 64 pixels; those of 608 and 128 lines come out with 600 and 120.
- *   - H.264: 8 bits, 4:2:0, no slice groups, data partitions, SP or SI slices, or cropping at the left; slices in their
- *     order. An interlaced sequence must consist of fields (no MBAFF or PAFF), both of a picture in one unit of the
- *     container.
- *   - H.265: 4:2:0 with 8 to 10 bits. A stream with extra slice header bits, a PPS id above 3 or an SPS id above 1
- *     gives no picture.
- *   - The cameras' own codec: widths that are multiples of 16; interlaced from 350 lines on. In program and transport
- *     streams a P picture with fewer B pictures than the stream map tells counts as damaged, and they with it.
- *   - MPEG-2: Main profile up to 2048 lines, not MPEG-1. Repeated fields (pulldown) are not shown. Fields with time
- *     stamps of their own each take a frame number.
- *   - MPEG-4 Part 2: no data partitioning, global motion or short headers.
- *   - JPEG: 8 bits with Huffman codes; not 4:1:1, RGB, four components or 16-bit quantisation tables, which cjpeg
- *     writes below quality 24. Of two fields in a unit the first.
- *   - SVAC: no B pictures or encrypted units; authentication data is not verified. A P picture must be a frame or two
- *     fields as its references are. Pictures of 1088 and 736 lines come out with 1080 and 720.
- *   - AAC has one or two channels; of HE-AAC only the lower band is heard. PCM is little-endian, in RTP too. G.722.1 is
- *     taken to have 16 kbit/s. G.726 is silent unless a recorder's descriptors, or in RTP the media header, tell the
- *     bit rate.
+ * recognised, but not played. A file whose video cannot be decoded opens and plays all the same: the file-end callback
+ * comes before any picture, with the sound on after the end of the sound. A file that is still being written plays up
+ * to its end, also to what comes after the opening; its length and seeks stay those of the opening.
  */
 KAVRA_API KAVRA_BOOL Kavra_OpenFile(int32_t port, const char* path);
 /* Closes a file. A stream is closed too, but with the answer 0 and KAVRA_ERR_ORDER: use the function that fits. */
@@ -355,8 +356,8 @@ KAVRA_API KAVRA_BOOL Kavra_CloseStream(int32_t port);
  * then the file-end callback is called and Kavra_GetSourceBufferRemain returns 0xFFFFFFFF.
  *
  * A block of exactly 40 bytes with a new media header opens the stream again with that header and plays it. All that
- * was set stays, and so do the functions of Kavra_RegisterDrawFun and Kavra_SetAdditionDataCallBack (first group). ALL
- * OTHER CALLBACKS MUST BE SET AGAIN. A header that says nothing new is dropped.
+ * was set stays, and so do the function of Kavra_RegisterDrawFun and that of Kavra_SetAdditionDataCallBack, unless it
+ * receives texts. ALL OTHER CALLBACKS MUST BE SET AGAIN. A header that says nothing new is dropped.
  */
 KAVRA_API KAVRA_BOOL Kavra_InputData(int32_t port, const uint8_t* data, uint32_t length);
 #define KAVRA_END_OF_STREAM 0xFFFFFFFFu
@@ -418,8 +419,9 @@ KAVRA_API KAVRA_BOOL Kavra_SetPrivateDataKeys(const uint8_t* watermark_key, cons
  */
 KAVRA_API KAVRA_BOOL Kavra_Play(int32_t port, uintptr_t window);
 /*
- * Ends playing, rewinds and turns the sound off. Waits for the player's threads, and so for a running callback and for
- * an X server that does not answer: DON'T CALL IT, or close a port, WHILE YOU HOLD A GRAB OF THE SERVER.
+ * Ends playing, rewinds and turns the sound off. The window keeps the last picture. Waits for the player's threads, and
+ * so for a running callback and for an X server that does not answer: DON'T CALL IT, or close a port, WHILE YOU HOLD A
+ * GRAB OF THE SERVER.
  */
 KAVRA_API KAVRA_BOOL Kavra_Stop(int32_t port);
 /*
@@ -439,7 +441,11 @@ KAVRA_API KAVRA_BOOL Kavra_SpeedNormal(int32_t port);
 KAVRA_API KAVRA_BOOL Kavra_OneByOne(int32_t port);
 /* Shows the previous picture and stands still. Files with an index only. */
 KAVRA_API KAVRA_BOOL Kavra_OneByOneBack(int32_t port);
-/* Plays a file with an index backwards from here, and so turns those two steps round too, until Kavra_Play. */
+/*
+ * Plays a file with an index backwards from here, until Kavra_Play. The two steps above then go the other way too.
+ * Where a key frame comes after more than 25 pictures in 1080p (100 in 704 x 576), only every second or fourth picture
+ * is shown.
+ */
 KAVRA_API KAVRA_BOOL Kavra_ReversePlay(int32_t port);
 /* Draws the current picture again, after a setting has changed during a pause. Covered windows repaint themselves. */
 KAVRA_API KAVRA_BOOL Kavra_RefreshPlay(int32_t port);
@@ -451,10 +457,11 @@ KAVRA_API KAVRA_BOOL Kavra_RefreshPlayEx(int32_t port, uint32_t region);
 KAVRA_API KAVRA_BOOL Kavra_SetFileEndCallback(int32_t port, KAVRA_PORT_CB function, void* user);
 
 /*
- * Joins one of the groups 0 to 3, once something is open; 0xFFFFFFFF leaves, as does a close. The
- * members show their pictures by the dates in them, and a late one holds the others back. Give play commands and seeks
- * to each member: the group goes on from the earliest picture of those that play. A member that is ahead shows its
- * first picture and waits; more than 30 s ahead, or at its end, it is black. Live views (stream mode 0), display mode 0
+ * Joins one of the groups 0 to 3, once something is open; 0xFFFFFFFF leaves, as does a close. The members show their
+ * pictures by the dates in them, and a late one holds the others back. The own format carries dates, and program
+ * streams, transport streams and RTP do where a recorder has written its descriptors. Give play commands and seeks to
+ * each member: the group goes on from the earliest picture of those that play. A member that is ahead shows its first
+ * picture and waits; more than 30 s ahead, or at its end, it is black. Live views (stream mode 0), display mode 0
  * and pictures without a date keep their own time, and so does a member around a change of daylight saving that its
  * vehicle data (kind 6, while asked for) announces. Joining does Kavra_SyncToAudio(0), leaving Kavra_SyncToAudio(1).
  * KAVRA_ERR_NOT_SUPPORTED for an MP4 file, and for the 17th member, which is then in no group.
@@ -481,7 +488,7 @@ KAVRA_API KAVRA_BOOL Kavra_StopSound(void);
 /* Turns the port's sound on or off beside all others. It can't be turned on while the input shows no sound. */
 KAVRA_API KAVRA_BOOL Kavra_PlaySoundShare(int32_t port);
 KAVRA_API KAVRA_BOOL Kavra_StopSoundShare(int32_t port);
-/* 0 to 0xFFFF, at first 0x7FFF. */
+/* 0 to 0xFFFF. 0x7FFF, as at first, is the loudness that was recorded; above it loud sound is clipped. */
 KAVRA_API KAVRA_BOOL Kavra_SetVolume(int32_t port, uint16_t volume);
 /* The volume; 0 on failure. */
 KAVRA_API uint16_t Kavra_GetVolume(int32_t port);
@@ -492,10 +499,10 @@ KAVRA_API KAVRA_BOOL Kavra_AdjustWaveAudio(int32_t port, int32_t level);
 
 /*
  * Seeks, for files that are playing or paused (streams: see Kavra_SetStreamOpenMode). Each shows the picture at the
- * place before it returns. Times are milliseconds since the first picture, frame numbers count from 0. See
- * Kavra_OpenFile about the index.
+ * place before it returns, or the next good one where that is damaged. Times are milliseconds since the first picture,
+ * frame numbers count from 0. See Kavra_OpenFile about the index.
  */
-KAVRA_API KAVRA_BOOL Kavra_SetPlayPos(int32_t port, float position); /* 0 to 1 */
+KAVRA_API KAVRA_BOOL Kavra_SetPlayPos(int32_t port, float position); /* 0 to 1; not for streams */
 KAVRA_API KAVRA_BOOL Kavra_SetPlayedTimeEx(int32_t port, uint32_t time_ms);
 KAVRA_API KAVRA_BOOL Kavra_SetCurrentFrameNum(int32_t port, uint32_t frame_number);
 /*
@@ -504,7 +511,7 @@ KAVRA_API KAVRA_BOOL Kavra_SetCurrentFrameNum(int32_t port, uint32_t frame_numbe
  */
 KAVRA_API KAVRA_BOOL Kavra_SetPlayedGlobalTimeEx(int32_t port, const _KAVRA_SYSTEM_TIME_* time);
 
-/* Where the current picture lies in the file, 0 to 1; 0 on failure. */
+/* Where the current picture lies in the file, 0 to 1 in steps of 0.01; 0 on failure. */
 KAVRA_API float Kavra_GetPlayPos(int32_t port);
 /* Its time in seconds, rounded, or in milliseconds; 0xFFFFFFFF on failure. */
 KAVRA_API uint32_t Kavra_GetPlayedTime(int32_t port);
@@ -534,7 +541,10 @@ KAVRA_API KAVRA_BOOL Kavra_GetCurrentFrameRateEx(int32_t port, float* rate);
 KAVRA_API KAVRA_BOOL Kavra_GetPictureSize(int32_t port, uint32_t* width, uint32_t* height);
 /* The function is called each time the size of the pictures changes. */
 KAVRA_API KAVRA_BOOL Kavra_SetEncTypeChangeCallBack(int32_t port, KAVRA_PORT_CB function, void* user);
-/* Recording time of the current picture; the first packed as for Kavra_GetFileTimeEx, 0xFFFFFFFF on failure. */
+/*
+ * Recording time of the current picture, all zeros where the stream has none. The first is packed as for
+ * Kavra_GetFileTimeEx, 0xFFFFFFFF on failure.
+ */
 KAVRA_API uint32_t Kavra_GetSpecialData(int32_t port);
 KAVRA_API KAVRA_BOOL Kavra_GetSystemTime(int32_t port, _KAVRA_SYSTEM_TIME_* time);
 /* Time zone of the device in minutes from UTC; 0 when the stream has none, KAVRA_ERR_NOT_SUPPORTED for a wrong one. */
@@ -544,13 +554,6 @@ KAVRA_API uint32_t Kavra_GetAbsFrameNum(int32_t port);
 KAVRA_API uint32_t Kavra_GetAbsFrameTime(int32_t port);
 /* The 24 bytes of additional information that came with the current picture; type 1. In *length: room, then bytes. */
 KAVRA_API KAVRA_BOOL Kavra_GetStreamAdditionalInfo(int32_t port, uint32_t type, uint8_t* buffer, uint32_t* length);
-
-/*
- * Asks for an index of the next file and is called when it is complete. CALL IT BEFORE Kavra_OpenFile, with nothing
- * open: afterwards it fails with KAVRA_ERR_ORDER and the file stays without an index. The index is built beside
- * playing; only the callback tells when exact seeks and frame counts are there.
- */
-KAVRA_API KAVRA_BOOL Kavra_SetFileRefCallBack(int32_t port, KAVRA_PORT_CB function, void* user);
 
 enum { KAVRA_BY_FRAME = 1, KAVRA_BY_TIME = 2 };
 /*
@@ -578,7 +581,8 @@ KAVRA_API KAVRA_BOOL Kavra_SetVideoWindow(int32_t port, uint32_t region, uintptr
 /*
  * Shows a part of the picture (NULL: all of it, else at least 16 x 16) in one of four regions. Region 0 is the window
  * of Kavra_Play; `window` and `enable` count only for 1 to 3, which have windows of their own. Enable 0 gives one up.
- * In a region that is turned already, `rect` lies in the turned picture.
+ * In a region that is turned already, `rect` lies in the turned picture. A part that reaches out of the picture, if
+ * only by one pixel, shows all of it.
  */
 KAVRA_API KAVRA_BOOL Kavra_SetDisplayRegion(int32_t port, uint32_t region, const _TQ_RECT_* rect, uintptr_t window,
                                             uint32_t enable);
@@ -591,8 +595,8 @@ KAVRA_API KAVRA_BOOL Kavra_SetDisplayType(int32_t port, int32_t type);
 KAVRA_API int32_t Kavra_GetDisplayType(int32_t port);
 /* Before playing: 1 (at first) shows pictures from a thread, 0 from a timer. */
 KAVRA_API KAVRA_BOOL Kavra_SetDisplayMode(int32_t port, uint32_t mode);
-/* Chooses an output before the first picture or block: 1 or 2 for pictures (3 is accepted, and has none), 4 to 7 sound.
- */
+/* Chooses an output before the first picture or block: 1 or 2 for pictures (3 is accepted, and has none), 4 to 7 for
+ * sound. */
 KAVRA_API KAVRA_BOOL Kavra_SetDisplayEngine(int32_t port, uint32_t engine);
 /*
  * The timer of display mode 0, with nothing open: 1 goes by what Kavra_GetCurrentFrameRate tells, 2 also by the time
@@ -602,7 +606,8 @@ KAVRA_API KAVRA_BOOL Kavra_SetTimerType(int32_t port, uint32_t type, uint32_t re
 KAVRA_API KAVRA_BOOL Kavra_GetTimerType(int32_t port, uint32_t* type, uint32_t reserved);
 /* Turns the pictures of a region: 0 to the left, 1 to the right, 2 upside down, 0xFFFFFFFF not at all. */
 KAVRA_API KAVRA_BOOL Kavra_SetRotateAngle(int32_t port, uint32_t region, uint32_t angle);
-/* 0 to 128 each; 64 leaves the picture as it is, and so do others. Only a region with a window can be asked. */
+/* 0 to 128 each. 64, as at first, changes nothing; nor does a value out of range. Only a region with a window can be
+ * asked. */
 KAVRA_API KAVRA_BOOL Kavra_SetColor(int32_t port, uint32_t region, int32_t brightness, int32_t contrast,
                                     int32_t saturation, int32_t hue);
 KAVRA_API KAVRA_BOOL Kavra_GetColor(int32_t port, uint32_t region, int32_t* brightness, int32_t* contrast,
@@ -629,33 +634,37 @@ KAVRA_API KAVRA_BOOL Kavra_RegisterDrawFun(int32_t port, KAVRA_DRAW_CB function,
 KAVRA_API KAVRA_BOOL Kavra_RegisterDrawFunEx(int32_t port, uint32_t region, KAVRA_DRAW_CB function, void* user);
 KAVRA_API KAVRA_BOOL Kavra_RigisterDrawFun(int32_t port, KAVRA_DRAW_CB function, void* user); /* an older spelling */
 
-/*
- * Each of these functions receives every picture just before it is shown: snapshots and positions still tell of the one
- * before, Kavra_ConvertToBmp takes the one in hand. `stamp_ms` jumps when an RTP camera restarts. One form at a time:
- * set the other to NULL first. The last one also receives the analysis data of the picture, and the player then leaves
- * its drawing to the application as with Kavra_RegisterIVSDrawFunCB.
- */
-KAVRA_API KAVRA_BOOL Kavra_SetDisplayCallBack(int32_t port, KAVRA_DISPLAY_CB function);
-KAVRA_API KAVRA_BOOL Kavra_SetDisplayCallBackEx(int32_t port, KAVRA_DISPLAY_EX_CB function, void* user);
-KAVRA_API KAVRA_BOOL Kavra_SetDisplayInnerCB(int32_t port, KAVRA_DISPLAY_INNER_CB function, void* user);
-
-/* ---- decoding --------------------------------------------------------------------------------------------------- */
+/* ---- pictures for your program ---------------------------------------------------------------------------------- */
 
 /*
- * The function receives every decoded picture and block of sound, a little before its time and IN PLACE OF THE WINDOW,
- * which comes back when it is set to NULL. Sound comes only while the port's sound is on. The picture that a seek or a
- * step back lands on goes to the display callbacks only.
+ * Nine functions hand out decoded pictures (YV12), in two families:
+ *
+ *   function                      window       sound  also
+ *   Kavra_SetDecCallBack          is not used  yes
+ *   Kavra_SetDecCallBackMend      is not used  yes    a user value
+ *   Kavra_SetDecCallBackMendAbs   is not used  yes    a user value; the device's frame numbers and times
+ *   Kavra_SetDecCallBackEx        plays on     yes    a copy in your buffer
+ *   Kavra_SetDecCallBackExMend    plays on     yes    a copy in your buffer, a user value
+ *   Kavra_RegisterDecCallBack     plays on     yes    the date of the recording, a user value
+ *   Kavra_SetDisplayCallBack      plays on     no
+ *   Kavra_SetDisplayCallBackEx    plays on     no     a user value
+ *   Kavra_SetDisplayInnerCB       plays on     no     the picture's analysis data, a user value
+ *
+ * DECODE CALLBACKS, the first six, receive every picture and block of sound a little before its time. Sound comes only
+ * while the port's sound is on. The picture that a seek or a step back lands on goes to the display callbacks only.
  */
+
+/* In place of the window, which comes back when the function is set to NULL. */
 KAVRA_API KAVRA_BOOL Kavra_SetDecCallBack(int32_t port, KAVRA_DECODE_CB function);
 KAVRA_API KAVRA_BOOL Kavra_SetDecCallBackMend(int32_t port, KAVRA_DECODE_CB function, void* user);
 /*
  * The same with the device's own frame numbers, and with time stamps since the first picture that the stream ever had.
- * Later decode callbacks of the port have them too.
+ * Decode callbacks that are set later on this port have them too.
  */
 KAVRA_API KAVRA_BOOL Kavra_SetDecCallBackMendAbs(int32_t port, KAVRA_DECODE_CB function, void* user);
 /*
- * The same beside the window. Data that fits is first copied into `buffer`, which stays in use until the function is
- * replaced or the input closed; larger data comes in the player's own memory.
+ * Beside the window. Data that fits is first copied into `buffer`, which stays in use until the function is replaced or
+ * the input closed; larger data comes in the player's own memory.
  */
 KAVRA_API KAVRA_BOOL Kavra_SetDecCallBackEx(int32_t port, KAVRA_DECODE_CB function, uint8_t* buffer, int32_t size);
 KAVRA_API KAVRA_BOOL Kavra_SetDecCallBackExMend(int32_t port, KAVRA_DECODE_CB function, uint8_t* buffer, int32_t size,
@@ -669,6 +678,18 @@ KAVRA_API KAVRA_BOOL Kavra_RegisterDecCallBack(int32_t port, KAVRA_DECODE_TIME_C
 enum { KAVRA_STREAM_PICTURES = 1, KAVRA_STREAM_SOUND = 2 };
 /* What the decode callbacks set or removed from now on are for: one of the two, or (at first) their sum. */
 KAVRA_API KAVRA_BOOL Kavra_SetDecCBStream(int32_t port, uint32_t streams);
+
+/*
+ * DISPLAY CALLBACKS receive every picture just before it is shown. Snapshots and positions still tell of the picture
+ * before it; Kavra_ConvertToBmp takes the one in hand. `stamp_ms` jumps when an RTP camera restarts. Only one of the
+ * three can be set: set the other to NULL first. With the last one the player leaves the drawing of analysis data to
+ * the application, as with Kavra_RegisterIVSDrawFunCB.
+ */
+KAVRA_API KAVRA_BOOL Kavra_SetDisplayCallBack(int32_t port, KAVRA_DISPLAY_CB function);
+KAVRA_API KAVRA_BOOL Kavra_SetDisplayCallBackEx(int32_t port, KAVRA_DISPLAY_EX_CB function, void* user);
+KAVRA_API KAVRA_BOOL Kavra_SetDisplayInnerCB(int32_t port, KAVRA_DISPLAY_INNER_CB function, void* user);
+
+/* ---- decoding --------------------------------------------------------------------------------------------------- */
 
 /* 0 decodes all pictures, 1 key frames only, 2 none. */
 KAVRA_API KAVRA_BOOL Kavra_SetDecodeFrameType(int32_t port, uint32_t type);
@@ -687,9 +708,9 @@ KAVRA_API KAVRA_BOOL Kavra_CheckDiscontinuousFrameNum(int32_t port, uint32_t on)
 KAVRA_API KAVRA_BOOL Kavra_SkipErrorData(int32_t port, uint32_t on);
 /*
  * 0 decodes on the processor, 1 hands H.264 to a libtarnel.so beside libtessel.so, MBAFF and PAFF included; the project
- * ships none. Between opening and Kavra_Play. 1 fails with KAVRA_ERR_ORDER
- * without that library or a known codec, and with KAVRA_ERR_NOT_SUPPORTED without the hardware, for other codecs than
- * H.264 (its older dialect is accepted, but stays on the processor) and with a live display buffer of 15.
+ * ships none. Between opening and Kavra_Play. 1 fails with KAVRA_ERR_ORDER without that library or a known codec, and
+ * with KAVRA_ERR_NOT_SUPPORTED without the hardware, for other codecs than H.264 (its older dialect is accepted, but
+ * stays on the processor) and with a live display buffer of 15.
  *
  * With 1, parts of the picture, colours, sharpness, display types, rotation, that buffer, reverse play and motion flow
  * answer KAVRA_ERR_NOT_SUPPORTED, and so does a Kavra_RegisterDrawFun after Kavra_Play. Late pictures are not dropped;
@@ -749,8 +770,9 @@ KAVRA_API KAVRA_BOOL Kavra_SetJpegQuality(int32_t quality);
  * Convert a picture that the program holds, e.g. from a decode callback; no port is needed and no reason kept. `type`
  * is KAVRA_FRAME_PICTURE, with sides from 32 to 6000 pixels; 704 x 288 and 704 x 240 are single fields and come out
  * twice as high. A BMP may also be made of type 1, packed 4:2:2 (U, Y, V, Y) from 96 x 64 to 3840 x 3072, and in memory
- * of type 7, which writes only its 54 bytes of headers. The JPEG has quality 80. An existing file is replaced only once
- * the new one is ready to be written; a full disk is a failure.
+ * of type 7, which writes only its 54 bytes of headers. For a BMP every picture is taken for studio range in BT.601.
+ * The JPEG has quality 80. An existing file is replaced only once the new one is ready to be written; a full disk is a
+ * failure.
  */
 KAVRA_API KAVRA_BOOL Kavra_ConvertToBmp(const uint8_t* picture, uint32_t picture_size, int32_t width, int32_t height,
                                         int32_t type, uint8_t* bmp, int32_t bmp_room, uint32_t* bmp_size);
@@ -801,10 +823,14 @@ KAVRA_API KAVRA_BOOL Kavra_SetOverlayPriInfoFlag(int32_t port, uint32_t types, u
 KAVRA_API KAVRA_BOOL Kavra_RegisterIVSDrawFunCB(int32_t port, KAVRA_IVS_DRAW_CB function, void* user);
 
 /*
- * Hands out data that travels beside the pictures. There are two groups of kinds: 6 (private data), 9, 257 and 259;
- * 7 (text) and 2049. Of each group one kind at a time, the one asked for last. Data that says of itself that it is of
- * kind 6 or 7 goes ONLY to the functions of the next two, whichever of the three asked for it. Text comes only while
- * KAVRA_DRAW_TEXT is on, as 32 lines of 44 bytes with every picture, empty ones included; kind 2049 needs a window.
+ * Hands out data that a device sends beside its pictures, for programs that know the device. What the bytes mean is the
+ * device's affair, except for texts. The kinds:
+ *   - data: 6 (of vehicles), 9 (a packet with a time stamp), 259 (one without), 257 (longer, put together from several
+ *     packets);
+ *   - texts: 7 (the lines that KAVRA_DRAW_TEXT draws), 2049 (up to 64 bytes, only while playing in a window).
+ * One kind of data and one of texts can be asked for at a time; a new one takes the place of the last. Kind 7 comes
+ * only while KAVRA_DRAW_TEXT is on, with every picture, as 32 lines of 44 bytes, empty ones included. Data that says of
+ * itself that it is of kind 6 or 7 goes ONLY to the functions of the next two, whichever of the three asked for it.
  */
 KAVRA_API KAVRA_BOOL Kavra_SetAdditionDataCallBack(int32_t port, uint32_t kind, KAVRA_ADDITION_DATA_CB function,
                                                    void* user);
@@ -819,16 +845,22 @@ KAVRA_API KAVRA_BOOL Kavra_SetTextCallBack(int32_t port, KAVRA_TEXT_CB function,
 KAVRA_API KAVRA_BOOL Kavra_SetCheckWatermarkCallBack(int32_t port, KAVRA_WATERMARK_CB function, void* user);
 
 /*
- * 1 keeps the last seconds of a live stream, so that a recording can begin before the alarm. Set it before Kavra_Play;
- * the function then receives the stream from the key frame on the screen on, as an MPEG-2 program stream. It can be set
- * once a picture was shown, and may not change the flag or close its port. When it is removed the recording ends; set
- * again, it receives a new one. For more than one group of pictures before the alarm leave it set and keep its blocks:
- * one with a stream map (00 00 01 BC) begins a group. A port whose sound is off records none; one with volume 0 does.
+ * Pre-record: a recording that begins before its alarm. Flag 1, set between opening and Kavra_Play, keeps the last
+ * seconds of a live stream. At the alarm set the function, once a picture was shown: it receives the stream from the
+ * key frame on the screen on, as an MPEG-2 program stream. Write all of its blocks into the file, in their order.
+ * Removing the function ends the recording; set again, it receives a new one. It may not change the flag or close its
+ * port.
+ *
+ * For more than one group of pictures before the alarm leave the function set and keep its blocks: one with a stream
+ * map (00 00 01 BC) begins a group. A port whose sound is off records none; one with volume 0 does.
  */
 KAVRA_API KAVRA_BOOL Kavra_SetPreRecordFlag(int32_t port, int32_t on);
 KAVRA_API KAVRA_BOOL Kavra_SetPreRecordCallBack(int32_t port, KAVRA_PRE_RECORD_CB function, void* user);
 
-/* Reports of the decoder, for diagnosis; the second form also of the source (module 0, decoder 2). */
+/*
+ * For diagnosis. The function is told when the hardware decoder fails (see Kavra_SetDecodeEngine), that of the second
+ * form also when a media header is not understood. `module` is 2 for the decoder, 0 for the source.
+ */
 KAVRA_API KAVRA_BOOL Kavra_SetRunTimeInfoCallBack(int32_t port, KAVRA_RUNTIME_INFO_CB function, void* user);
 KAVRA_API KAVRA_BOOL Kavra_SetRunTimeInfoCallBackEx(int32_t port, int32_t module, KAVRA_RUNTIME_INFO_CB function,
                                                     void* user);
@@ -1066,6 +1098,36 @@ KAVRA_API KAVRA_BOOL Kavra_SetIFrameCallBack(int32_t port, KAVRA_ANY_CB function
 KAVRA_API KAVRA_BOOL Kavra_GetThrowBFrameCallBack(int32_t port, KAVRA_ANY_CB function, void* user);
 KAVRA_API KAVRA_BOOL Kavra_SetAudioCallBack(int32_t port, KAVRA_ANY_CB function, void* user);
 KAVRA_API KAVRA_BOOL Kavra_SetDisplayBufAddtionalLen(int32_t port, uint32_t length);
+
+/* ---- formats and codecs ----------------------------------------------------------------------------------------- */
+
+/*
+ * WHAT THE FORMATS CARRY, as files and live:
+ *   - MP4: H.264, MPEG-4 Part 2, AAC and G.711, each track by its first sample description. Fragments are not read and
+ *     edit lists not applied; a file made with intra refresh cannot seek.
+ *   - Program and transport streams: every codec. A program stream needs a stream map, which ffmpeg does not write. A
+ *     transport stream's map must fit into one packet, and its file be under 4 GB.
+ *   - The own format: no H.265, SVAC, AAC, G.726, PCM or private data.
+ *
+ * WHAT IS DECODED. Pictures have at least 96 x 64 pixels; those of 608 and 128 lines come out with 600 and 120.
+ *   - H.264: 8 bits, 4:2:0, no slice groups, data partitions, SP or SI slices, or cropping at the left; slices in their
+ *     order. An interlaced sequence must consist of fields (no MBAFF or PAFF), both of a picture in one unit of the
+ *     container.
+ *   - H.265: 4:2:0 with 8 to 10 bits. A stream with extra slice header bits, a PPS id above 3 or an SPS id above 1
+ *     gives no picture.
+ *   - The cameras' own codec: widths that are multiples of 16; interlaced from 350 lines on. In program and transport
+ *     streams a P picture with fewer B pictures than the stream map tells counts as damaged, and they with it.
+ *   - MPEG-2: Main profile up to 2048 lines, not MPEG-1. Repeated fields (pulldown) are not shown. Fields with time
+ *     stamps of their own each take a frame number.
+ *   - MPEG-4 Part 2: no data partitioning, global motion or short headers.
+ *   - JPEG: 8 bits with Huffman codes; not 4:1:1, RGB, four components or 16-bit quantisation tables, which cjpeg
+ *     writes below quality 24. Of two fields in a unit the first.
+ *   - SVAC: no B pictures or encrypted units; authentication data is not verified. A P picture must be a frame or two
+ *     fields as its references are. Pictures of 1088 and 736 lines come out with 1080 and 720.
+ *   - AAC has one or two channels; of HE-AAC only the lower band is heard. PCM is little-endian, in RTP too. G.722.1 is
+ *     taken to have 16 kbit/s. G.726 is silent unless a recorder's descriptors, or in RTP the media header, tell the
+ *     bit rate.
+ */
 
 #ifdef __cplusplus
 }
