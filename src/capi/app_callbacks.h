@@ -16,7 +16,7 @@ namespace tessel {
 inline constexpr uint32_t kPrivateDataKind = 6;
 inline constexpr uint32_t kTextKind = 7;
 
-// A function of the application with its user value. Get and Set expect the port lock; the player's threads Call.
+// A function of the application with its user value. Get and Set expect the port lock; the player's threads use Call.
 template <class Function>
 class AppCallback {
  public:
@@ -27,7 +27,7 @@ class AppCallback {
 
   const Value& Get() const { return value_; }
   bool IsSet() const { return value_.function != nullptr; }
-  void Set(const Value& value) {  // returns when no other thread is inside the old function
+  void Set(const Value& value) {  // Returns once no other thread is inside the old function.
     value_ = value;
     slot_.Set(value.function, value.user);
   }
@@ -41,8 +41,8 @@ class AppCallback {
   CallbackSlot<Function> slot_;
 };
 
-// A decode callback together with the buffer that it may have lent, so that both are replaced in one step. Behaves
-// like a function pointer towards CallbackSlot.
+// A decode callback together with the buffer that the application may have lent with it, so that both are replaced in
+// one step. Behaves like a function pointer towards CallbackSlot.
 struct DecodeTarget {
   DecodeTarget(std::nullptr_t = nullptr) {}
   DecodeTarget(KAVRA_DECODE_CB the_function, uint8_t* the_buffer = nullptr, int32_t the_size = 0)
@@ -70,18 +70,18 @@ struct AppCallbacks {
   AppCallback<KAVRA_WATERMARK_CB> watermark;
   AppCallback<KAVRA_ENCRYPT_TYPE_CB> encrypt_type;
   AppCallback<KAVRA_PRE_RECORD_CB> pre_record;
-  AppCallback<KAVRA_ADDITION_DATA_CB> addition;         // of the kinds that come from the splitter
-  AppCallback<KAVRA_ADDITION_DATA_CB> second_addition;  // of those from the renderer
+  AppCallback<KAVRA_ADDITION_DATA_CB> addition;  // Receives the kinds that come from the splitter: 6, 9, 257 and 259.
+  AppCallback<KAVRA_ADDITION_DATA_CB> second_addition;  // Receives the kinds that come from the renderer: 7 and 2049.
   AppCallback<KAVRA_RUNTIME_INFO_CB> run_time;
   AppCallback<KAVRA_RUNTIME_INFO_CB> run_time_ex;
 
   // These outlive a close.
   AppCallback<KAVRA_PRIVATE_DATA_CB> private_data;
   AppCallback<KAVRA_TEXT_CB> text;
-  uint32_t addition_kind = 0;               // given with `addition`; under the port lock
-  std::atomic<bool> absolute_time = false;  // frames are reported with the device's own stamps and numbers
+  uint32_t addition_kind = 0;               // The kind that `addition` was set for. Guarded by the port lock.
+  std::atomic<bool> absolute_time = false;  // Decode callbacks receive the device's own stamps and numbers.
 
-  // All that does not outlive a close. Returns when no other thread is inside any of them.
+  // Removes all functions that don't outlive a close. Returns once no other thread is inside any of them.
   void Clear() {
     const auto clear = [](auto&... callbacks) { (callbacks.Set({}), ...); };
     clear(decode, registered_decode, display, display_ex, display_inner, ivs_draw, file_index, file_end, size_change,

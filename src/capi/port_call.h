@@ -13,12 +13,12 @@ namespace tessel {
 // What most exports that answer a number give on failure.
 inline constexpr uint32_t kNoValue = 0xFFFFFFFF;
 
-// Where application code may call from inside a callback, and what such a call would have to wait for.
+// What a function that is called inside a callback would have to wait for, and so where it is allowed.
 enum CallKind {
-  kAsks,   // a question or a snapshot: answered at once in the player's own callbacks
-  kActs,   // settings, input, play control: the player itself refuses to wait for the calling thread
-  kWaits,  // waits until other threads have left a callback
-  kEnds,   // ends threads of the player: never in its own callbacks
+  kAsks,   // A question or a snapshot: answered at once, also in the player's own callbacks.
+  kActs,   // Settings, input, play control: the player refuses where it would wait for the calling thread.
+  kWaits,  // Waits until other threads have left a callback.
+  kEnds,   // Ends threads of the player: refused in its own callbacks.
 };
 
 // The right to call the port's player. Holds the port lock meanwhile, unless the player's own callback asks.
@@ -53,7 +53,7 @@ ResultCode OnPort(int32_t port, CallKind kind, Operation operation) {
   }
 }
 
-// For exports that have nothing to do but to see that the port has a player.
+// For exported functions that only check that the port has a player.
 inline ResultCode Nothing(CPortRecord&) { return TQ_OK; }
 
 // The three forms of an export: it does something, answers a value, or is one function of the player. All keep a

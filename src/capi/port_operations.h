@@ -9,7 +9,8 @@ namespace tessel {
 ResultCode PlayIn(CPortRecord& record, WindowHandle window);
 
 // sound.cpp
-void RouteSound(const CPortRecord& record);  // to the speaker too, unless a decode callback is the only output
+// Sends the sound to the speaker too, unless a decode callback is the only output.
+void RouteSound(const CPortRecord& record);
 ResultCode ApplySoundSwitch(const CPortRecord& record);
 void TurnSoundOff(CPortRecord& record);
 

@@ -11,7 +11,7 @@
 
 namespace tessel {
 
-inline constexpr uint32_t kMainRegion = 0;  // of the display: the window of Kavra_Play
+inline constexpr uint32_t kMainRegion = 0;  // The display region that fills the window of Kavra_Play.
 
 enum class OpenMode { kNothing, kFile, kStream };
 
@@ -27,35 +27,35 @@ struct CPortRecord {
   };
 
   int32_t port = -1;
-  PortLock lock;  // one exported function at a time; every other lock may be taken under it
+  PortLock lock;  // Lets one exported function run at a time. Every other lock may be taken under it.
 
-  // Both change under the table's mutex.
+  // These two change only under the mutex of the port table.
   std::atomic<PlayerHandle> player{nullptr};
-  bool freed = false;  // has no player until AllocatePort returns it again
+  bool freed = false;  // The port has no player until AllocatePort returns it again.
 
-  // Any thread, also player threads and callbacks that have no port lock.
-  std::atomic<ResultCode> last_result{TQ_OK};  // of the last failure
-  std::atomic<PictureSize> picture_size{};     // as last reported by the player
+  // Any thread may use these, with or without the port lock.
+  std::atomic<ResultCode> last_result{TQ_OK};  // The reason of the last failure.
+  std::atomic<PictureSize> picture_size{};     // The size that the player has reported last.
   std::atomic<int32_t> jpeg_quality{kDefaultJpegQuality};
 
-  // With the port lock.
+  // These are guarded by the port lock.
   OpenMode open_mode = OpenMode::kNothing;
-  WindowHandle window = 0;   // of the main region, also while a decode callback has its place
-  bool decode_only = false;  // a decode callback has taken the place of the window
-  bool sound_on = false;     // shared or exclusive
+  WindowHandle window = 0;   // The main region's window. It is kept while a decode callback has its place.
+  bool decode_only = false;  // A decode callback has taken the place of the window.
+  bool sound_on = false;     // Either by Kavra_PlaySound or by Kavra_PlaySoundShare.
   uint32_t decode_streams = kBothStreams;
 
-  std::unique_ptr<AppCallbacks> callbacks;  // as long as there is a player
+  std::unique_ptr<AppCallbacks> callbacks;  // Null while the port has no player.
 
-  void SetJpegQuality(int32_t quality);  // one out of range is the default
+  void SetJpegQuality(int32_t quality);  // A value out of range sets the default.
   ResultCode SetDecCBStream(uint32_t streams);
   bool DecodeCallbackWants(uint32_t channel) const;
 
   PublicError MapLastError() const;
 
   void EndCallbacks();
-  void ResetCallbacks();  // and what was set, when a file or stream was closed
-  void Reset();           // when the port is given back
+  void ResetCallbacks();  // Removes the callbacks and forgets the settings, after a file or stream was closed.
+  void Reset();           // Forgets everything, after the port was given back.
 };
 
 }  // namespace tessel

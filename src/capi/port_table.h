@@ -27,7 +27,7 @@ class CPortTable {
   CPortTable();
   bool Bind(CPortRecord& record);
 
-  std::mutex mutex_;  // guards which player a port has; players are made, but never waited for, under it
+  std::mutex mutex_;  // Guards which player a port has. Players are made under it, but never waited for.
   std::array<CPortRecord, KAVRA_MAX_PORTS> records_;
 };
 

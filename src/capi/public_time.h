@@ -22,7 +22,7 @@ inline uint32_t PublicStamp(uint32_t stamp_ms) {
   return stamp_ms > UINT32_MAX - kLongestLeadMs ? 0 : stamp_ms;
 }
 
-// Frames a second, whole or exact. Streams that don't tell are taken to have 25.
+// Frames a second, as a whole number or exact, by the type. A stream that tells no rate is taken to have 25.
 template <class Rate>
 Rate PublicFrameRate(uint32_t frame_interval_ms) {
   return frame_interval_ms != 0 ? Rate{1000} / static_cast<Rate>(frame_interval_ms) : Rate{25};

@@ -9,7 +9,7 @@
 
 namespace tessel {
 
-// One for each stream and picture size.
+// The state for one stream and picture size.
 struct Deinterlacer {
   uint32_t width = 0;
   uint32_t height = 0;
@@ -35,7 +35,7 @@ struct DeinterlaceIo {
   uint32_t out_luma_pitch = 0;
   uint32_t out_chroma_pitch = 0;
   DeinterlaceMode mode = DeinterlaceMode::kFiltered;
-  uint32_t strength = 3;  // 2 to 6; the filtered mode only
+  uint32_t strength = 3;  // 2 to 6. Only the filtered mode uses it.
 };
 
 // Where the lines of the two fields lie in a packed picture.

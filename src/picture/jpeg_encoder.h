@@ -13,7 +13,7 @@ inline constexpr uint32_t kJpegLeastCapacity = 1025;  // bytes; the headers alon
 // The tables of one quality. Made once, it can encode any number of pictures, on several threads at a time.
 struct JpegEncoder {
   struct Quantiser {
-    uint8_t step[64];    // as the stream states them, in rows
+    uint8_t step[64];    // Row by row, as the JPEG file states them.
     float factor[8][8];  // for the transform's output: its scale and the step, horizontal frequency first
   };
   Quantiser luma;
@@ -30,7 +30,7 @@ struct JpegPlanes {
 struct JpegPictureInfo {
   uint32_t width = 0;
   uint32_t height = 0;
-  const uint8_t* payload = nullptr;  // bytes to hide in the picture, one a macroblock; null for none
+  const uint8_t* payload = nullptr;  // Bytes to hide in the picture, one for each macroblock. Null: none.
   uint32_t payload_size = 0;
 };
 

@@ -12,7 +12,7 @@ namespace tessel {
 // A picture of exactly 704x240 or 704x288 is a single field: its snapshot has twice the height.
 class CPictureTools {
  public:
-  void SetJpegQuality(int32_t quality);  // above 100: back to 80
+  void SetJpegQuality(int32_t quality);  // A value above 100 sets 80.
 
   // The bytes that EncodeBmp writes for a picture of this size.
   static uint64_t BmpSize(uint32_t width, uint32_t height);
@@ -25,7 +25,8 @@ class CPictureTools {
   ResultCode SaveJpegFile(const SnapshotPicture& picture, const char* path) const;
   ResultCode SaveBmpFile(const SnapshotPicture& picture, const char* path) const;
 
-  // Over packed YV12 pictures, the first three in place. Each answers TQ_ERR_PARAM for what it cannot process.
+  // These change packed YV12 pictures, the first three in place. Each answers TQ_ERR_PARAM for a picture that it cannot
+  // process.
   static ResultCode AdjustColor(const ColorSettings& settings, uint8_t* picture, uint32_t width, uint32_t height,
                                 bool full_range = false);
   static ResultCode Sharpen(uint8_t* picture, uint32_t width, uint32_t height, int32_t level);

@@ -20,7 +20,7 @@ struct SnapshotPicture {
   size_t length = 0;
   uint32_t width = 0;
   uint32_t height = 0;
-  bool may_be_field = true;  // false: whole, even with the size of a single field
+  bool may_be_field = true;  // False: a whole picture, even if it has the size of a single field.
   PictureColours colours{};  // not told: a JPEG takes the samples as they are
 
   bool IsWholeYv12() const { return data && type == kPictureYv12 && length == Yv12Layout(width, height).size; }
@@ -38,7 +38,7 @@ struct SizeLimits {
   }
 };
 
-// Of files, of packed pictures, and of what an application hands in.
+// The limits for snapshot files, for packed pictures, and for pictures that an application hands in.
 inline constexpr SizeLimits kUsualSizes = {32, 6000, 32, 6000};
 
 }  // namespace tessel

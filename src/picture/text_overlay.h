@@ -20,7 +20,8 @@ struct TextOverlayRequest {
   std::span<const TextOverlayLine> lines;
 };
 
-// Into a luma plane with packed rows. Characters that do not fit are left out. Throws when memory runs out.
+// Writes the lines into a luma plane with packed rows. Characters that do not fit are left out. Throws when memory runs
+// out.
 void TextOverlay_Draw(uint8_t* luma, uint32_t width, uint32_t height, const TextOverlayRequest& request);
 
 }  // namespace tessel

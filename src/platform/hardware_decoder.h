@@ -20,14 +20,14 @@ struct TnlHandle;
 enum TnlResult : int {
   kTnlOk = 1,
   kTnlNeedsReset = 7,  // the unit is lost; TNL_Reset follows, then a key frame
-  kTnlBusy = 17,       // nothing was taken: the same unit comes again, unless a reset comes first
-  kTnlNoSurface = 20,  // the same
+  kTnlBusy = 17,       // Nothing was taken. The player brings the same unit again, unless it resets the handle first.
+  kTnlNoSurface = 20,  // As kTnlBusy.
 };
 
-inline constexpr uint32_t kTnlMostSurfaces = 32;  // that one handle must be able to lend at once
+inline constexpr uint32_t kTnlMostSurfaces = 32;  // One handle must be able to lend so many surfaces at once.
 
 struct TnlCapability {
-  uint32_t available = 0;  // not 0: this machine can decode
+  uint32_t available = 0;  // Any value but 0: this machine can decode.
   uint32_t reserved[19] = {};
 };
 
@@ -41,7 +41,8 @@ static_assert(sizeof(TnlCapability) == 80 && sizeof(TnlCreateParam) == 80);
 
 TNL_API int TNL_GetCapability(TnlCapability* capability);
 TNL_API int TNL_CreateHandle(TnlHandle** handle, const TnlCreateParam* param);
-TNL_API int TNL_SetWnd(TnlHandle* handle, uintptr_t window);  // once, after creation: an X11 window id, or 0
+// Called once, after creation, with the id of an X11 window or 0.
+TNL_API int TNL_SetWnd(TnlHandle* handle, uintptr_t window);
 
 // Decodes one access unit (of a field pair both fields), a byte stream with start codes; key frames bring their
 // parameter sets. Frames of interlaced sequences come too (PAFF, MBAFF). With kTnlOk it lends the surface of this very
@@ -50,7 +51,8 @@ TNL_API int TNL_SetWnd(TnlHandle* handle, uintptr_t window);  // once, after cre
 //
 // A surface stays valid and unchanged until it is returned, also across TNL_Reset. Several threads may lock it at once.
 TNL_API int TNL_DecodeFrame(TnlHandle* handle, const uint8_t* unit, uint32_t length, VideoSurface** surface);
-TNL_API int TNL_ReturnSurface(TnlHandle* handle, VideoSurface* surface);  // once for each loan
+// The player calls this once for each surface that it was lent.
+TNL_API int TNL_ReturnSurface(TnlHandle* handle, VideoSurface* surface);
 
 TNL_API int TNL_Reset(TnlHandle* handle);          // forgets the reference pictures
 TNL_API int TNL_DestroyHandle(TnlHandle* handle);  // on any thread, when the last surface is back

@@ -31,7 +31,7 @@ struct EntryFinder {
 template <class Entries>
 class SiblingLibrary {
  public:
-  // One user, however often it is copied. The entries may be called for as long as a copy lives.
+  // Counts as one user, however often it is copied. The entries may be called for as long as a copy lives.
   using Reference = std::shared_ptr<const Entries>;
 
   // Null when the library or one of its entries is missing, or when it has `most_users`, which `crowded` then tells.
@@ -59,9 +59,9 @@ class SiblingLibrary {
     module_ = nullptr;
   }
 
-  static inline std::mutex mutex_;  // guards the rest; a leaf
+  static inline std::mutex mutex_;  // A leaf; guards the members below.
   static inline void* module_ = nullptr;
-  static inline Entries entries_{};  // written only while nobody uses them
+  static inline Entries entries_{};  // Written only while there are no users.
   static inline int users_ = 0;
 };
 

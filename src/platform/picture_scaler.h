@@ -13,7 +13,7 @@ struct SwsContext;
 
 namespace tessel {
 
-inline constexpr size_t kSpill = 64;  // vector code may touch this much more than a picture
+inline constexpr size_t kSpill = 64;  // Vector code may read and write so many bytes after the end of a picture.
 
 // A 4:2:0 picture or a part of one. Interleaved chroma (NV12) stands in `cb` alone.
 struct PictureView {
@@ -49,9 +49,9 @@ class PictureScaler {
 
   Context scaler_;
   Context converter_;
-  std::vector<uint8_t> halves_[2];  // of the picture and of its half
+  std::vector<uint8_t> halves_[2];  // A large picture is first halved, up to twice: the results.
   std::vector<uint8_t> scaled_;
-  std::array<uint8_t*, 4> planes_ = {};  // in it
+  std::array<uint8_t*, 4> planes_ = {};  // Where the planes begin in `scaled_`.
   std::array<int, 4> steps_ = {};
   int width_ = 0;
   int height_ = 0;

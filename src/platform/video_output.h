@@ -46,7 +46,7 @@ using OvDrawCallback = void (*)(void* user, int port, int flag, _cairo* context,
 VideoOutput* OV_CreateHandle();  // null when memory runs out
 void OV_DestroyHandle(VideoOutput* output);
 
-inline constexpr int kOvConfigSurfaces = 0x400;  // with the value 1: surfaces will be shown
+inline constexpr int kOvConfigSurfaces = 0x400;  // The value 1 tells that surfaces will be shown.
 
 // These prepare a handle. The picture is copied to the server at once and no surface is held back, so there is nothing
 // to choose; `output` may be null for OV_SetConfig.

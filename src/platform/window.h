@@ -19,11 +19,11 @@ bool IsWindow(uintptr_t window);
 bool IsWindowVisible(uintptr_t window);                  // false as well when a window around it is hidden
 bool GetClientRect(uintptr_t window, ClientRect* rect);  // left and top are 0; false when the window is gone
 
-// When any window that was asked about last changed its size, appeared, vanished or lost what it showed. Asks nobody,
-// so it costs next to nothing, and may lag a moment behind.
+// The time of the last change of any window that was asked about: of its size, of whether it is there, or of what it
+// showed. Costs next to nothing, since the display server is not asked, and may lag a moment behind.
 std::chrono::steady_clock::time_point LastWindowChange();
 
-// Whether windows may be taken to be as they were at that time, and to show what was painted then. Costs as little.
+// Whether all windows are as they were at that time and still show what was painted then. Costs as little.
 bool WindowsRestSince(std::chrono::steady_clock::time_point time);
 
 }  // namespace tessel

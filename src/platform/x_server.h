@@ -32,7 +32,7 @@ class XServer {
   // away. Null when there is no such window. The server answers in order: with this answer it has also finished
   // everything that was asked before, such as reading a shared picture.
   static std::shared_ptr<XServer> Find(uintptr_t window, WindowState* state);
-  static std::chrono::steady_clock::time_point LastChange();  // of any window that was found
+  static std::chrono::steady_clock::time_point LastChange();  // See LastWindowChange in window.h.
 
   XServer();
   ~XServer();
@@ -40,7 +40,8 @@ class XServer {
   XServer& operator=(const XServer&) = delete;
 
   xcb_connection_t* connection() const { return connection_; }
-  bool shares_memory() const { return shares_memory_; }  // false for a server on another machine
+  // False: the server runs on another machine, and pictures travel through the connection.
+  bool shares_memory() const { return shares_memory_; }
 
   // Sends a request whose failure is of no interest: a window may vanish or change at any moment.
   void Ignore(xcb_void_cookie_t checked_request) { xcb_discard_reply(connection_, checked_request.sequence); }

@@ -25,7 +25,8 @@ class Enhancement final : public IEnhancement {
   ResultCode SetParaConfig(const _KAVRA_VIE_DYNPARAM_* param) override;
   ResultCode GetParaConfig(_KAVRA_VIE_DYNPARAM_* param) override;
 
-  // With the display's turn, which has borrowed the frame. A failure leaves the picture as it was.
+  // Expects the display's turn, and a frame that the display has borrowed. Replaces its picture in the frame's own
+  // memory; a failure leaves it as it was.
   ResultCode EnhanceFrame(FrameNode& frame);
 
  private:
@@ -39,14 +40,14 @@ class Enhancement final : public IEnhancement {
     decltype(&TQ_VIE_SetConfig) set_config;
     decltype(&TQ_VIE_Process) process;
   };
-  struct Context {  // for pictures of one size
+  struct Context {  // What the library keeps for pictures of one size.
     uint32_t width = 0;
     uint32_t height = 0;
     VieContext* handle = nullptr;
     std::array<AlignedBytes, 2> blocks;
     AlignedBytes output;
   };
-  using Values = std::array<int32_t, KAVRA_VIE_VALUES>;  // as in the application's record
+  using Values = std::array<int32_t, KAVRA_VIE_VALUES>;  // In the order of the application's record.
 
   static Values UsualValues();
   static VieParamList ListOf(uint32_t modules, const Values& values);
@@ -57,10 +58,10 @@ class Enhancement final : public IEnhancement {
   ResultCode Send(uint32_t modules, const Values& values);
 
   PictureQueue& pictures_;
-  std::mutex mutex_;  // the enhancement lock: guards all below; the renderer's lock may be taken under it
+  std::mutex mutex_;  // The enhancement lock. Guards the members below; the renderer's lock may be taken under it.
   SiblingLibrary<Entries>::Reference library_;
   uint32_t modules_ = 0;
-  Values first_values_ = UsualValues();  // of the next context; an existing one has its own values
+  Values first_values_ = UsualValues();  // The values that the next context begins with. One that exists has its own.
   std::optional<_TQ_RECT_> region_;
   std::optional<Context> context_;
 };

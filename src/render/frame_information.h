@@ -6,7 +6,7 @@
 
 namespace tessel {
 
-// What every callback of the display says.
+// The record that every display callback receives.
 inline _TQ_FRAME_INFO_ DescribePicture(const FrameNode& frame, const uint8_t* data) {
   const DecodedFrameRecord& record = frame.record;
   _TQ_FRAME_INFO_ info;
@@ -22,12 +22,12 @@ inline _TQ_FRAME_INFO_ DescribePicture(const FrameNode& frame, const uint8_t* da
   return info;
 }
 
-// The picture's analysis record, and a null pointer without one.
+// The picture's analysis record. Empty, with a null pointer, when it has none.
 inline ByteSpan AnalysisOf(const FrameNode& frame) {
   return frame.second.size() != 0 ? frame.second.Bytes() : ByteSpan();
 }
 
-// What a question learns: everything but the picture itself, which may be replaced at any moment.
+// The answer to a question: without the picture's bytes, which may be replaced at any moment.
 inline _TQ_FRAME_INFO_ DescribeFrame(const FrameNode& frame) {
   const DecodedFrameRecord& record = frame.record;
   _TQ_FRAME_INFO_ info = DescribePicture(frame, nullptr);

@@ -11,11 +11,12 @@ class FramePacing {
   struct Frame {
     uint32_t number = 0;
     uint32_t stamp_ms = 0;
-    bool computed = false;  // the picture after it has the same number
+    bool computed = false;  // Motion flow has computed it. It has the number of the picture after it.
   };
   enum Due : int { kLate = -1, kNotYet = 0, kNow = 1 };
 
-  void SetRestart(bool restart) { restart_ = restart; }  // any thread; the rest belongs to the display's turn
+  // Any thread may call this. All else belongs to the display's turn.
+  void SetRestart(bool restart) { restart_ = restart; }
   void OnShown(const Frame& frame) { last_ = frame; }
 
   // `ticks` counts the timer's periods and starts anew with each jump of the stream. Speeds are 1, 2, 4 and so on, -2,
@@ -24,8 +25,8 @@ class FramePacing {
 
  private:
   std::atomic<bool> restart_{true};
-  Frame last_;                  // shown
-  uint32_t base_stamp_ms_ = 0;  // of the picture shown when the ticks began
+  Frame last_;                  // The picture that was shown last.
+  uint32_t base_stamp_ms_ = 0;  // The stamp of the picture that was on the screen when the ticks began.
 };
 
 }  // namespace tessel

@@ -15,28 +15,30 @@
 
 namespace tessel {
 
-// One thread at a time brings pictures and data; whoever has the display's turn takes pictures; questions come from any
-// thread. Switching reverse play or motion flow and Reset expect that nobody brings, passes on or takes.
+// One thread at a time brings pictures and data: the pump, or the caller in a seek. The thread with the display's turn
+// takes pictures. Any thread may ask questions. Reset, and switching reverse play or motion flow, expect that the
+// caller has all turns of the player.
 class PictureQueue {
  public:
   explicit PictureQueue(const SharedSettings& settings) : settings_(settings) {}
 
   struct Counts {
-    uint32_t used = 0;  // nodes of the display queue
+    uint32_t used = 0;  // Nodes of the display queue that hold a picture.
     uint32_t free = 0;
     uint32_t reversing = 0;  // pictures in the reverse cache
-    uint32_t diverted = 0;   // in the motion-flow queue, the one in work included
-    uint32_t computed = 0;   // of the used nodes
+    uint32_t diverted = 0;   // Pictures that wait for motion flow, with the one it is working on.
+    uint32_t computed = 0;   // How many of the used nodes hold a picture that motion flow has computed.
   };
   static constexpr uint32_t kMotionFlowNodes = 3;
 
-  std::optional<Counts> GetCounts();  // none before the first picture, which makes the display queue
+  std::optional<Counts> GetCounts();  // Empty before the first picture, which makes the display queue.
   bool Exists() { return GetCounts().has_value(); }
-  void Reset();  // drops all but the picture shown last
+  void Reset();  // Drops all pictures but the one that was shown last.
   void ClearShown();
-  bool DropSurfaces();  // all pictures, so that their decoder may free them; false while the display uses one
+  // Drops all pictures that are surfaces, so that their decoder may free them. False while the display uses one.
+  bool DropSurfaces();
 
-  // Bringing. TQ_ERR_NO_ROOM: nothing was taken.
+  // For the thread that brings pictures. TQ_ERR_NO_ROOM: nothing was taken.
   ResultCode Put(const uint8_t* data, uint32_t size, DecodedFrameRecord record);
   // Straight to the display, also in reverse play: the picture that a seek has found.
   ResultCode PutFrame(const uint8_t* data, uint32_t size, const DecodedFrameRecord& record);
@@ -46,19 +48,20 @@ class PictureQueue {
   bool IsReverse();
   bool TurnGroup();  // see IRenderer
 
-  // Passing on, by the motion-flow thread (diverted_pictures.cpp); see IRenderer.
-  // Once motion flow is off, the pictures that still wait for it go first. False while some find no room.
+  // For the motion-flow thread, which passes pictures on (diverted_pictures.cpp); see IRenderer. Once motion flow is
+  // off, the pictures that still wait for it go first. False while some find no room.
   bool ReleaseDiverted();
   bool PeekDiverted(DivertedPicture* picture);
   void PutComputed(const DecodedFrameRecord& record);
   void PassDiverted(float frame_rate);
 
-  // Taking. What is borrowed is the display's alone until it is given back or popped.
+  // For the display. A borrowed picture is the display's alone until it is given back or popped.
   FrameNode* BorrowNext();
   FrameNode* BorrowShown();
   void GiveBack();
-  uint8_t* Unshare(FrameNode& borrowed);           // as the node does it; questions may be looking at it
-  void Pop();                                      // the next picture becomes the one shown last
+  // As FrameNode::Unshare, under the lock: another thread may just be asking about the picture.
+  uint8_t* Unshare(FrameNode& borrowed);
+  void Pop();                                      // The picture that was next becomes the one that was shown last.
   void Cover(FrameNode& borrowed, uint8_t* copy);  // see FrameNode
   bool BlackenShown();
 
@@ -90,7 +93,8 @@ class PictureQueue {
   FrameNode* Choose(Choice choice) { return display_queue_ ? (*display_queue_.*choice)() : nullptr; }
   void EnsureQueues();
   bool HasMotionFlow() const { return settings_.Get(&PlayerSettings::motion_flow); }
-  CDataQueue& InputQueue() { return HasMotionFlow() ? motion_flow_queue_ : *display_queue_; }  // in forward play
+  // Where a new picture goes in forward play.
+  CDataQueue& InputQueue() { return HasMotionFlow() ? motion_flow_queue_ : *display_queue_; }
   bool ReleaseUnderLock();
   void InheritAnalysis(FrameNode& computed);
   void ResetQueues();
@@ -101,18 +105,19 @@ class PictureQueue {
 
   const SharedSettings& settings_;
 
-  // The renderer's lock. Guards the queues, what is in them and the fields below. A borrowed node is used without it,
-  // and so is the node that is being filled.
+  // The renderer's lock. Guards the members below and the pictures in the queues. The display uses a borrowed node
+  // without it, and the thread that brings pictures the node that it is filling.
   std::mutex mutex_;
   std::unique_ptr<CDataQueue> display_queue_;
   WaitingData waiting_;
-  std::optional<ReverseCache> reverse_cache_;  // during reverse play
+  std::optional<ReverseCache> reverse_cache_;  // Exists during reverse play only.
   CDataQueue motion_flow_queue_{kMotionFlowNodes};
-  bool first_diverted_ = true;  // none was passed on since the queues were emptied
+  bool first_diverted_ = true;  // Motion flow has passed on no picture since the queues were emptied.
   const FrameNode* borrowed_ = nullptr;
-  PrivateInfoRecord::Additional additional_info_ = {};  // the last that has found a picture
+  // The last additional data that has found its picture.
+  PrivateInfoRecord::Additional additional_info_ = {};
 
-  Deinterlacer deinterlacer_;  // of the thread that brings pictures
+  Deinterlacer deinterlacer_;  // Belongs to the thread that brings pictures.
 };
 
 }  // namespace tessel

@@ -9,8 +9,8 @@ namespace tessel {
 
 inline constexpr uint32_t kAllSections = 0xFFFFFFFF;
 
-// Copies those of `sections` that `source` has; the others of `target` stay. Texts and overlay pictures belong to no
-// picture and are left out.
+// Copies those `sections` that `source` has into `target`, which keeps its others. Texts and overlay pictures are left
+// out: they belong to no single picture.
 void MergePrivateInfo(const PrivateInfoRecord& source, uint32_t sections, PrivateInfoRecord* target);
 
 // A record without the room for the sections that it does not have.

@@ -18,26 +18,26 @@ namespace tessel {
 
 // All that decides what a region looks like.
 struct Scene {
-  uint64_t picture = 0;  // another number for every other picture
+  uint64_t picture = 0;  // Each picture has a number of its own.
   RegionSettings settings;
   std::shared_ptr<const OverlayPicture> overlay;
   OverlaySwitches switches;
-  bool built_in = true;              // false while the application takes the analysis data to draw it itself
-  const uint8_t* samples = nullptr;  // where the picture lies: the output reads it there
+  bool built_in = true;              // False: the application draws the analysis data itself.
+  const uint8_t* samples = nullptr;  // The picture's bytes, which the output reads in their place.
 
   bool operator==(const Scene&) const = default;
 };
 
-// Used with the player's display turn only.
+// Belongs to the display's turn. The name is fixed; a region is shown in an X11 window.
 class CD3DDisplay {
  public:
   CD3DDisplay(IStageOwner& owner, uint32_t region) : owner_(owner), region_(region) {}
 
-  // Showing the same scene again costs next to nothing, unless somebody draws on it. TQ_ERR_ORDER: the window is
-  // hidden, smaller than 10 pixels or gone.
+  // Showing the same scene again costs next to nothing, unless the application has set a drawing function.
+  // TQ_ERR_ORDER: the window is hidden, smaller than 10 pixels or gone.
   ResultCode Display(FrameNode& frame, const AnalysisState& analysis, Scene scene);
-  void Invalidate() { up_to_date_ = false; }  // the next Display paints in any case
-  void Release();                             // the memory behind the window; Display takes it again
+  void Invalidate() { up_to_date_ = false; }  // The next Display paints even if nothing has changed.
+  void Release();                             // Frees the memory behind the window. The next Display takes it again.
 
  private:
   using Clock = std::chrono::steady_clock;
@@ -55,19 +55,19 @@ class CD3DDisplay {
   IStageOwner& owner_;
   const uint32_t region_;
 
-  // The window as it was checked last.
+  // What is known of the window since it was last checked.
   WindowHandle window_ = 0;
   Clock::time_point checked_at_;
-  uint64_t checked_for_ = 0;          // a picture
-  std::optional<ClientRect> client_;  // none: nothing can be shown in it
+  uint64_t checked_for_ = 0;          // The number of the picture for which it was checked.
+  std::optional<ClientRect> client_;  // Empty: nothing can be shown in the window.
 
   std::unique_ptr<VideoOutput, DestroyOutput> output_;
   bool shows_surfaces_ = false;
   RegionPicture picture_;
-  std::optional<Scene> scene_;               // what the output holds
-  bool up_to_date_ = false;                  // the window shows that and nothing else
-  FrameNode* frame_ = nullptr;               // during Display
-  const AnalysisState* analysis_ = nullptr;  // likewise
+  std::optional<Scene> scene_;               // The scene that the output holds.
+  bool up_to_date_ = false;                  // The window shows `scene_`, and nothing has covered it.
+  FrameNode* frame_ = nullptr;               // Set only during Display, for the output's drawing callback.
+  const AnalysisState* analysis_ = nullptr;  // The same.
 };
 
 }  // namespace tessel

@@ -19,9 +19,9 @@ struct PackedPicture {  // planes Y, Cr, Cb, rows packed
 
 class RegionPicture {
  public:
-  // The picture with the region's effects, half its size if wanted, and turned. The same memory comes back when there
-  // is nothing to do; else the result stays until the next call. A step that finds no memory is left out, but a picture
-  // that cannot be turned comes back without data.
+  // Gives the picture the region's effects, half its size if the region wants that, and turns it. When there is nothing
+  // to do, the answer is the picture as it came; else the result is valid until the next call. Without memory for a
+  // step that step is left out, but a picture that cannot be turned comes back without data.
   PackedPicture Prepare(PackedPicture picture, const RegionSettings& settings);
 
  private:

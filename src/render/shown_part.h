@@ -9,7 +9,8 @@ namespace tessel {
 
 bool SwapsSides(int32_t rotation);
 
-// In pixels of the turned picture, of one that is decoded as width x height. A part that does not fit shows all of it.
+// The part in pixels of the turned picture. `width` and `height` are those of the decoded picture. When the region's
+// part does not fit into the picture, it is all of it.
 PicturePart ShownPart(const RegionSettings& settings, int32_t width, int32_t height);
 
 }  // namespace tessel

@@ -55,10 +55,10 @@ class StreamOverlays {
 
   OverlaySwitches Switches();
 
-  // Each replaces what came before, when the record has such a section, and throws when memory runs out.
+  // Each replaces what came before, if the record has such a section. Both throw when memory runs out.
   void AttachTextSection(const PrivateInfoRecord& record);
   void AttachPicture(const PrivateInfo& info);
-  void Clear();  // the switches stay
+  void Clear();  // Forgets text and picture, and keeps the switches.
 
   std::shared_ptr<const PrivateInfoRecord::Text> Text();  // null without lines
   std::shared_ptr<const OverlayPicture> Picture();        // null while it is switched off

@@ -40,18 +40,18 @@ class CVideoDisplay final : public IRenderer {
   bool EnableReverseCache(bool on) override;
   bool ShowsSurfaces() override { return HasHardwareEngine() && !decodes_to_memory_; }
 
-  // Motion flow.
+  // For motion flow.
   void ReleaseDiverted() override { pictures_.ReleaseDiverted(); }
   bool PeekDiverted(DivertedPicture* picture) override { return pictures_.PeekDiverted(picture); }
   void PutComputed(const DecodedFrameRecord& record) override { pictures_.PutComputed(record); }
   void PassDiverted(float frame_rate) override { pictures_.PassDiverted(frame_rate); }
 
-  // These hold from the next picture or refresh on.
+  // These settings hold from the next picture or refresh on.
   ResultCode RenderPrivateData(uint32_t types, bool on) override;
   ResultCode RenderPrivateDataEx(uint32_t types, uint32_t parts, bool on) override;
   ResultCode SetOverlayPriInfoFlag(uint32_t flags, bool on) override;
 
-  // With the display's turn (display_step.cpp).
+  // These expect the display's turn (display_step.cpp).
   ResultCode DisplayFrame(uint32_t region) override;
   ResultCode Repaint() override;
   ResultCode Invalidate(uint32_t region) override;
@@ -87,7 +87,7 @@ class CVideoDisplay final : public IRenderer {
   RegionSettings Region(uint32_t region) const { return owner_.Settings().Get(&PlayerSettings::regions)[region]; }
   FrameNode* BeginPicture();
   void Pop();
-  void Report(const FrameNode& frame, uint32_t region);  // to the callbacks
+  void Report(const FrameNode& frame, uint32_t region);  // Calls the display callbacks.
   void WriteText(FrameNode& frame);
   void ReportTexts();
   void ReportInterval(uint32_t interval_ms);
@@ -104,9 +104,10 @@ class CVideoDisplay final : public IRenderer {
   StreamOverlays overlays_;
   SnapshotOverlay snapshot_overlay_;
 
-  std::atomic<bool> decodes_to_memory_{false};      // even with the hardware's engine, which does not suit every stream
-  std::atomic<bool> drop_layered_{true};            // the next picture is left out if its stream is layered
-  std::atomic<uint32_t> group_stamp_ms_{kNoStamp};  // of the last key picture shown
+  // Pictures come as bytes, even if the hardware decoder was chosen: it does not suit every stream.
+  std::atomic<bool> decodes_to_memory_{false};
+  std::atomic<bool> drop_layered_{true};            // The next picture of a layered stream is not shown.
+  std::atomic<uint32_t> group_stamp_ms_{kNoStamp};  // The stamp of the last key picture that was shown.
   std::atomic<uint32_t> reported_interval_ms_{0};
 
   // Belongs to the display's turn.
@@ -114,9 +115,9 @@ class CVideoDisplay final : public IRenderer {
   AnalysisState analysis_;
   PictureText text_;
   std::array<CD3DDisplay, kMaxRegions> displays_;
-  uint64_t picture_count_ = 0;  // tells the picture that is shown from all before it
-  bool blackened_ = false;      // the picture that is shown
-  NodeBuffer read_back_;        // of a surface, for the display callback
+  uint64_t picture_count_ = 0;  // Counts the pictures that were shown, so that each has a number of its own.
+  bool blackened_ = false;      // The picture on the screen was painted black.
+  NodeBuffer read_back_;        // The bytes of a surface, read back for the display callback.
   uint32_t shown_width_ = 0;
   uint32_t shown_height_ = 0;
 

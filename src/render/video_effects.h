@@ -7,7 +7,7 @@
 
 namespace tessel {
 
-// Colours come out the same on a smaller picture; the other effects need it as it was decoded.
+// True: the effects need the picture at its decoded size. Colours alone come out the same on a smaller one.
 inline bool NeedWholePicture(const VideoEffects& effects) { return effects.Sharpen() || effects.expand_range; }
 
 inline bool VideoEffectsActive(const VideoEffects& effects) {

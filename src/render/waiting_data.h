@@ -12,19 +12,19 @@
 
 namespace tessel {
 
-// Expects the renderer's lock. Adding throws when memory runs out; when it is full, what came first is lost.
+// Expects the renderer's lock. Adding throws when memory runs out. When there is no room, the oldest entry is lost.
 class WaitingData {
  public:
   void Add(const PrivateInfoRecord& record, uint32_t stamp_ms);
   void AddRaw(ByteSpan bytes, uint32_t stamp_ms);
-  void WithdrawRules();  // all records that wait get an empty list of rules
+  void WithdrawRules();  // Gives all waiting records an empty list of rules.
   void Clear() { *this = {}; }
 
-  // Gives a picture all that is not later than itself and not much earlier, in the order of the stamps.
-  // Nothing that belongs to a picture before `first_ms`.
+  // Gives a picture all data that is not later than itself and not much earlier, in the order of the stamps, but none
+  // of a picture before `first_ms`.
   void HandTo(FrameNode& picture, std::optional<uint32_t> first_ms);
-  // For the picture that a seek has found. Of what is not later than itself it gets the newest, and of the pictures
-  // that were passed over the standing sections.
+  // For the picture that a seek has found: gives it the newest data that is not later than itself, and the standing
+  // sections of the pictures that were passed over.
   void HandToFound(FrameNode& picture);
 
  private:
@@ -42,9 +42,9 @@ class WaitingData {
   std::list<Entry> Take(uint32_t stamp_ms, int64_t most_earlier_ms);
   static void Give(const Entry& entry, uint32_t sections, FrameNode& picture);
 
-  std::list<Entry> entries_;  // as they came
+  std::list<Entry> entries_;  // In the order in which they came.
   size_t size_ = 0;
-  // The standing sections of the entries that were lost: a seek passes more pictures than there is room for.
+  // The standing sections of entries that were lost. A seek passes more pictures than there is room for.
   std::unique_ptr<PrivateInfoRecord> standing_;
 };
 

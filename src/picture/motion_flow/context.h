@@ -35,12 +35,12 @@ struct MotionFlowContext {
   static constexpr int32_t kBlock = 16;
   static constexpr int32_t kBorderColumns = 2, kBorderRows = 1;
 
-  struct Digest {                  // of one picture's band
+  struct Digest {                  // What is computed once for the band of a picture.
     uint32_t* integral = nullptr;  // sums of the luma above and left of each place, which may wrap; width + 1 a line
     uint8_t* quarter = nullptr;    // every fourth sample of every fourth line
-    int64_t total = 0;             // of the luma
+    int64_t total = 0;             // The sum of the band's luma.
   };
-  struct LargeVectors {  // counted in macroblocks
+  struct LargeVectors {  // The macroblocks with a large vector: their number, and the sums of the vectors.
     int32_t count = 0;
     int64_t x_sum = 0;
     int64_t y_sum = 0;
@@ -58,7 +58,7 @@ struct MotionFlowContext {
   int32_t band_height = 0;
   int32_t poor_block_limit = 0;
 
-  // From pair to pair.
+  // These stay from one pair of pictures to the next.
   bool first_pair = true;
   Digest earlier;
   Digest later;
@@ -66,7 +66,7 @@ struct MotionFlowContext {
   MotionVector global;
   uint32_t random_state = 1;
 
-  // Of the pair at hand.
+  // These belong to the pair that is being worked on.
   MotionFlowIo io;
   int32_t poor_blocks = 0;
   bool abandoned = false;
@@ -87,7 +87,7 @@ int32_t Sad32(const uint8_t* a, const uint8_t* b, ptrdiff_t stride) {
 inline constexpr auto MOTIONFLOW_Sad32x32 = &Sad32<32, 1>;
 inline constexpr auto MOTIONFLOW_SadWindow = &Sad32<12, 2>;
 
-// What a superblock has found, when that was not good enough for all its macroblocks.
+// The best vector of a superblock whose macroblocks need a search of their own.
 struct SuperblockMatch {
   MotionVector vector;
   int32_t cost = 0;

@@ -17,8 +17,8 @@ enum MotionFlowResult : uint32_t {
 };
 
 struct MotionFlowParam {
-  int32_t width = 0;   // a multiple of 16, from 80 on
-  int32_t height = 0;  // from 48 on
+  int32_t width = 0;   // At least 80, and a multiple of 16.
+  int32_t height = 0;  // At least 48.
   int32_t first_check = 2;
   int32_t second_check = 1;
 };
@@ -35,9 +35,9 @@ struct MotionFlowPlanes {
 };
 
 struct MotionFlowIo {
-  MotionFlowPlanes earlier;  // only read, as is the later one
+  MotionFlowPlanes earlier;  // The engine only reads the earlier and the later picture.
   MotionFlowPlanes later;
-  MotionFlowPlanes output;  // overlaps neither
+  MotionFlowPlanes output;  // Must overlap neither of them.
 };
 
 struct MotionFlowContext;
@@ -46,10 +46,11 @@ MotionFlowResult MOTIONFLOW_GetMemSize(MotionFlowMemTab* memory, const MotionFlo
 MotionFlowResult MOTIONFLOW_Create(const MotionFlowMemTab* memory, const MotionFlowParam* param, uint32_t flag,
                                    MotionFlowContext** handle);
 
-// What was learnt of the later picture is kept: it must be the earlier one of the next call.
+// The engine keeps what it has computed for the later picture, which must be the earlier one of the next call.
 MotionFlowResult MOTIONFLOW_Process(MotionFlowContext* handle, const MotionFlowIo* io);
 
-// Only resets, for a pair that does not follow the last one. The engine ends when its memory is freed.
+// Resets the engine, for a pair that does not follow the last one. There is nothing to destroy: the engine ends when
+// its memory is freed.
 MotionFlowResult MOTIONFLOW_Destroy(MotionFlowContext* handle);
 
 }  // namespace tessel

@@ -13,12 +13,12 @@ struct SearchWindow {
   SearchWindow(MotionVector around, MotionVector range, MotionVector reach)
       : centre(around), low((around - range).Within(reach)), high((around + range).Within(reach)) {}
 
-  MotionVector centre;  // may lie outside
+  MotionVector centre;  // May lie outside the window.
   MotionVector low;
   MotionVector high;
 };
 
-enum class HighEdge { kOutside, kInside };  // of a window
+enum class HighEdge { kOutside, kInside };  // Whether the high edge of a window belongs to it.
 
 struct Match {
   MotionVector vector;
@@ -35,7 +35,7 @@ class RingSearch {
 
   Match Best() const { return best_; }
 
-  // The box of the hexagon.
+  // The edges of the box around the hexagon.
   int32_t Left() const { return std::max(window_.centre.x - 2, window_.low.x); }
   int32_t Right() const { return std::min(window_.centre.x + 2, window_.high.x); }
   int32_t Top() const { return std::max(window_.centre.y - 1, window_.low.y); }

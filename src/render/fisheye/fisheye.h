@@ -18,7 +18,7 @@ namespace tessel {
 
 class Fisheye final : public IFisheye {
  public:
-  // `shows_surfaces` tells whether the decoder delivers surfaces.
+  // `shows_surfaces` answers whether the decoder delivers surfaces of a graphics card.
   Fisheye(IStageOwner& owner, PictureQueue& pictures, std::function<bool()> shows_surfaces)
       : owner_(owner), pictures_(pictures), shows_surfaces_(std::move(shows_surfaces)) {}
 
@@ -39,10 +39,10 @@ class Fisheye final : public IFisheye {
   ResultCode Capture(uint32_t sub_port, uint32_t mode, char* buffer) override;
   bool IsOn();  // any thread
 
-  // Pictures, with the display's turn (fisheye_display.cpp). `number` is another one for every other picture.
+  // These two expect the display's turn (fisheye_display.cpp). Each picture has a `number` of its own.
   void Take(const FrameNode& frame, uint64_t number);
   void DrawViews();
-  void Invalidate() { repaint_ = true; }  // the next DrawViews paints in any case
+  void Invalidate() { repaint_ = true; }  // The next DrawViews paints even if nothing has changed.
   void ForgetPicture();
 
  private:
@@ -55,7 +55,7 @@ class Fisheye final : public IFisheye {
     float range = 0;
     float scan_degrees = 0;
     std::array<uint8_t, 4> colour = {};
-    std::optional<float> scan_x;  // of a scan along a wall, once it has begun
+    std::optional<float> scan_x;  // Where a scan along a wall has got to. Empty: none has begun.
     bool scans_back = false;
 
     bool Turns() const { return correction == KAVRA_FEC_CORRECT_PTZ; }
@@ -83,17 +83,18 @@ class Fisheye final : public IFisheye {
   const std::function<bool()> shows_surfaces_;
   std::array<CallbackSlot<KAVRA_FEC_CB>, kSubPorts> callbacks_;
 
-  // Belongs to the display's turn: the picture that the library has. A capture may read one copy while the next is
-  // made.
+  // These belong to the display's turn. The number of the picture that the library has; and two copies, since a capture
+  // may read one while the next is made.
   std::optional<uint64_t> picture_number_;
   std::shared_ptr<const uint8_t[]> shared_picture_;
   NodeBuffer copy_, next_copy_;
   bool repaint_ = false;
 
-  // The fisheye lock; the library's locks are taken under it. Guards what follows, which changes only with the
-  // display's turn as well, a scan's state apart: the display reads it without, and so holds nothing in a callback.
+  // The fisheye lock; the library's locks are taken under it. A thread that changes the members below holds both it and
+  // the display's turn. So the display may read them without the lock, and holds none while it runs the application's
+  // callbacks. Only the state of a scan changes without the turn.
   std::mutex mutex_;
-  std::unique_ptr<const FisheyeLibrary> library_;  // null: off
+  std::unique_ptr<const FisheyeLibrary> library_;  // Null: fisheye views are off.
   std::array<std::optional<View>, kSubPorts> views_;
   Edges circle_;
   uint32_t sub_mode_ = 0;

@@ -49,8 +49,8 @@ class FisheyeLibrary {
   FisheyeLibrary(const FisheyeLibrary&) = delete;
   FisheyeLibrary& operator=(const FisheyeLibrary&) = delete;
 
-  // Calls an entry with the handle of a kind of view, with all handles, or with those whose views draw marks. True when
-  // every call succeeded; none is left out for a failure.
+  // Calls an entry with the handle of a kind of view, with all handles, or with those whose views draw marks. It calls
+  // all of them even if one fails, and answers true when every call succeeded.
   template <class Entry, class... Arguments>
   bool Call(ViewKind kind, Entry entry, Arguments... arguments) const {
     return CallEach(std::span(handles_).subspan(HandleOf(kind), 1), entry, arguments...);

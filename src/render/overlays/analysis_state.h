@@ -15,15 +15,16 @@ namespace tessel {
 // A target of this type is a mark that the device has set: it has no identity and no alarm.
 inline constexpr uint8_t kMarkedBox = 4;
 
-// One for all regions. Belongs to the display's turn.
+// All regions share one. Belongs to the display's turn, which takes in the data of every picture once, seen or not; the
+// painters draw from it on a `Canvas`.
 class AnalysisState {
  public:
-  // Once for each picture, whether it is seen or not. `record` is null when it has none.
+  // Called once for each picture, even if no window shows it. `record` is null when the picture has none.
   void TakeIn(const PrivateInfoRecord* record, const PictureInfo& picture);
-  void OnJump();  // the next picture does not follow the last one
+  void OnJump();  // The next picture does not follow the last one, so nothing stands from before.
 
   bool IsEmpty() const { return !stored_ || stored_->mask == 0; }
-  // Its mask tells the sections that count now. Expects that the state is not empty.
+  // The mask of the record tells which sections count now. Expects that the state is not empty.
   const PrivateInfoRecord& Sections() const { return *stored_; }
   // The thermal section, for other threads to keep; null without one.
   const std::shared_ptr<const PrivateInfoRecord::Thermal>& GetPrivateSection() const { return thermal_; }
@@ -34,7 +35,7 @@ class AnalysisState {
   bool IsLineInAlarm(size_t place) const { return lines_[place]; }
 
  private:
-  // Who has been named by an event, and when.
+  // The targets or rules that events have named, each with the stamp of its last event.
   class AlarmList {
    public:
     void Raise(uint32_t id, uint32_t stamp_ms);
@@ -57,10 +58,11 @@ class AnalysisState {
   void FollowTargets(const PrivateInfoRecord::RuleEvent* event);
   void FollowLines();
 
-  std::unique_ptr<PrivateInfoRecord> stored_;  // made by the first record
+  std::unique_ptr<PrivateInfoRecord> stored_;  // Null until the first record has come.
   std::shared_ptr<const PrivateInfoRecord::Thermal> thermal_;
   uint32_t stamp_ms_ = 0;
-  uint32_t targets_age_ = 0, grid_age_ = 0, arrow_age_ = 0, thermal_age_ = 0;  // pictures since the section came
+  // How many pictures ago each section came.
+  uint32_t targets_age_ = 0, grid_age_ = 0, arrow_age_ = 0, thermal_age_ = 0;
   AlarmList targets_, rules_, polygon_;
   std::array<bool, 8> lines_ = {};
 };

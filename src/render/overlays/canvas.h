@@ -16,12 +16,12 @@ struct Colour {
 };
 inline constexpr Colour kAlarmColour = {255, 0, 0};
 
-// Fractions of the decoded picture.
+// A place in the decoded picture, in fractions of its sides.
 struct Place {
   Place(double across, double down) : x(across), y(down) {}
   Place(PrivatePoint point) : x(point.x), y(point.y) {}
 
-  // Values come raw from the stream. A shape that has such a place is left out.
+  // The values come from the stream as they are. A shape with a place that makes no sense is not drawn.
   bool IsAbsurd() const;
 
   double x, y;
@@ -37,7 +37,7 @@ class View {
   Place AtPicturePixel(double x, double y) const { return {x / picture_width, y / picture_height}; }
   double Zoom() const {
     return height / static_cast<double>(part_.Height());
-  }  // rows of the canvas for one of the picture
+  }  // How many rows of the canvas show one row of the picture.
   bool Holds(Pixel pixel) const { return pixel.x >= 0 && pixel.x < width && pixel.y >= 0 && pixel.y < height; }
 
   const uint32_t picture_width, picture_height;
@@ -52,12 +52,12 @@ class Canvas {
  public:
   explicit Canvas(const View& of) : view(of) {}
 
-  // In pixels that the view has made of sound places; they may lie outside.
+  // These take pixels that the view has computed. They may lie outside the canvas.
   virtual void Line(Pixel from, Pixel to, Colour colour, int line_width) = 0;
   virtual void Dot(Pixel middle, Colour colour) = 0;  // 3 x 3 pixels
   virtual void Text(Pixel left_top, const std::string& gbk, int size, Colour colour) = 0;
 
-  // Between places. False when the shape was left out.
+  // These take places. False: one made no sense, and the shape was not drawn.
   enum Ends { kOpen, kClosed };
   bool Lines(std::span<const Place> places, Ends ends, Colour colour, int line_width);
   void Polygon(const PrivatePolygon& polygon, Ends ends, Colour colour);

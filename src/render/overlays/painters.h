@@ -16,7 +16,7 @@ void DrawGrid(const PrivateInfoRecord::Grid& grid, Canvas& canvas);
 void DrawItems(const PrivateInfoRecord::Boxes& items, uint32_t parts, Canvas& canvas);  // ItemPart bits
 void DrawNumberedBoxes(const PrivateInfoRecord::Boxes2& boxes, Canvas& canvas);
 
-// What sets thermal rules on the screen apart from those in a snapshot.
+// How thermal rules are drawn. The screen and snapshots each have a style.
 struct ThermalStyle {
   uint32_t parts;             // ThermalPart bits
   Colour line_colours[3];     // of line rules: normal, pre-alarm, alarm

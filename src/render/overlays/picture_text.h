@@ -13,16 +13,17 @@ class PictureText {
  public:
   // The lines stay with the picture, whatever the stream sends while it stands.
   void BeginPicture(std::shared_ptr<const PrivateInfoRecord::Text> lines);
-  const PrivateInfoRecord::Text* Lines() const { return lines_.get(); }  // null without any
+  const PrivateInfoRecord::Text* Lines() const { return lines_.get(); }  // Null when the picture has no text.
 
   bool WouldChange(bool on) const { return lines_ && on != written_; }
-  // A copy of the picture with the text, good until the call after the next. Null when it is off or cannot be written.
+  // A copy of the picture with the text in it, valid until the call after the next. Null when text is off or cannot be
+  // written.
   uint8_t* Write(const FrameNode& frame, bool on);
 
  private:
   std::shared_ptr<const PrivateInfoRecord::Text> lines_;
   bool written_ = false;
-  std::array<NodeBuffer, 2> copies_;  // snapshots read the one while the other is made
+  std::array<NodeBuffer, 2> copies_;  // A snapshot may read one while the display writes the other.
 };
 
 }  // namespace tessel

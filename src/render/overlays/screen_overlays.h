@@ -8,8 +8,8 @@
 
 namespace tessel {
 
-// Inside the output's drawing callback, with a state that is not empty. Without `built_in` only the measured and the
-// numbered boxes are drawn.
+// Call this inside the output's drawing callback, with a state that is not empty. `built_in` false: the application
+// draws the analysis data itself, and only hot spots and numbered boxes are drawn here.
 void DrawScreenOverlays(const AnalysisState& state, const OverlaySwitches& switches, bool built_in, const View& view,
                         VideoOutput* output);
 

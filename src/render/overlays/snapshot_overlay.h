@@ -18,8 +18,9 @@ class SnapshotOverlay {
  public:
   // Each call replaces the one before. TQ_ERR_NOT_SUPPORTED for unknown flags and without the library.
   ResultCode SetOverlayPriInfoFlag(uint32_t flags, bool on);
-  void Allow(bool on);  // the switch of the thermal rules, which for snapshots is on at first
-  void SetRules(std::shared_ptr<const PrivateInfoRecord::Thermal> rules);  // of the picture shown last
+  void Allow(bool on);  // Whether Kavra_RenderPrivateData lets thermal rules be drawn. For snapshots it does at first.
+  // The thermal rules of the picture that was shown last.
+  void SetRules(std::shared_ptr<const PrivateInfoRecord::Thermal> rules);
 
   // Throws when memory runs out.
   void DrawOverlayIntoPicture(uint8_t* picture, uint32_t width, uint32_t height, PictureColours colours);
@@ -27,7 +28,7 @@ class SnapshotOverlay {
  private:
   std::mutex mutex_;  // a leaf; guards everything below
   bool allowed_ = true;
-  std::shared_ptr<const PixmendEntries> library_;  // while the application wants the drawing
+  std::shared_ptr<const PixmendEntries> library_;  // Null while the application does not want the drawing.
   std::shared_ptr<const PrivateInfoRecord::Thermal> rules_;
 };
 

@@ -5,7 +5,7 @@
 
 namespace tessel {
 
-// What `scratch` must hold for a plane of at most this size. It is aligned for 32-bit words.
+// How many bytes `scratch` must have for planes up to this size. It must be aligned for 32-bit words.
 size_t FilterScratchBytes(int width, int height);
 
 // The plane begins at (left, top) of the picture that was coded in blocks.

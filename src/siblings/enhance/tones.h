@@ -12,7 +12,7 @@ class Tones {
  public:
   Tones(const Plane& luma, const Plane& cr, const Plane& cb, PictureColours colours);
 
-  // These two measure the planes, so they come before all steps that change what they measure.
+  // These two measure the planes, so call them before the steps that change brightness or colour.
   void BalanceWhite();
   void RemoveHaze(int strength, int restraint);
 

@@ -23,7 +23,7 @@ struct VieParameter {
   int32_t usual;
   int32_t least;
   int32_t most;
-  int place;  // among the values of the application's record
+  int place;  // The index of the value in the application's record.
 
   bool Takes(int32_t value) const { return value >= least && value <= most; }
 };
@@ -61,7 +61,7 @@ struct VieParamList {
 };
 
 struct VieCreateParams {
-  uint32_t width = 0;  // of the largest picture
+  uint32_t width = 0;  // Width and height of the largest picture.
   uint32_t height = 0;
   uint32_t modules = KAVRA_VIE_ALL;
 };
@@ -83,12 +83,13 @@ struct VieImage {
   uint32_t height = 0;
   uint32_t pitches[3] = {};
   uint8_t* planes[3] = {};  // Y, Cr, Cb
-  uint32_t left = 0;        // where a part lies in its picture: blocks are counted from the corner of that
+  // Where the image begins in its whole picture: the blocks to smooth are counted from the corner of that.
+  uint32_t left = 0;
   uint32_t top = 0;
   PictureColours colours{};
 };
 
-// Between images of one size.
+// Both images must have the same size.
 inline void CopyVieImage(const VieImage& from, const VieImage& to) {
   for (int plane = 0; plane < 3; ++plane) {
     const int shift = plane == 0 ? 0 : 1;
@@ -104,7 +105,8 @@ VIE_API int TQ_VIE_Create(const VieCreateParams* params, const VieMemTab* table,
 
 // Each size is the sizeof of the record before it.
 VIE_API int TQ_VIE_SetConfig(VieContext* context, uint32_t kind, const VieParamList* list, size_t size);
-VIE_API int TQ_VIE_GetConfig(VieContext* context, uint32_t kind, VieParamList* list, size_t size);  // of the listed ids
+// Fills in the values of the ids that are in the list.
+VIE_API int TQ_VIE_GetConfig(VieContext* context, uint32_t kind, VieParamList* list, size_t size);
 // The pictures are of one size, at most that of the context, and lie apart. `input` is only read.
 VIE_API int TQ_VIE_Process(VieContext* context, uint32_t modules, const VieImage* input, size_t input_size,
                            const VieImage* output, size_t output_size);

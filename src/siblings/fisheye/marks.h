@@ -10,7 +10,7 @@
 namespace tessel {
 
 struct Mark {
-  std::vector<CirclePoint> border;  // empty: there is no mark
+  std::vector<CirclePoint> border;  // Empty: the view has no mark.
   CirclePoint position;
   std::array<uint8_t, 4> colour = {};
 
@@ -18,12 +18,13 @@ struct Mark {
 };
 
 struct Marks {
-  std::array<Mark, kSubPorts> of;  // by the sub-port of the PTZ view
+  std::array<Mark, kSubPorts> of;  // Indexed by the sub-port of the PTZ view.
   uint32_t current = 0;
   uint32_t mode = KAVRA_FEC_OUTLINE_BORDER;
 
   void Draw(const Projection& projection, _cairo* context, ViewSize window) const;
-  uint32_t WhoSees(Direction direction) const;  // of several the one whose centre is nearest; 0: nobody
+  // The marked view that sees this direction, or 0; of several the one whose centre is nearest.
+  uint32_t WhoSees(Direction direction) const;
   bool operator==(const Marks&) const = default;
 };
 

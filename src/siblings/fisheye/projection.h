@@ -22,7 +22,7 @@ Direction Normalised(Direction d);
 bool InCircle(CirclePoint point);
 Direction DirectionOf(CirclePoint point);
 
-// In fractions of a window.
+// A point of a window, in fractions of its sides.
 struct WindowPoint {
   float x = 0;
   float y = 0;
@@ -53,14 +53,16 @@ class Projection {
 
   Direction ColumnAt(float x) const;
   Row RowAt(float y) const;
-  // Otherwise x and y of the sum are those of the unit direction already.
+  // True: the sum must be brought to length 1. False: its x and y are those of the unit direction already.
   bool NeedsNormalising() const { return IsPtz(kind_); }
 
-  std::optional<Direction> Look(WindowPoint point) const;  // none outside the window or the lens
-  Border BorderSeen() const;                               // of a PTZ view; what is behind the lens goes to the rim
+  // Empty when the point lies outside the window or the lens sees nothing there.
+  std::optional<Direction> Look(WindowPoint point) const;
+  // Only for PTZ views. A part of the border that lies behind the lens is moved to the rim of the circle.
+  Border BorderSeen() const;
 
-  // Of the other views: where a direction appears, maybe beside the window; and after how many widths of the window a
-  // panorama comes round, else 0.
+  // Only for the other views: where a direction appears, which may be beside the window. A panorama repeats itself
+  // after so many widths of the window; 0: it does not.
   WindowPoint Find(Direction d) const;
   float Period() const;
 
@@ -70,7 +72,7 @@ class Projection {
 
   ViewKind kind_;
   float scan_;  // radians
-  // Of a PTZ view: to the middle of its window, and from there to the right and the lower edge.
+  // Only for PTZ views: the directions to the middle of the window, and from there to the right and the lower edge.
   Direction forward_, right_, down_;
 };
 

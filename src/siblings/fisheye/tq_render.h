@@ -18,7 +18,7 @@ namespace tessel {
 class VideoSurface;
 struct WrHandle;
 
-inline constexpr uint32_t kSubPorts = 32;  // 0 names none
+inline constexpr uint32_t kSubPorts = 32;  // Numbers 1 to 31 name views, 0 names none.
 inline constexpr bool IsSubPort(uint32_t number) { return number >= 1 && number < kSubPorts; }
 
 enum class ViewKind : uint32_t {
@@ -34,11 +34,11 @@ enum class ViewKind : uint32_t {
 };
 inline constexpr bool IsPtz(ViewKind kind) { return kind >= ViewKind::kCeilingPtz && kind <= ViewKind::kWallPtz; }
 
-// Of a new view.
+// What a new view begins with.
 inline constexpr float kFirstPosition = 0.5f;
 inline constexpr float kFirstRange = 0.005f;
 
-// In fractions of the circle's box.
+// A point in the box around the picture's circle, in fractions of its sides.
 struct CirclePoint {
   float u = kFirstPosition;
   float v = kFirstPosition;
@@ -72,7 +72,8 @@ WR_API int WR_SetCallBack(WrHandle* handle, uint32_t sub_port, uint32_t flag, KA
 WR_API int WR_Capture(WrHandle* handle, uint32_t sub_port, char* buffer, uint32_t mode);
 
 // A position lies in the circle, a range between 0 and 1, the circle's edges between -1 and 2 of the picture.
-WR_API int WR_FEC_UpDatePTZPosition(WrHandle* handle, uint32_t sub_port, float u, float v);  // of a view or a mark
+// Moves a PTZ view, or the mark of one.
+WR_API int WR_FEC_UpDatePTZPosition(WrHandle* handle, uint32_t sub_port, float u, float v);
 WR_API int WR_FEC_UpDateRangeParam(WrHandle* handle, uint32_t sub_port, float range);
 WR_API int WR_FEC_UpDatePTZandRangeParam(WrHandle* handle, uint32_t sub_port, float u, float v, float range);
 WR_API int WR_FEC_UpDateWideScanAngle(WrHandle* handle, uint32_t sub_port, float degrees);
@@ -85,7 +86,7 @@ WR_API int WR_GetRangePoints(WrHandle* handle, uint32_t sub_port, const CirclePo
 WR_API int WR_SetRangePoints(WrHandle* handle, uint32_t sub_port, const CirclePoint* points, uint32_t count);
 // Red, green, blue and 255; with another fourth byte the mark is yellow.
 WR_API int WR_SetCurrentPTZColor(WrHandle* handle, uint32_t sub_port, const uint8_t colour[4]);
-WR_API int WR_SetCurrentPTZPort(WrHandle* handle, uint32_t sub_port);  // its mark is thicker
+WR_API int WR_SetCurrentPTZPort(WrHandle* handle, uint32_t sub_port);  // The mark of this view is drawn thicker.
 WR_API int WR_SetPTZOutLineShowMode(WrHandle* handle, uint32_t mode);  // a KAVRA_FEC_OUTLINE_*
 // The marked view that sees this point of the window of the handle's highest-numbered view with a window, or 0.
 WR_API int WR_GetCurrentPTZPort(WrHandle* handle, float x, float y, uint32_t* sub_port);

@@ -15,8 +15,8 @@ namespace tessel {
 
 // What the views of a handle have in common.
 struct SharedByViews {
-  // The handle's lock, a leaf. Whoever changes the handle or a view holds it, and so do the questions. The thread that
-  // displays is the one that changes, so it reads without.
+  // The handle's lock, a leaf. A thread holds it to change the handle or a view, and to answer a question. Only the
+  // thread that displays makes changes, so it may read without the lock.
   std::mutex mutex;
   FisheyePicture picture;
   Marks marks;
@@ -31,7 +31,7 @@ class View {
   void Display(uintptr_t window, bool repaint);
   bool Capture(uint32_t mode, uint8_t* buffer);
 
-  // These expect it.
+  // These expect the lock.
   void ReleaseWindow();
   void SetCallback(KAVRA_FEC_CB function, uint32_t flag, void* user);
   bool HasWindow() const { return window_ != 0; }
@@ -53,16 +53,17 @@ class View {
   uintptr_t window_ = 0;
   ViewPicture picture_;
 
-  // Of the thread that displays.
+  // These belong to the thread that displays.
   std::chrono::steady_clock::time_point checked_at_;
-  std::optional<ViewSize> size_;  // none: the window is gone
+  std::optional<ViewSize> size_;  // Empty: the window is gone.
   bool visible_ = false;
   Border border_;
   std::unique_ptr<VideoOutput, DestroyOutput> output_;
-  std::vector<uint8_t> shown_;  // lent to the output: a capture may draw on picture_ at any time
-  uint64_t handed_over_ = 0;    // the drawing in it
+  // The copy that the video output reads, since a capture may draw into picture_ at any time.
+  std::vector<uint8_t> shown_;
+  uint64_t handed_over_ = 0;  // Which drawing of picture_ is in `shown_`.
   Marks marks_shown_;
-  bool up_to_date_ = false;  // the window shows those two and nothing else
+  bool up_to_date_ = false;  // The window shows `shown_` with `marks_shown_`, and nothing has covered it.
   KAVRA_FEC_CB function_ = nullptr;
   uint32_t flag_ = 0;
   void* user_ = nullptr;

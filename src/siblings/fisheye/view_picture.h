@@ -35,7 +35,7 @@ struct FisheyePicture {
   const uint8_t* planes = nullptr;  // Y, Cr, Cb, rows packed
   PictureColours colours{};
   ViewSize size;
-  uint64_t number = 0;  // another one for every other picture
+  uint64_t number = 0;  // Each picture has a number of its own.
   Circle circle;
 };
 
@@ -69,7 +69,7 @@ class ViewPicture {
     bool operator==(const Geometry&) const = default;
   };
 
-  std::optional<Geometry> geometry_;  // of the tables
+  std::optional<Geometry> geometry_;  // What the two tables were computed for.
   SampleTable luma_, chroma_;
   uint64_t picture_number_ = 0;
   std::vector<uint8_t> planes_;
