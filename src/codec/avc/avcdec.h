@@ -90,7 +90,7 @@ CodecResult AVCDEC_GetMemSize(AvcDecParams* params);
 CodecResult AVCDEC_Create(const AvcDecParams* params, AvcDecoder** decoder);
 CodecResult AVCDEC_Destroy(AvcDecoder* decoder);
 
-// Before the first Decode.
+// Call it before the first AVCDEC_Decode.
 CodecResult AVCDEC_SetOutputCallback(AvcDecoder* decoder, AvcOutputCallback callback, void* user);
 // Both take effect with the next picture that starts.
 CodecResult AVCDEC_EnableWatermark(AvcDecoder* decoder, bool on);
@@ -109,9 +109,9 @@ CodecResult AVCDEC_Flush(AvcDecoder* decoder);
 // 0 for none, or an error. An I picture without a block gives the bytes that its coefficients happen to spell.
 uint32_t AVCDEC_GetWatermark(AvcDecoder* decoder, int32_t context_index, const uint8_t** block);
 
-// Of one SPS unit, from its header byte on. Anything but CODEC_OK: this decoder cannot decode the stream.
+// Reads one SPS unit, from its header byte on. Anything but CODEC_OK: this decoder cannot decode the stream.
 CodecResult AVCDEC_GetSpsInfo(const uint8_t* unit, size_t size, AvcSpsInfo* info);
-// Of the first slice of an access unit; IDR pictures are kI.
+// Reads the type of the first slice of an access unit. IDR pictures are kI.
 CodecResult AVCDEC_GetFrameType(const uint8_t* stream, size_t size, AvcFrameType* type);
 uint32_t AVCDEC_GetVersion();
 
@@ -122,7 +122,7 @@ struct AvcPictureOrder {
   bool order_restart = false;
 };
 std::shared_ptr<AvcOrderReader> AVCDEC_CreateOrderReader();  // throws std::bad_alloc
-// Once for every access unit in decoding order. CODEC_ERR_BITSTREAM: it has no slice header that can be read.
+// Call it once for every access unit, in decoding order. CODEC_ERR_BITSTREAM: it has no slice header that can be read.
 CodecResult AVCDEC_GetPictureOrder(AvcOrderReader* reader, const uint8_t* stream, size_t size, AvcPictureOrder* order);
 
 }  // namespace tessel

@@ -9,7 +9,7 @@ namespace tessel {
 
 inline constexpr int kAvcQpCount = 52;
 
-// A table by QP plus an offset of -12 to 12. It repeats its ends, so that nobody has to clamp the index.
+// A table by QP plus an offset of -12 to 12. It repeats its ends, so that no caller has to clamp the index.
 template <typename T>
 class AvcQpTable {
  public:

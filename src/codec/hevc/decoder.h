@@ -73,7 +73,7 @@ class HevcDecHandle {
   bool closing_ = false;
   std::atomic<bool> stopped_ = false;  // written under the lock, read anywhere
 
-  std::thread worker_;  // only with frame threads
+  std::thread worker_;  // Runs only where the decoder works on several pictures at once.
 };
 
 }  // namespace tessel

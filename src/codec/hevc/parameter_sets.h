@@ -14,7 +14,7 @@
 
 namespace tessel {
 
-inline constexpr uint32_t kHevcSpsIds = 16, kHevcPpsIds = 64;  // that the standard allows
+inline constexpr uint32_t kHevcSpsIds = 16, kHevcPpsIds = 64;  // How many ids the standard allows.
 
 // The first elements of an SPS (H.265 7.3.2.2), up to sps_sub_layer_ordering_info_present_flag.
 struct SpsHead {
@@ -68,7 +68,7 @@ PpsHead ReadPpsHead(BitReader& pps);
 using HevcPpsStore = std::array<std::optional<PpsHead>, kHevcPpsIds>;
 const PpsHead* HEVCDEC_FindPps(const HevcPpsStore& store, uint32_t id);  // null when there is none
 
-inline constexpr uint32_t kSliceTypeI = 2;  // after B and P
+inline constexpr uint32_t kSliceTypeI = 2;  // B is 0 and P is 1.
 
 // The first elements of a slice header (H.265 7.3.6.1).
 struct SliceHead {

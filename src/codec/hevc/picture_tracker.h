@@ -13,13 +13,13 @@ namespace tessel {
 
 struct TrackedPicture {
   enum Fate : uint8_t {
-    kLost,    // its parameter sets or a reference are missing
+    kLost,    // Its parameter sets or one of its references are missing.
     kHidden,  // by the stream's wish, or a leading picture whose references before its key frame are missing
     kShown,
   };
   Fate fate = kLost;
   int32_t order = 0;           // PicOrderCntVal
-  bool order_restart = false;  // it counts anew from this picture on
+  bool order_restart = false;  // The order count begins anew with this picture.
   // Its slices tell `order` modulo this, and name all of its references by it. 0: they name some in another way.
   uint32_t order_range = 0;
 };
@@ -49,7 +49,7 @@ class PictureTracker {
   std::array<std::optional<HevcSps>, kHevcSpsIds> spss_;
   HevcPpsStore ppss_;
 
-  bool sequence_start_ = true;        // no picture since the start or an end of sequence
+  bool sequence_start_ = true;        // No picture has come since the start or an end of sequence.
   bool leading_lost_ = false;         // the last random access point came without the pictures before it
   uint32_t anchor_order_ = 0;         // of prevTid0Pic; order counts wrap
   std::vector<uint32_t> references_;  // order counts of the short-term ones

@@ -8,7 +8,7 @@ namespace tessel {
 
 struct Mpeg2SliceResult {
   int macroblocks = 0;  // skipped ones too
-  bool bad = false;     // it leaves the picture, or needs an f_code of 0
+  bool bad = false;     // The slice leaves the picture, or a vector needs an f_code of 0.
 };
 
 // Into the context's current picture. A code that no table knows only ends the slice.

@@ -49,7 +49,7 @@ struct Mpeg2UnitInfo {
   bool closed_gop = false;
   ByteSpan before_picture;          // everything in front of the first picture header
   uint32_t pictures = 0;            // fields count singly; 2 stands for more too
-  uint32_t temporal_reference = 0;  // these three of the first
+  uint32_t temporal_reference = 0;  // This and the next two members describe the first picture of the unit.
   uint32_t picture_coding_type = 0;
   Mpeg2Structure picture_structure = kMpeg2NoStructure;
 };

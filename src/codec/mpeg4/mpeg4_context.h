@@ -51,7 +51,7 @@ using Mpeg4MbAcDc = std::array<Mpeg4AcDcRecord, kMpeg4Blocks>;
 struct Mpeg4Times {
   uint64_t vop_time = 0;
   uint64_t ref_time_base = 0;       // whole seconds of the newest reference
-  uint64_t prev_ref_time_base = 0;  // and of the one before
+  uint64_t prev_ref_time_base = 0;  // The time base of the reference before that one.
   uint64_t ref_time = 0;
   int32_t trd = 0;  // between the two references
   int32_t trb = 0;  // from the older one to the B-VOP
@@ -127,7 +127,7 @@ struct Mpeg4DecContext {
 struct Mpeg4MbCursor {
   int number = 0;
   int x = 0, y = 0;         // in macroblocks
-  int packet_first_mb = 0;  // those before it are no neighbours
+  int packet_first_mb = 0;  // Macroblocks before it belong to another packet and are no neighbours.
   int qp = 0;
 
   void Advance(int mb_cols) {

@@ -60,7 +60,7 @@ struct Mpeg4StreamInfo {
   uint32_t width = 0;
   uint32_t height = 0;
   bool interlaced = false;
-  bool low_delay = false;  // no B-VOPs are to be expected
+  bool low_delay = false;  // The stream promises to have no B-VOPs.
 };
 
 // Of the first layer header. CODEC_ERR_UNSUPPORTED: there is none, or it has shapes or (the record is filled) sprites.

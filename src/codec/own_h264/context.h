@@ -40,7 +40,7 @@ struct H264RefSet {
   PicturePlanes older, newer;       // with their borders. P pictures predict from the newer, B pictures from both
   H264MotionField motion;           // of the last P picture
   uint8_t* flash_prev = nullptr;    // the luma that the de-flicker filter gave out last
-  uint16_t* flash_score = nullptr;  // its map of changes
+  uint16_t* flash_score = nullptr;  // What the de-flicker filter knows of earlier changes, by place.
 };
 
 // TotalCoeff of each block of a macroblock: 16 of luma in raster order, 4 of Cb, 4 of Cr.
@@ -124,7 +124,7 @@ struct H264DecContext {
   H264MbRecord* mb_info = nullptr;
   int8_t* intra_modes = nullptr;        // of each 4x4 block, or each 8x8 block with that transform
   H264BlockCounts* nz_row = nullptr;    // syntax 90: of this row of macroblocks; kH264NoBlock before the first
-  H264BlockCounts* nz_above = nullptr;  // and of the one above
+  H264BlockCounts* nz_above = nullptr;  // The counts of the row above.
   H264MotionField b_motion[2];
   H264Mv* direct_mv[2] = {};  // syntax 20 keeps them apart: they predict no other vector
   uint8_t* watermark_block = nullptr;

@@ -21,7 +21,7 @@ enum SvacMbType : uint8_t {
   kSvacP8x16,
   kSvacP8x8,
   kSvacPSkip,
-  kSvacBSkip,  // this and the types up to 29 belong to B slices
+  kSvacBSkip,  // 7, as all types up to 29 that belong to B slices.
 };
 
 // Bits of the macroblocks that lie in the picture, the slice and the region of the current one, and came before it.
@@ -34,7 +34,7 @@ struct alignas(8) SvacMotionCell {
   SvacVector mv;
   int16_t refDistance = 1;
   int8_t refIdx = kUnavailable;
-  bool codedFlag = false;  // its luma has coefficients
+  bool codedFlag = false;  // The luma of the macroblock has coefficients.
 };
 
 // The cells of a list around the current macroblock, whose blocks are 5, 6, 9 and 10:
@@ -62,7 +62,7 @@ struct SvacMbArithInfo {
 // What the last macroblock decoded in a column has left for those below it. Nothing is reset between slices: only
 // available neighbours are read.
 struct SvacColumn {
-  uint8_t topLumaLine[16];  // its last rows before the loop filter
+  uint8_t topLumaLine[16];  // The macroblock's last rows as they were before the loop filter.
   uint8_t topChromaLine[16];
   SvacMotionCell topMotionRow[2];  // list 0
   SvacMbArithInfo arithInfo;
@@ -89,7 +89,7 @@ struct SvacThresholds {
 // Of one call of SVACDEC_Decode.
 struct SvacAccessUnit {
   bool spsActive = false;     // a set was stored, or named by a slice
-  bool sliceBegun = false;    // one got past its header
+  bool sliceBegun = false;    // The header of at least one slice was read.
   bool lastSliceIsB = false;  // such a picture is no reference
   int decodedMbCount = 0;
   int nextMbAddr[2] = {};  // by layer: after its last slice, counted through both fields

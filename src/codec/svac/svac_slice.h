@@ -9,8 +9,8 @@ struct SvacDecoder;
 
 enum class SvacSliceResult {
   kFailed,    // the macroblocks before the failure stay
-  kDecoded,   // its frame or field goes on
-  kComplete,  // it was the last of its frame or field
+  kDecoded,   // The frame or field has further slices.
+  kComplete,  // This was the last slice of its frame or field.
 };
 
 // From the decoder's reader.

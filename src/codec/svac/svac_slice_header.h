@@ -13,8 +13,8 @@ inline constexpr int kSvacMaxQp = 55;
 // For each macroblock of the base layer's frame its region, counted from 1; 0 is the background.
 struct SvacRegionMap {
   uint8_t* numbers = nullptr;
-  SvacRegionList drawn;  // it is drawn again only for other regions
-  bool halves = true;    // each region has an even number of macroblocks, as fields need it
+  SvacRegionList drawn;  // The regions that the map was drawn for. Other regions have it drawn again.
+  bool halves = true;    // Each region has an even number of macroblocks, as fields need it.
 };
 
 struct SvacSlice : SvacLayout {

@@ -18,20 +18,20 @@ struct AvcDecoder {
   bool tolerate_errors = false;
   AvcOutputCallback output_callback = nullptr;
   void* output_user = nullptr;
-  AvcPictureJob* contexts[kAvcMaxThreads] = {};  // by thread
+  AvcPictureJob* contexts[kAvcMaxThreads] = {};  // One for each thread.
 
   std::atomic<bool> watermark_flag{false};
   std::atomic<bool> bslice_deblock_flag{false};
   std::atomic<bool> abort_word{false};
 
-  AvcToken parse_token;  // for parse_state, and to claim a frame store
+  AvcToken parse_token;  // The right to read and change parse_state, and to claim a frame store.
   AvcParseState parse_state;
-  AvcToken output_token;  // to call back, and to release frame stores
+  AvcToken output_token;  // The right to call the output callback, and to release frame stores.
   AvcStoreList store_list;
   JobPool pool;
 };
 
-// One access unit, on a thread of the pool.
+// Decodes one access unit, on a thread of the pool.
 void AVCDEC_DecodePictureJob(AvcDecoder& decoder, int thread, JobNode node);
 
 }  // namespace tessel

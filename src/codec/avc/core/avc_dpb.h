@@ -15,7 +15,7 @@ inline constexpr int8_t kAvcNoStore = -1;
 // A frame, or the fields of one so far.
 struct AvcDpbFrame {
   int8_t store = kAvcNoStore;  // none: a frame that never was, filled into a gap of frame_num
-  uint8_t fields = 0;          // those that have an order count
+  uint8_t fields = 0;          // The fields that have an order count.
   uint8_t short_term = 0;      // fields "used for short-term reference"
   uint8_t long_term = 0;       // fields "used for long-term reference"
   uint8_t long_term_frame_idx = 0;
@@ -40,8 +40,9 @@ struct AvcDpb {
 
 struct AvcSequence {
   AvcDpb dpb;
-  bool started = false;  // a picture was decoded
-  bool whole = false;    // it began with an IDR picture; a stream that was joined later names pictures that never came
+  bool started = false;  // At least one picture was decoded.
+  // The stream began with an IDR picture. One that was joined later refers to pictures that never came.
+  bool whole = false;
   // How the references lie in their stores.
   bool frame_mbs_only_flag = false;
   bool direct_8x8_inference_flag = false;
@@ -67,7 +68,7 @@ struct AvcPicName {
   uint8_t fields;  // both, or for a field picture one
 };
 AvcPicName AVCDEC_PicNumToFrame(const AvcSliceHeader& header, int32_t number);
-// Both give the place in dpb.frames, or -1.
+// Both answer the index in dpb.frames, or -1.
 int AVCDEC_FindShortTerm(const AvcDpb& dpb, AvcPicName name);
 int AVCDEC_FindLongTerm(const AvcDpb& dpb, AvcPicName name);
 

@@ -41,7 +41,8 @@ struct JobPool {
 bool JobPool_Init(JobPool& pool, int thread_count, std::function<void(int thread, JobNode job)> proc);
 // False: full, or stopped.
 bool JobPool_Submit(JobPool& pool, VideoDecIo* io);
-// A job gives up its place before it reports its result, so whoever hears of that can submit the next one at once.
+// A job gives up its place before it reports its result, so the caller can submit the next one as soon as it hears of
+// that.
 void JobPool_Retire(JobPool& pool);
 // Until no job runs and none will start.
 void JobPool_WaitIdle(JobPool& pool);

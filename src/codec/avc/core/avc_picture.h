@@ -21,7 +21,7 @@ struct AvcParseState {
 // What a job knows of its access unit.
 struct AvcAccessUnit {
   VideoDecIo* io = nullptr;
-  size_t at = 0;  // in its input: after the NAL unit in work
+  size_t at = 0;  // Where the next NAL unit is looked for in the input.
   bool watermark_flag = false;
   bool bslice_deblock = false;
   bool token_passed = false;
@@ -29,12 +29,12 @@ struct AvcAccessUnit {
   bool whole = true;           // no macroblock is missing or damaged so far
   bool order_restart = false;  // as in AvcPictureReport
   uint8_t structure = 0;       // of the frame or field in work; 0 before the first slice
-  AvcDpbFrame current;         // as its slices see it
-  AvcDpbFrame marked;          // as its marking leaves it
+  AvcDpbFrame current;         // The frame as its own slices see it.
+  AvcDpbFrame marked;          // The frame after its reference marking.
   int32_t frame_num = 0;       // what all slices of the frame or field say
   AvcMarking marking;
   uint64_t held_stores = 0;      // bit i: store i was a reference when the job began, or is its own
-  uint64_t released_stores = 0;  // those of them that are free once this picture has been output
+  uint64_t released_stores = 0;  // Those of held_stores that become free once this picture has been output.
 };
 
 // All that one thread works with.
@@ -44,13 +44,13 @@ struct AvcPictureJob {
   AvcWatermark watermark;
   AvcParamSets sets;
   AvcSequence sequence;       // as the slices of the frame or field see it
-  AvcSequence next_sequence;  // after its marking
+  AvcSequence next_sequence;  // After the reference marking of the frame or field.
   // What context.level_scale was made for.
   const AvcPps* scaled_pps = nullptr;
   uint32_t scaled_revision = 0;
 };
 
-// The job has the parse token, and has passed it on unless the result is kAvcStopped. The results are those of the
+// Call it with the parse token. It passes that on, unless the result is kAvcStopped. The results are those of the
 // output callback with tolerate_errors; the picture is in the planes of `io`.
 CodecResult AVCDEC_DecodeAccessUnit(AvcDecoder& decoder, AvcPictureJob& job, VideoDecIo& io);
 

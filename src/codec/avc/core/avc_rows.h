@@ -15,7 +15,7 @@ namespace tessel {
 void AVCDEC_FinishMbRun(AvcDecContext& c, int first_x);
 // The current row is complete and deblocked, which makes the rows above it final.
 void AVCDEC_ReportRowProgress(AvcDecContext& c);
-// The frame or field gets no more slices. Whatever became of it, nobody waits for its rows any longer.
+// The frame or field gets no more slices. Whatever has become of it, no other thread waits for its rows any longer.
 void AVCDEC_FinishProgress(AvcDecContext& c);
 
 // With many cameras a decoder finds nothing of its pictures in the cache. So each macroblock asks for its share of what

@@ -1,5 +1,5 @@
-// The syntax of a slice header (clause 7.3.3). Reading it changes nothing else: what it asks for is done by whoever
-// decodes the slice.
+// The syntax of a slice header (clause 7.3.3). Reading it changes nothing else: what it asks for is done where the
+// slice is decoded.
 #pragma once
 
 #include <cstdint>

@@ -64,7 +64,7 @@ struct AvcPicture {
 };
 
 // One store for each reference and one for each thread. Jobs end in order, and each frees what its picture has pushed
-// out of the references, so whoever starts a picture finds a free one.
+// out of the references, so a job that starts a picture finds a free one.
 inline constexpr int kAvcMaxStores = kAvcMaxRefFrames + kAvcMaxThreads;
 struct AvcStoreList {
   AvcPicture pictures[kAvcMaxStores];

@@ -30,12 +30,12 @@ class AvcRowProgress {
   // The picture is complete, or will never get further.
   static constexpr int kAllRows = 65535;
 
-  // Who has to sleep waits for so many rows more than needed. Otherwise a picture that is quicker than its reference
-  // would be woken for every row, and waking costs as much as decoding one. But for all threads to be busy, each picture
-  // may lag behind the one before it only by its share of the rows. Before the first job.
+  // A thread that has to sleep waits for so many rows more than it needs. Otherwise a picture that is quicker than its
+  // reference would be woken for every row, and waking costs as much as decoding one. But for all threads to be busy,
+  // each picture may lag behind the one before it only by its share of the rows. Called before the first job.
   void SetSlack(int rows) { slack_ = rows; }
 
-  // By the thread that decodes the picture.
+  // Called by the thread that decodes the picture.
   void Reset() { rows_.store(0, std::memory_order_relaxed); }
   void Publish(int rows);
 
@@ -47,7 +47,8 @@ class AvcRowProgress {
 
   int slack_ = 0;
   std::atomic<int> rows_{kAllRows};
-  std::atomic<int> wanted_{kNobody};  // the least that a sleeper waits for; written under the lock
+  // The smallest number of rows that a sleeping thread waits for. Written under the lock.
+  std::atomic<int> wanted_{kNobody};
   std::mutex lock_;
   std::condition_variable published_;
 };

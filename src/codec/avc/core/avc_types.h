@@ -70,7 +70,7 @@ inline constexpr int8_t kAvcUnavailableRef = -2;
 // What later macroblocks and the deblocking filter need of one macroblock. 4x4 blocks and 8x8 blocks are in raster
 // order. What every macroblock writes comes first.
 struct alignas(64) AvcMbRecord {
-  AvcMbEdgeInfo edge;  // for deblocking, and the vectors for everybody
+  AvcMbEdgeInfo edge;  // What deblocking needs. The vectors serve all readers of the record.
   uint16_t mb_type;    // AvcMbType
   int8_t ref[2][4];    // [list][8x8 block]: reference index
   uint64_t coded;      // by place in the grid: the block has coefficients
@@ -154,8 +154,8 @@ struct AvcDecContext {
   int32_t next_mb = 0;              // slices have come up to this macroblock
   int32_t final_rows = 0;           // macroblock rows that are published and output
   int32_t picture_lists = 1;        // 2 once a B slice was seen: records then hold both lists
-  bool is_reference = false;        // else it needs no borders, and nobody asks for its motion
-  PicturePlanes output;             // where its first rows go
+  bool is_reference = false;        // False: no other picture reads its borders or its motion.
+  PicturePlanes output;             // The caller's planes, at the first row of the frame or field.
   bool interleaved_output = false;  // Cb and Cr together in output.cb
 
   // The records of the current row and the one above, by the parity of the row; an unavailable one at either end.
@@ -165,7 +165,7 @@ struct AvcDecContext {
   uint8_t* edge_row_chroma_above = nullptr;
 
   const AvcKernels* kernels = nullptr;
-  AvcWatermark* watermark = nullptr;              // null: not asked for, or no I slice
+  AvcWatermark* watermark = nullptr;              // Null: the caller wants no watermark, or this is no I slice.
   const std::atomic<bool>* abort_word = nullptr;  // the decoder has stopped: leave at the next row
 
   bool scaling_on = false;  // scaling lists in use: kernels take level_scale, not the flat tables

@@ -73,7 +73,7 @@ struct H264DeblockInput {
   int lists = 1;
   H264MotionField motion[2];
   bool compare_references = false;
-  const H264Mv* direct[2] = {};  // where there are any, they stand for `motion` at the edges of kInferred macroblocks
+  const H264Mv* direct[2] = {};  // Not null: used in place of `motion` at the edges of kInferred macroblocks.
 };
 
 // H.264's filters by H.264's 52 steps of QP, or by the 40 of our older devices.
