@@ -10,6 +10,7 @@
 #include "support/byte_writer.h"
 #include "support/damage.h"
 #include "support/media_files.h"
+#include "support/module_stand_in.h"
 #include "support/sounds.h"
 
 namespace tessel {
@@ -21,33 +22,18 @@ struct Block {
 };
 
 // Stands for the module, with a renderer behind it that may be full.
-class Owner : public IStageOwner {
+class Owner : public test::ModuleStandIn {
  public:
   ResultCode Deliver(uint32_t pin, const uint8_t* data, uint32_t length, const UnitInfo& info) override {
     EXPECT_EQ(pin, kPinAudio);
-    EXPECT_EQ(connected_as, kRendererAudio);
+    EXPECT_EQ(connected_as[kPinAudio], kRendererAudio);
     if (full) return TQ_ERR_NO_ROOM;
     blocks.push_back({*InfoAs<AudioBlockFormat>(info), {data, data + length}});
     return TQ_OK;
   }
-  ResultCode ConnectPin(uint32_t, uint32_t media_type) override {
-    connected_as = media_type;
-    return TQ_OK;
-  }
-  uint32_t InputMediaType(uint32_t) override { return 0; }
-  PlayerHandle Handle() override { return this; }
-  PlayerCallbacks& Callbacks() override { return callbacks_; }
-  const SharedSettings& Settings() override { return settings; }
-  Bell& PlayerBell() override { return bell_; }
 
-  SharedSettings settings;
   bool full = false;
-  uint32_t connected_as = 0;
   std::vector<Block> blocks;
-
- private:
-  PlayerCallbacks callbacks_;
-  Bell bell_;
 };
 
 class AudioDecoderTest : public testing::Test {

@@ -8,8 +8,8 @@
 #include <thread>
 #include <vector>
 
-#include "base/media/stage_owner.h"
 #include "decoder/video_decoder.h"
+#include "support/module_stand_in.h"
 
 namespace tessel::test {
 
@@ -19,7 +19,7 @@ struct ShownFrame {
   std::vector<uint8_t> watermark;
 };
 
-class RendererStandIn : public IStageOwner {
+class RendererStandIn : public ModuleStandIn {
  public:
   RendererStandIn() { SetDecodeFlags(kDecodeVideo); }
 
@@ -30,7 +30,7 @@ class RendererStandIn : public IStageOwner {
   ResultCode Deliver(uint32_t pin, const uint8_t* data, uint32_t length, const UnitInfo& info) override {
     const DecodedFrameRecord& record = *InfoAs<DecodedFrameRecord>(info);
     EXPECT_EQ(pin, kPinVideo);
-    EXPECT_EQ(connected_as, kRendererVideo);
+    EXPECT_EQ(connected_as[kPinVideo], kRendererVideo);
     EXPECT_EQ(length, PictureBytes(record.width, record.height));
     EXPECT_EQ(std::this_thread::get_id(), thread_);
     if (answer != TQ_OK) return answer;
@@ -39,15 +39,6 @@ class RendererStandIn : public IStageOwner {
     shown.push_back({record, {data, data + length}, {record.watermark.begin(), record.watermark.end()}});
     return TQ_OK;
   }
-  ResultCode ConnectPin(uint32_t, uint32_t media_type) override {
-    connected_as = media_type;
-    return TQ_OK;
-  }
-  uint32_t InputMediaType(uint32_t) override { return 0; }
-  PlayerHandle Handle() override { return this; }
-  PlayerCallbacks& Callbacks() override { return callbacks_; }
-  const SharedSettings& Settings() override { return settings; }
-  Bell& PlayerBell() override { return bell_; }
 
   // What the pump does: empty calls while the decoder holds, then one unit.
   void Pump(CZOVDecoder& decoder, const std::vector<uint8_t>& unit, const ParsedFrameInfo& info) {
@@ -67,24 +58,20 @@ class RendererStandIn : public IStageOwner {
     WaitWhile([&] { return decoder.HasPendingFrames(); });
   }
 
-  SharedSettings settings;
   size_t room = SIZE_MAX;
   ResultCode answer = TQ_OK;  // to every picture
-  uint32_t connected_as = 0;
   std::vector<ShownFrame> shown;
 
  private:
   template <class Step>
   void WaitWhile(Step step) {
     for (;;) {
-      const uint64_t seen = bell_.Look();
+      const uint64_t seen = bell.Look();
       if (!step()) return;
-      bell_.Wait(seen, std::chrono::milliseconds(10));
+      bell.Wait(seen, std::chrono::milliseconds(10));
     }
   }
 
-  PlayerCallbacks callbacks_;
-  Bell bell_;
   const std::thread::id thread_ = std::this_thread::get_id();  // pictures come on the caller's thread
 };
 

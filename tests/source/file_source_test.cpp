@@ -109,7 +109,7 @@ TEST(FileSource, OpensWhatCanBePlayed) {
     SCOPED_TRACE(c.name);
     Player player;
     EXPECT_EQ(player.Open(c.bytes), c.format == kFormatUnknown ? TQ_ERR_NOT_SUPPORTED : TQ_OK);
-    EXPECT_EQ(player.splitter.format, c.format);
+    EXPECT_EQ(player.splitter.connected_as[0], c.format);
     if (c.format == kFormatUnknown) continue;
     while (player.source.ReadData() != TQ_ERR_END_OF_DATA) {
     }

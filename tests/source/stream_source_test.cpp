@@ -47,7 +47,7 @@ TEST(StreamSource, SendsTheHeaderByItselfAndInTheStream) {
   Player player;
   const Bytes header = Header(kFormatProgramStream);
   ASSERT_EQ(player.Open(header), TQ_OK);
-  EXPECT_EQ(player.splitter.format, kFormatProgramStream);
+  EXPECT_EQ(player.splitter.connected_as[0], kFormatProgramStream);
   EXPECT_EQ(player.Input({1, 2, 3}), TQ_OK);
   EXPECT_EQ(player.source.ReadData(), TQ_OK);
   EXPECT_EQ(player.source.ReadData(), TQ_ERR_NEED_DATA);

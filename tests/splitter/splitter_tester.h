@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "base/media/splitter.h"
-#include "base/media/stage_owner.h"
+#include "support/module_stand_in.h"
 
 namespace tessel::test {
 
@@ -25,7 +25,7 @@ struct DeliveredUnit {
   }
 };
 
-class UnitCollector : public IStageOwner {
+class UnitCollector : public ModuleStandIn {
  public:
   ResultCode Deliver(uint32_t pin, const uint8_t* data, uint32_t length, const UnitInfo& info) override {
     if (length == 0) {  // the end-of-frame signal of private data
@@ -34,7 +34,7 @@ class UnitCollector : public IStageOwner {
     }
     DeliveredUnit unit;
     unit.pin = static_cast<Pin>(pin);
-    unit.codec = codecs_[pin];
+    unit.codec = static_cast<CodecId>(connected_as[pin]);
     unit.bytes.assign(data, data + length);
     if (const auto* video = InfoAs<ParsedFrameInfo>(info)) unit.video = *video;
     if (const auto* audio = InfoAs<AudioFrameInfo>(info)) unit.audio = *audio;
@@ -42,15 +42,6 @@ class UnitCollector : public IStageOwner {
     units.push_back(std::move(unit));
     return TQ_OK;
   }
-  ResultCode ConnectPin(uint32_t pin, uint32_t media_type) override {
-    codecs_[pin] = static_cast<CodecId>(media_type);
-    return TQ_OK;
-  }
-  uint32_t InputMediaType(uint32_t) override { return 0; }
-  PlayerHandle Handle() override { return this; }
-  PlayerCallbacks& Callbacks() override { return callbacks_; }
-  const SharedSettings& Settings() override { return settings; }
-  Bell& PlayerBell() override { return bell_; }
 
   std::vector<DeliveredUnit> Of(Pin pin) const {
     std::vector<DeliveredUnit> found;
@@ -64,14 +55,8 @@ class UnitCollector : public IStageOwner {
     return sound;
   }
 
-  SharedSettings settings;
   std::vector<DeliveredUnit> units;
   int frame_ends = 0;
-
- private:
-  CodecId codecs_[3] = {};
-  PlayerCallbacks callbacks_;
-  Bell bell_;
 };
 
 inline constexpr size_t kRandomChunks = 0;
