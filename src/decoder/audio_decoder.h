@@ -26,10 +26,10 @@ class CZOADecoder final : public IDecoder {
   static constexpr uint32_t kLargestBlock = 7168;  // bytes
 
   struct Unit {
-    ByteSpan bytes;                    // what is still to be decoded
-    AudioFrameInfo info;               // of that
+    ByteSpan bytes;                    // The bytes that are still to be decoded.
+    AudioFrameInfo info;               // Describes the unit.
     size_t frame_left = 0;             // how many of the bytes belong to a frame that was begun
-    std::vector<uint8_t> memory = {};  // of a unit that waits
+    std::vector<uint8_t> memory = {};  // Holds the bytes of a unit that waits.
   };
 
   ResultCode DecodeUnit(Unit* unit);
@@ -49,20 +49,21 @@ class CZOADecoder final : public IDecoder {
 
   // The rest belongs to the pump's step.
   bool created_ = false;
-  const AudioLibrary* library_ = nullptr;  // null: the codec needs none
+  const AudioLibrary* library_ = nullptr;  // Null: the codec needs no library.
   AlignedBytes library_memory_;
   void* handle_ = nullptr;
-  uint32_t created_bit_rate_ = 0;  // what the unit said that the library was made for
-  bool restart_ = false;           // the library's next call starts anew
+  uint32_t created_bit_rate_ = 0;  // The bit rate of the unit that the library was made for.
+  bool restart_ = false;           // The library must start anew with its next call.
   AdtsStream adts_;
   std::vector<uint8_t> cut_frame_;  // AAC and MPEG audio: the beginning of a frame that goes on in the next unit
-  std::vector<uint8_t> joined_;     // the two together
-  AudioDecIo ahead_;                // a decoded frame that did not fit its block; it lies after it and begins the next
+  std::vector<uint8_t> joined_;     // That beginning, with the bytes that complete it.
+  // A decoded frame for which the block had no room. It lies after the block and begins the next one.
+  AudioDecIo ahead_;
   bool connected_ = false;
   bool held_ = false;  // the renderer had no room for the block
   std::deque<Unit> waiting_;
   AudioBlockFormat format_;
-  uint16_t early_bytes_ = 0;  // of the block
+  uint16_t early_bytes_ = 0;  // How many bytes of the block were heard before the first picture.
   int16_t pcm_[(kLargestBlock + kMpegAudioMaxOutput) / sizeof(int16_t)];
 };
 

@@ -71,8 +71,8 @@ bool DecodeQueue::DecodeVideoFrame(const CodecSettings& settings) {
   return job.given;
 }
 
-// Whoever is left out loses its place in the display order. So between the last of those and the first wanted one there
-// are as many as may change places.
+// A picture that is left out loses its place in the display order. So between the last of those and the first wanted
+// one there are as many as may change places.
 size_t DecodeQueue::HeldBack() const {
   const ReorderLimit& reorder = waiting_.front().stream.reorder;
   return wanted_ == 0 ? 0 : wanted_ + reorder.told.value_or(reorder.most);

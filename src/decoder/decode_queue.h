@@ -1,4 +1,7 @@
-// Units on their way through a codec: those that wait, and those that the codec has.
+// Units on their way through a codec: those that wait, and those that the codec has. A unit that finds no free job, or
+// needs a new instance of the codec, waits as a copy until the pictures before it have left. After a failure a new
+// instance takes the units from the next key frame on; a codec without threads loses only the unit and keeps its
+// tables.
 #pragma once
 
 #include <cstdint>
@@ -18,21 +21,21 @@ namespace tessel {
 
 // A copy of a unit: it may have to wait, or to be decoded again by another instance of the codec.
 struct VideoUnit {
-  std::vector<uint8_t> bytes;  // as the library takes them
+  std::vector<uint8_t> bytes;  // The unit as the library takes it.
   ParsedFrameInfo info;
-  VideoStream stream;                                      // as its key frame says
-  bool closed = false;                                     // key frames: no later picture refers to what came before
-  bool after_gap = false;                                  // key frames: units before it are missing
-  bool cut_off = false;                                    // others: so are some that it may refer to
-  bool for_seek = false;                                   // somebody waits for a picture
-  size_t content = 0;                                      // of key frames: SeekTrail::ContentOf
-  bool layered = false;                                    // its stream is: see PictureLayer
-  bool b_picture = false;                                  // as the library's summary says
-  bool unreferenced = false;                               // likewise
-  bool shows_leading = false;                              // likewise
-  bool unseen = false;                                     // the picture is not wanted
-  bool left_out = false;                                   // the picture is not even decoded, but has its number
-  UnitSummary::LoneField lone_field = UnitSummary::kNone;  // in the queue: its partner never came
+  VideoStream stream;          // What the headers of its key frame say.
+  bool closed = false;         // Only for key frames: no later picture refers to ones before it.
+  bool after_gap = false;      // Only for key frames: units before it are missing.
+  bool cut_off = false;        // For other pictures: some that it may refer to are missing.
+  bool for_seek = false;       // A seek or step brings the unit, and waits for a picture.
+  size_t content = 0;          // Only for key frames: see SeekTrail::ContentOf.
+  bool layered = false;        // Its stream has layers, see PictureLayer.
+  bool b_picture = false;      // This and the next two come from the library's UnitSummary.
+  bool unreferenced = false;   // likewise
+  bool shows_leading = false;  // likewise
+  bool unseen = false;         // The picture is decoded only because others refer to it.
+  bool left_out = false;       // The unit is not decoded, but its picture keeps its number.
+  UnitSummary::LoneField lone_field = UnitSummary::kNone;  // In the queue: the other field never came.
   uint32_t temporal_reference = 0;
 
   bool IsKey() const { return info.frame_type == kFrameI; }
@@ -41,24 +44,24 @@ struct VideoUnit {
 // The codec's threads only finish their jobs and ring the bell; everything here belongs to one caller at a time.
 class DecodeQueue {
  public:
-  static constexpr uint32_t kMostPictures = 3;  // in one unit
+  static constexpr uint32_t kMostPictures = 3;  // So many pictures may be in one unit.
 
   DecodeQueue(VideoLibrary& library, Bell& bell) : library_(library), bell_(bell) {}
 
   // True after a loss, until a key frame has been pushed: other units are of no use.
   bool NeedsKey() const { return needs_key_; }
   void LoseTrack() { needs_key_ = true, holds_key_ = false, cut_off_ = true; }
-  // The codec has, or will have, the last key frame that came. A reset need not cost that.
+  // The last key frame that came is in the codec or on its way there. A reset need not cost that.
   bool HoldsKey() const { return holds_key_; }
 
   void Push(VideoUnit unit);
-  // In place of Push, of a unit that the codec does not get. `missed`: others refer to it. Where its picture would have
-  // been shown before one that was pushed, its number must still pass through the cache.
+  // Called in place of Push for a unit that is not decoded. `missed`: other pictures refer to it. If its picture would
+  // have been shown before one that was pushed, its number still passes through the cache.
   void LeaveOut(VideoUnit unit, bool missed);
   // No unit comes any more whose picture would be shown before one that was pushed.
   bool IsCutOff() const { return cut_off_; }
   // A seek wants only the last pictures before its place, and which those are is known when it arrives there. Until
-  // then so many units wait, and those before them are decoded only for others that refer to them.
+  // then the last `wanted` units wait. Those before them are decoded only if others refer to them.
   void Approach(size_t wanted) { wanted_ = wanted; }
   void Arrive();
   // Gives the next unit to the codec; false when none waits or the codec has no room. A key frame that needs another
@@ -68,36 +71,36 @@ class DecodeQueue {
   // key frame may be dropped.
   enum class Taken { kNothing, kPicture, kLoss };
   Taken Take(CPictureCache* cache);
-  void Flush();  // waits until the codec has finished what it has
-  // Whether the units that are here cannot go on before the codec has finished others.
+  void Flush();  // Waits until the codec has finished all its units.
+  // True: no unit that is here can go on before the codec has finished one.
   bool WaitsForCodec() const { return (!waiting_.empty() && !IsHeldBack()) || HasOffered(); }
 
   bool IsFull() const { return !waiting_.empty() || IsCodecFull(); }
   bool IsEmpty() const { return waiting_.empty() && jobs_.empty(); }
   // A hardware decoder has turned a unit away, which has to be offered again.
   bool IsBusy() const { return library_.traits.lends_surfaces && HasOffered(); }
-  bool IsForSeek() const { return for_seek_; }  // the codec
+  bool IsForSeek() const { return for_seek_; }  // The codec was made for a seek.
   WaitingUnits GetWaitingUnits() const;
 
-  void Reset();    // forgets the units
-  void Release();  // and the codec with its memory
+  void Reset();    // Forgets all units.
+  void Release();  // Forgets all units, and frees the codec with its memory.
 
  private:
-  // How the codec comes to a unit.
+  // What the codec has had before a unit.
   enum class Entry : uint8_t {
-    kGoesOn,     // from the unit before
-    kClosedKey,  // after a gap or with a new instance, and nothing is missed
-    kOpenKey,    // the same, but the pictures that lead the key frame lack their references
+    kGoesOn,     // The unit before it.
+    kClosedKey,  // Other units or none, as after a gap. The key frame needs none.
+    kOpenKey,    // The same, but the pictures that lead this key frame lack their references.
   };
   struct Job : CodecJob {
     VideoUnit unit;
     Entry entry = Entry::kGoesOn;
     int32_t order_by_type = 0;
-    std::vector<uint8_t> bytes;  // the codec's own copy: some change their input
+    std::vector<uint8_t> bytes;  // A copy for the codec, since some codecs change their input.
     PictureMemory pictures[kMostPictures];
-    bool first = false;  // of its instance
-    bool given = false;  // to the codec
-    uint32_t taken = 0;  // of its pictures
+    bool first = false;  // The first job of an instance of the codec.
+    bool given = false;  // The codec has taken the job.
+    uint32_t taken = 0;  // How many of its pictures were taken.
   };
 
   // One job more than threads, so that a thread never waits for the pump. Many threads finish several while a seek is
@@ -122,27 +125,27 @@ class DecodeQueue {
   Bell& bell_;
 
   std::deque<VideoUnit> waiting_;
-  std::deque<Job> jobs_;  // in decoding order; the last one may still have to be given
-  size_t wanted_ = 0;     // none: it is not on its way
+  std::deque<Job> jobs_;  // In decoding order. The codec may not have taken the last one yet.
+  size_t wanted_ = 0;     // 0: no seek is on its way.
   bool needs_key_ = true;
   bool holds_key_ = false;
   bool cut_off_ = true;
   uint32_t latest_ms_ = 0;  // the stamp of the picture that is shown last of those that were pushed
 
-  // For libraries that leave the display order to us, of the unit started last.
-  uint32_t anchors_ = 0;          // I and P pictures up to it
+  // These belong to the unit that was started last, in libraries that leave the display order to us.
+  uint32_t anchors_ = 0;          // The number of I and P pictures up to that unit.
   bool behind_open_key_ = false;  // only B pictures have followed a key frame whose forerunner is missing
 
-  // Where the picture taken last stands in the stream.
+  // Where the picture that was taken last stands in the stream.
   uint32_t sequence_ = 0;
   int32_t key_order_ = 0;
-  bool leading_lost_ = false;  // pictures shown before that key frame refer to missing ones
+  bool leading_lost_ = false;  // Pictures that lead the last key frame refer to missing ones.
 
   VideoStream made_for_;
   bool for_seek_ = false;              // likewise
-  PicturePool coded_pool_;             // for pictures as the codec writes them
-  PicturePool packed_pool_;            // for those that cannot be packed in place
-  std::unique_ptr<VideoCodec> codec_;  // last: its threads write into the jobs
+  PicturePool coded_pool_;             // Memory for pictures as the codec writes them.
+  PicturePool packed_pool_;            // Memory for pictures that cannot be packed in their place.
+  std::unique_ptr<VideoCodec> codec_;  // Declared last, so that it ends first: its threads write into the jobs.
 };
 
 }  // namespace tessel

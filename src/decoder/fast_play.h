@@ -1,6 +1,10 @@
 // Decides which pictures are left out: all but key frames when play is too fast for all of them, or when the
-// application wants no others. Keeps what slower play needs to go on in the middle of them. The decoder tells it of
-// every frame that comes, and of every one that it has queued for the codec.
+// application wants no others. The decoder tells it of every frame that comes, and of every one that it has queued for
+// the codec.
+//
+// Steps and slower play need the pictures that were left out. In files with an index the player seeks to the picture on
+// the screen or its neighbour. Elsewhere the decoder goes back to it in the frames that are kept here. These reach no
+// further than the next key frame, because the pump reads on only when that is on the screen.
 #pragma once
 
 #include <atomic>
@@ -16,10 +20,10 @@ namespace tessel {
 
 class FastPlay {
  public:
-  // Of the pictures of one decoder, whose settings are those of its channel.
+  // Serves the decoder of one channel, and reads that channel's settings.
   FastPlay(const SharedSettings& settings, uint32_t channel) : settings_(settings), channel_(channel) {}
 
-  void OnFrame(const VideoUnit& unit);  // in the order of the stream
+  void OnFrame(const VideoUnit& unit);  // Called for every frame, in the order of the stream.
   // True: the frame is the first one after a key frame, in both orders, and is left out. It is moved here until Decide
   // returns it.
   bool Postpones(VideoUnit* unit);
@@ -44,7 +48,7 @@ class FastPlay {
   // All frames from the key frame on that the picture with this stamp was decoded from, also those that were left out.
   // They are then no gap any more. Empty: they are no longer here.
   std::deque<VideoUnit> TakeFrom(uint32_t stamp_ms);
-  void Reset();  // the frames that follow have nothing to do with those before
+  void Reset();  // The next frame does not follow the last one.
 
  private:
   bool Thins(const PictureInfo& picture, bool for_seek) const;
@@ -54,13 +58,13 @@ class FastPlay {
   const uint32_t channel_;
   std::atomic<uint32_t> left_out_{0};
 
-  std::optional<PictureInfo> thinned_;  // the frame that came last, if it came while frames were left out
-  bool keys_only_ = false;              // that frame did, and its stream has no layers
-  std::optional<uint32_t> key_ms_;      // the stamp of the key frame that no frame was queued or postponed after
-  std::optional<VideoUnit> undecided_;  // the postponed frame
-  PassedUnits passed_;                  // while only key frames are decoded
-  uint32_t last_stamp_ms_ = 0;          // of the frame that came last
-  int64_t units_ms_ = 0;                // from the frame that was queued last to the one that came last
+  std::optional<PictureInfo> thinned_;  // The last frame, if frames like it are being left out. Empty: none are.
+  bool keys_only_ = false;              // All but key frames are being left out.
+  std::optional<uint32_t> key_ms_;  // The stamp of the last key frame, until a frame after it is queued or postponed.
+  std::optional<VideoUnit> undecided_;  // The postponed frame: slower play decodes it, another frame drops it.
+  PassedUnits passed_;                  // Filled while all but key frames are being left out.
+  uint32_t last_stamp_ms_ = 0;          // The stamp of the last frame.
+  int64_t units_ms_ = 0;                // The time from the last queued frame to the last frame.
 };
 
 }  // namespace tessel

@@ -7,8 +7,8 @@
 
 namespace tessel {
 
-// While a key frame waits for its time the pump reads on to the first unit that is shown after it. Further ones tell
-// that the key frame is on the screen, and nobody goes back beyond it.
+// The pump reads up to the first unit that is shown after a key frame, and no further until that key frame is on the
+// screen. So a second such unit means that it was shown, and older units can go.
 void PassedUnits::Add(const VideoUnit& unit) {
   constexpr size_t kMostBytes = 32u << 20;
   const auto last = std::find_if(units_.rbegin(), units_.rend(), std::mem_fn(&VideoUnit::IsKey));

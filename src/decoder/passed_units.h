@@ -1,4 +1,5 @@
-// What a decoder leaves out in fast play, for those who go on in the middle of it: not everything can be sought.
+// The units that fast play leaves out, so that slower play and steps can go on in the middle of them. Files with an
+// index seek there instead.
 #pragma once
 
 #include <cstddef>
@@ -11,10 +12,11 @@ namespace tessel {
 
 class PassedUnits {
  public:
-  void Add(const VideoUnit& unit);  // key frames too
+  void Add(const VideoUnit& unit);  // Key frames are added too.
   void Clear();
 
-  // From the key frame on that a picture was decoded from. Empty when that is not here.
+  // All units from the key frame on that the picture with this stamp was decoded from. Empty when that key frame is not
+  // here.
   std::deque<VideoUnit> TakeFrom(uint32_t stamp_ms);
 
  private:

@@ -42,8 +42,8 @@ int32_t CPictureCache::OrderByStamp(const Picture& picture) const {
 
 Picture* CPictureCache::Get(bool at_end) {
   if (held_.empty() || (!at_end && MustWait(held_.front()))) return nullptr;
-  // Frames are numbered in decoding order, and some writers stamp them so too. Whoever leaves takes the lowest number
-  // and the smallest stamp, which otherwise is its own.
+  // Frames are numbered in decoding order, and some writers stamp them so too. The picture that leaves takes the lowest
+  // number and the smallest stamp of all that wait. In other streams those are its own.
   DecodedFrameRecord& next = held_.front().record;
   for (Picture& other : held_) {
     if (other.sequence != held_.front().sequence) break;

@@ -16,14 +16,15 @@ struct Picture {
   DecodedFrameRecord record;  // its storage is packed YV12 or a surface; null: no picture, but the unit was counted
   uint32_t interval_ms = 0;
   std::vector<uint8_t> watermark;
-  bool called_back_as_decoded = false;  // although it is deinterlaced for the display
+  // The decode callback gets the picture as it was decoded, the display a deinterlaced one.
+  bool called_back_as_decoded = false;
 
-  uint32_t sequence = 0;  // all pictures of an earlier one are shown earlier
-  int32_t order = 0;      // within the sequence, as the codec counts
+  uint32_t sequence = 0;  // All pictures of an earlier sequence are shown earlier.
+  int32_t order = 0;      // The place in the sequence, as the codec counts.
   ReorderLimit reorder;
-  bool shows_reordering = false;  // a B picture, or the container tells of some
-  bool left_out = false;          // the codec has not had it, so that only its stamp tells where it would be shown
-  bool after_gap = false;         // pictures before it were lost
+  bool shows_reordering = false;  // It is a B picture, or the container tells that pictures are reordered.
+  bool left_out = false;          // The unit was not decoded. Only its stamp tells where its picture would be shown.
+  bool after_gap = false;         // Pictures before it were lost.
 };
 
 // As many pictures wait as the stream tells. Of the streams that tell nothing most come from cameras and must not be
@@ -31,10 +32,11 @@ struct Picture {
 class CPictureCache {
  public:
   void Put(Picture picture);
-  // The picture to be shown next, once no earlier one can come or `at_end`. It stays until Pop. Null: none yet.
+  // The picture to be shown next, once no earlier one can come or `at_end`. It stays here until Pop. Null: there is
+  // none yet.
   Picture* Get(bool at_end);
   Picture Pop();
-  void Clear();  // what the stream has shown of its habits is kept
+  void Clear();  // Drops the pictures, and keeps what is known of how the stream reorders.
   bool IsEmpty() const { return held_.empty(); }
 
  private:
@@ -47,12 +49,13 @@ class CPictureCache {
   int32_t OrderByStamp(const Picture& picture) const;
   bool MustWait(const Picture& next) const;
 
-  std::vector<Picture> held_;  // in display order
-  std::optional<Place> last_;  // of the picture that left last
-  std::optional<uint32_t> incomplete_;  // the last sequence that has lost pictures
+  std::vector<Picture> held_;           // in display order
+  std::optional<Place> last_;           // Where the picture stood that has left last.
+  std::optional<uint32_t> incomplete_;  // The last sequence in which pictures were lost.
   bool reorders_ = false;
-  uint32_t step_ms_ = 0;    // between the last neighbours; 0: none yet
-  int32_t order_step_ = 2;  // between neighbours: most streams count fields, even in frames
+  uint32_t step_ms_ = 0;  // The time between the last two neighbours. 0: not known yet.
+  // How far the order counts of neighbours lie apart. Most streams count fields, even in frames.
+  int32_t order_step_ = 2;
 };
 
 }  // namespace tessel

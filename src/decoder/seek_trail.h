@@ -21,43 +21,47 @@ namespace tessel {
 class SeekTrail {
  public:
   // ---- in play and in seeks
-  // Every unit that goes into the codec, and with which settings, and every picture that leaves, in display order.
+
+  // Tell it every unit that goes into the codec, with the codec's settings, and every picture that leaves, in display
+  // order.
   void OnUnit(const ParsedFrameInfo& info, size_t key_content, const CodecSettings& settings);
   void OnPicture(const Picture& picture, size_t kept) { pictures_.Add(picture, kept); }
-  void Forget();                                 // what follows has nothing to do with what was
-  bool Knows() const { return !keys_.empty(); }  // what the codec has had, without a gap since a key frame
-  void Reset();                                  // the same, and there is no seek any more
+  void Forget();                                 // The next unit does not follow the last one.
+  bool Knows() const { return !keys_.empty(); }  // True: all units that the codec has had since a key frame are known.
+  void Reset();                                  // The same, and no seek is under way.
 
   // ---- the way to the place
-  void Expect(const SeekPlace& place) { next_place_ = place; }  // a seek comes, with the next unit
+  void Expect(const SeekPlace& place) { next_place_ = place; }  // A seek begins with the next unit.
   bool IsExpected() const { return next_place_.has_value(); }
-  // Of its first unit. True: the decoder stays as it is, and units repeat themselves. False: it must forget its units.
-  // `quick`: the codec was made for seeks; one that was not is better replaced for a long way.
+  // Takes the first unit of the seek. True: the decoder keeps all it has, since the codec has already had this unit and
+  // those that follow. False: it must forget its units. `quick`: the codec was made for seeks. One that was not is
+  // better replaced on a long way.
   bool Begin(const ParsedFrameInfo& first, size_t content, const CodecSettings& settings, bool quick);
   void OnUnitOfSeek(const PictureInfo& unit) { units_beyond_ += place_.Beyond(unit) >= 0; }
-  void End() { place_ = {}; }  // the pump goes on
-  // Without a place the caller waits for the picture of each unit.
+  void End() { place_ = {}; }  // The seek is over, and the pump goes on.
+  // False: the seek names no place, so the caller waits for the picture of each unit.
   bool HasPlace() const { return place_.kind != SeekPlace::kUnknown; }
   bool HasArrived() const { return units_beyond_ != 0; }
-  // Whether the wanted picture can come out without further units.
+  // True: the wanted picture can come out without further units.
   bool HasAllFor(const ReorderLimit& reorder) const { return units_beyond_ > reorder.told.value_or(0); }
-  size_t WantedBefore(const VideoStream& stream) const;  // how many pictures before the place shall come out
+  size_t WantedBefore(const VideoStream& stream) const;  // How many pictures before the place must come out.
 
   // ---- units that repeat themselves
-  // Whether this unit does. The first one that does not is the next for the codec.
+
+  // True: the codec has already had this unit. The first one that it has not had is the next for the codec.
   bool Repeats(const ParsedFrameInfo& info);
   bool IsRepeating() const { return repeating_; }
-  void EndRepeating() { repeating_ = false; }  // no further unit comes
-  // The picture that is due with a repeated unit. Null: it is no longer kept, or has not come out yet.
+  void EndRepeating() { repeating_ = false; }  // No further unit comes.
+  // The picture of a repeated unit. Null: it is no longer kept, or has not come out yet.
   const Picture* Find(uint32_t frame_number) const { return pictures_.Find(frame_number); }
   bool IsFarBefore(const Picture& picture) const;
-  // Play goes through them too, after a seek: their pictures wait here for room in the renderer.
+  // Play too may go through repeated units after a seek. Their pictures wait here for room in the renderer.
   void ShowAgain(uint32_t frame_number);
   bool ShowsAgain() const { return !again_.empty(); }
   Picture* GetAgain() { return again_.empty() ? nullptr : &again_.front(); }
   void PopAgain() { again_.pop_front(); }
 
-  static size_t ContentOf(ByteSpan unit);  // tells key frames apart that have one number
+  static size_t ContentOf(ByteSpan unit);  // Tells key frames apart that have the same number.
 
  private:
   struct Key {
@@ -68,16 +72,16 @@ class SeekTrail {
   bool LeadsTo(const SeekPlace& place, const ParsedFrameInfo& first, size_t content, const CodecSettings& settings,
                bool quick) const;
 
-  std::deque<Key> keys_;  // those of the pictures below, and the last one
-  ParsedFrameInfo last_;  // of the unit that went into the codec last, with these settings
+  std::deque<Key> keys_;  // The key frames of the kept pictures, and the last one.
+  ParsedFrameInfo last_;  // The unit that went into the codec last, and the settings it was decoded with.
   CodecSettings settings_;
   bool repeating_ = false;
   KeptPictures pictures_;
   std::deque<Picture> again_;  // the pictures of repeated units that the renderer has not taken yet
 
-  std::optional<SeekPlace> next_place_;  // of a seek whose first unit is still to come
-  SeekPlace place_;                      // to which the units lead that come now
-  uint32_t units_beyond_ = 0;            // how many units have come of those at the place or after it
+  std::optional<SeekPlace> next_place_;  // The place of a seek whose first unit is still to come.
+  SeekPlace place_;                      // The place to which the present units lead.
+  uint32_t units_beyond_ = 0;            // How many units have come that lie at the place or after it.
 };
 
 }  // namespace tessel

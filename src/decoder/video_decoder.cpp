@@ -336,7 +336,7 @@ ResultCode CZOVDecoder::GetOutput(DecodedUnit* out, bool at_end) try {
   if (!queue_) return TQ_ERR_NOT_SUPPORTED;
   if (trail_.IsExpected()) Reset();
   if (at_end || trail_.HasArrived()) queue_->Arrive();
-  // On the way nobody waits for the codec, nor for a picture that needs further units to come out.
+  // On the way the seek waits neither for the codec nor for a picture that needs further units to come out.
   const bool on_way = trail_.HasPlace();
   const bool waits = at_end || !on_way || trail_.HasAllFor(stream_.reorder);
   if (on_way) DecodeAhead();

@@ -19,7 +19,8 @@ class FrameBuffer {
  public:
   static constexpr uint32_t kMaxPayload = 32u << 20;
 
-  // False when the frame would pass the cap or memory ran out. The frame stays as it was; it is of no use any more.
+  // False when the frame would pass the cap or memory ran out. The frame stays as it was, but lacks these bytes and is
+  // of no use any more.
   bool Append(ByteSpan bytes) {
     if (bytes.size() > kMaxPayload - size_ || !Reserve(size_ + static_cast<uint32_t>(bytes.size()))) return false;
     if (!bytes.empty()) std::memcpy(payload() + size_, bytes.data(), bytes.size());
@@ -35,9 +36,9 @@ class FrameBuffer {
   }
 
   bool empty() const { return size_ == 0; }
-  uint32_t size() const { return size_; }  // of the payload
+  uint32_t size() const { return size_; }  // The size of the payload.
   std::span<uint8_t> bytes() const { return empty() ? std::span<uint8_t>() : std::span(payload(), size_); }
-  // Of a frame that isn't empty: with the room in front of it.
+  // The payload with the room in front of it. The frame must not be empty.
   std::span<uint8_t> unit() const { return {bytes_.get(), size_t{size_} + kVideoFrameHeaderSize}; }
 
  private:
@@ -56,7 +57,7 @@ class FrameBuffer {
   }
 
   std::unique_ptr<uint8_t[]> bytes_;
-  uint32_t capacity_ = 0;  // for payload
+  uint32_t capacity_ = 0;  // How much payload the memory has room for.
   uint32_t size_ = 0;
 };
 

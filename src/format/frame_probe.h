@@ -12,13 +12,13 @@ namespace tessel {
 
 // Fields that the frame says nothing about keep what the caller put there.
 struct FrameProbeInfo {
-  uint32_t width = 0;  // what is shown
+  uint32_t width = 0;  // The shown size, without padding.
   uint32_t height = 0;
   uint32_t frame_type = 0;  // a FrameType; 0 = none seen
   bool interlaced = false;
   float frame_rate = 0;           // frames a second; H.264, MPEG-4 and SVAC only
-  uint32_t reference_frames = 0;  // that a decoder keeps at most; H.264 only
-  bool number_gaps = true;        // a decoder takes frames after others that are missing; H.264 only
+  uint32_t reference_frames = 0;  // The most that a decoder keeps; H.264 only.
+  bool number_gaps = true;        // The numbers of frames may leap without a loss; H.264 only.
   // MPEG-2 only, of the first picture: 1 top field, 2 bottom field, else 0; and what the fields of a frame share.
   uint32_t field = 0;
   uint32_t temporal_reference = 0;
@@ -44,7 +44,7 @@ class StreamProbe {
   ResultCode Probe(CodecId codec, ByteSpan frame, FrameProbeInfo* info);
 
  private:
-  std::optional<bool> svac_interlaced_;  // once a sequence header has told
+  std::optional<bool> svac_interlaced_;  // Empty until a sequence header has told it.
 };
 
 }  // namespace tessel

@@ -6,7 +6,7 @@
 
 namespace tessel {
 
-// What the slices of a sequence count with.
+// What a reader must know of the sequence to read the counts in its slices.
 struct H264Counting {
   bool fields = false;  // pictures may be fields
   bool colour_planes = false;
@@ -21,7 +21,8 @@ struct H264SliceCounts {
 
 // Size, interlacing, frame rate and references. False for a damaged set, which changes nothing.
 bool ReadH264Sequence(ByteSpan unit, FrameProbeInfo* info, H264Counting* counting = nullptr);
-void SkipVideoUsability(BitReader& bits);    // annex E, which H.265 begins in the same way, up to the chroma location
+// Reads on to after the chroma location of the usability information (annex E). That of H.265 begins in the same way.
+void SkipVideoUsability(BitReader& bits);
 FrameType ReadH264SliceType(ByteSpan unit);  // 0 for switching slices and damage
 H264SliceCounts ReadH264SliceCounts(ByteSpan unit, const H264Counting& counting, bool idr);
 

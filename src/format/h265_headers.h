@@ -17,12 +17,13 @@ struct H265Counting {
 
 // Sets the size. False for a damaged set, which changes nothing.
 bool ReadH265Sequence(ByteSpan unit, FrameProbeInfo* info, H265Counting* counting = nullptr);
-void ReadH265VideoSet(ByteSpan unit, H265Counting* counting);  // comes in front of a sequence
+// Call it before ReadH265Sequence: the video set comes in front of the sequence set.
+void ReadH265VideoSet(ByteSpan unit, H265Counting* counting);
 void ReadH265PictureSet(ByteSpan unit, H265Counting* counting);
-// Of the first slice of a picture: in which order it is shown. 0 for those that begin to count anew.
+// Reads the order count of a picture from its first slice. 0 for pictures from which the count begins anew.
 uint32_t ReadH265Order(ByteSpan unit, const H265Counting& counting);
-// Of the first slice of a picture in the base layer; 0 for other slices and damage. Pictures whose parameter set adds
-// extra bits to the slice header are not told right.
+// Reads the type of a picture from its first slice in the base layer. 0 for other slices and damage. Pictures whose
+// parameter set adds extra bits to the slice header are not told right.
 FrameType ReadH265SliceType(ByteSpan unit);
 
 }  // namespace tessel

@@ -23,39 +23,40 @@ struct ZorPayload {
   // Pictures only.
   uint32_t frame_number = 0;
   uint32_t frame_rate = 0;
-  uint32_t further_pictures = 0;  // in the group, besides this one
+  uint32_t further_pictures = 0;  // How many other pictures the group has.
   ZorPictureSize size;
   bool deflicker = false;
-  bool key_frame = false;  // by what its group says
-  bool after_gap = false;  // damage has cost pictures in front of this one
+  bool key_frame = false;  // The group is marked as a key frame.
+  bool after_gap = false;  // Damage has cost pictures in front of this one.
   _TQ_SYSTEM_TIME_ time;
 
   ByteSpan data() const { return block.subspan(ZorBlockHeader::kSize); }
-  ByteSpan picture() const { return codec == kCodecOwnH264 ? block : data(); }  // as its decoder takes it
-  // Neither plays nor counts when this fails.
+  ByteSpan picture() const { return codec == kCodecOwnH264 ? block : data(); }  // The bytes that the decoder takes.
+  // When this fails, the picture is neither played nor counted.
   ResultCode ProbePicture(FrameProbeInfo* info) const { return GetFrameInfo(codec, picture(), info); }
 };
 
 struct ZorParseIo {
-  ByteSpan data;                      // what was not consumed is left here
-  std::optional<ZorPayload> payload;  // written; none: more bytes are needed
+  ByteSpan data;                      // The parser leaves here what it has not consumed.
+  std::optional<ZorPayload> payload;  // Written by the parser. Empty: it needs more bytes.
 };
 
 struct ZorParseContext {
   bool HasHeader() const { return header.system_format == kFormatOwn; }
-  void DropGroup() { next_block = group.blocks = 0; }  // a group is expected next
+  void DropGroup() { next_block = group.blocks = 0; }  // The next bytes should begin a group.
 
-  std::function<void(const ZorPayload&)> callback;  // takes the blocks, if set; a call then reads all that it can
+  // Receives the blocks, if set. Each call then reads all that it can.
+  std::function<void(const ZorPayload&)> callback;
   MediaHeader header;
   ZorGroupHeader group;
-  size_t group_size = 0;    // up to the next block
-  uint32_t next_block = 0;  // of the group; its blocks are used up when this reaches their number
-  size_t searched = 0;      // bytes of that block in which no group begins, while it is not all there
-  ZorPictureSize size;      // of the group's pictures
+  size_t group_size = 0;    // The size of the group up to the next block.
+  uint32_t next_block = 0;  // The index of the next block in the group.
+  size_t searched = 0;      // How many bytes of an incomplete block were searched for the beginning of a group.
+  ZorPictureSize size;      // The size of the group's pictures.
   bool deflicker = false;
 
-  uint32_t next_number = 0;  // of the picture after the last one
-  bool damaged = false;      // since that one
+  uint32_t next_number = 0;  // The number that the next picture should have.
+  bool damaged = false;      // Something was damaged since the last picture.
 };
 
 // A stream begins with its media header. False, and nothing changes, when the bytes begin with none of this format.

@@ -49,7 +49,7 @@ struct StreamMap {
   uint16_t program = 0;  // transport streams only
   uint8_t section = 0;
   uint8_t last_section = 0;
-  ByteSpan descriptors;  // of the whole program
+  ByteSpan descriptors;  // The descriptors of the whole program.
   TableEntries<StreamEntry, 65> streams;
 };
 
@@ -75,7 +75,7 @@ struct DescriptorGlobalInfo {
   bool has_time = false;    // a descriptor 0x40 was seen: frames are marked and numbered by the recorder
   uint16_t mark = 0;        // kDeviceMark in our devices' streams
   uint16_t version = 0;
-  _TQ_SYSTEM_TIME_ time;  // of the key frame that follows
+  _TQ_SYSTEM_TIME_ time;  // The date of the key frame that follows.
   uint32_t time_zone_minutes = 0;
   uint32_t value = 0;  // 3 bits; pre-record writes them back
   uint32_t stream_id[4] = {};
@@ -87,7 +87,7 @@ struct DescriptorTrackInfo {
   uint32_t width = 0;
   uint32_t height = 0;
   bool interlaced = false;
-  uint32_t b_frames = 0;  // after each P frame
+  uint32_t b_frames = 0;  // How many B frames follow each P frame.
   uint32_t value = 0;     // 3 bits
   float frame_rate = 0;
   bool p_seek_points = false;  // some P frames can be sought, with the key frame before them as reference

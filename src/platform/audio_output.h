@@ -40,7 +40,7 @@ uint32_t DN_GetVolume(SoundOutput* output, uint16_t* volume);
 uint32_t DN_AdjustWaveAudio(SoundOutput* output, int32_t level);  // -100 silent, 0 as it is, 100 twice as loud
 
 // Takes a copy of a block while less than 100 ms of sound are waiting. Else it answers non-zero and takes nothing: the
-// caller tries again. The device drains in real time, which paces whoever waits for it.
+// caller tries again. The device drains in real time, which paces a caller that waits for it.
 //
 // A block that says when it should be heard is taken long before, and never paces the caller: the output keeps such
 // sound in step, and leaves some out when too much waits.

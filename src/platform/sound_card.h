@@ -13,11 +13,13 @@ namespace tessel {
 // any may hang when the sound server behind the card does.
 class SoundCard {
  public:
-  static std::unique_ptr<SoundCard> Open(size_t channels, uint32_t rate);  // null when there is none for this format
+  // Null: there is no card that plays this format.
+  static std::unique_ptr<SoundCard> Open(size_t channels, uint32_t rate);
 
-  int64_t Write(const int16_t* samples, size_t frames);  // how many it took; -1 when it has failed for good
-  size_t Waiting();                                      // frames taken and not heard yet
-  void Silence();                                        // forgets them
+  // Answers how many frames the card took. -1: it has failed for good.
+  int64_t Write(const int16_t* samples, size_t frames);
+  size_t Waiting();  // How many frames the card has taken and not played yet.
+  void Silence();    // Forgets those frames.
 
  private:
   struct Close {

@@ -10,7 +10,7 @@
 
 namespace tessel {
 
-// The card belongs to a thread of its own, so that one that hangs holds up nobody who brings sound.
+// The card has a thread of its own, so that a card that hangs does not hold up the caller.
 class SoundFeeder {
  public:
   using TimePoint = std::chrono::steady_clock::time_point;

@@ -14,7 +14,7 @@ constexpr Ms kMostBehind{2000};  // sound with a time may wait this much longer 
 constexpr Ms kPatience{300};     // with a device that plays nothing; longer than its whole buffer
 constexpr Ms kInDevice{100};     // beyond what it takes at a time, for a thread that wakes late
 
-// The reserve: how much longer a device would play when a block comes. At first nobody knows how late blocks may be.
+// The reserve: how much longer a device would play when a block comes. How late blocks may be shows only in time.
 constexpr Ms kFirstReserve{60}, kReserve{25}, kLowReserve{10};
 constexpr Ms kForgotten{0.5};  // of the lowest reserve, each time it is looked at
 
@@ -169,7 +169,7 @@ void SoundReserve::KeepInStep(Ms due, Ms now) {
   Ms longer = std::abs(early.count()) > kUnnoticed.count() ? std::max(early, -spare) : Ms(0);
   if (reserve < kLowReserve) longer = std::max(longer, kReserve - reserve);
 
-  // Right after a gap nobody minds another small one.
+  // Right after a gap another small one is hardly heard.
   const bool at_once = !settled_ || std::abs(longer.count()) > kJump.count();
   if (at_once) Jump(longer);
   stretch_ = at_once ? 0 : std::clamp(longer / kSlowly, -kMostStretch, kMostStretch);

@@ -11,28 +11,29 @@
 namespace tessel {
 
 // Sound without a time follows what waits, sample by sample. Sound that has one is brought there: when nothing plays
-// yet by silence, later by playing it up to 1.6 % longer or shorter, which nobody hears. The reserve goes first: where
-// a device takes much at a time, or blocks come late, the sound stays whole and behind its time.
+// yet by silence, later by playing it up to 1.6 % longer or shorter, which can't be heard. The reserve goes first:
+// where a device takes much at a time, or blocks come late, the sound stays whole and behind its time.
 //
 // Whenever no device plays the sound, the clock takes it away at the same pace.
 class SoundReserve {
  public:
-  using Ms = std::chrono::duration<double, std::milli>;  // also a time of the steady clock
+  using Ms = std::chrono::duration<double, std::milli>;  // Also used for times of the steady clock.
 
   // A frame is the samples of all channels, side by side.
   SoundReserve(size_t channels, uint32_t rate) : channels_(channels), rate_(rate) {}
 
-  // False while so much waits that the block has to come again.
+  // False: so much waits that nothing was taken. Bring the block again later.
   bool Take(std::vector<int16_t> block, std::optional<Ms> due, Ms now);
 
   void SetPlaying(bool playing, Ms now);
   bool IsPlaying() const { return playing_; }
   bool IsDraining() const { return playing_ && Waiting() > Ms(0); }
 
-  // What a device should get that has so many frames left. It never has much, so that a new volume is heard soon.
+  // The samples for a device that has `frames_left` frames left. A device never gets much, so that a new volume is
+  // heard soon.
   std::vector<int16_t> ForDevice(size_t frames_left, Ms now);
   void OnTaken(size_t frames);
-  void OnSilenced();  // the device has forgotten what it had, or is a new one
+  void OnSilenced();  // The device has forgotten its samples, or is a new one.
   void OnNoDevice() { by_clock_ = true; }
 
  private:
@@ -61,33 +62,34 @@ class SoundReserve {
   const uint32_t rate_;
 
   // Places are counted in frames since the first one ever.
-  std::vector<int16_t> samples_;  // not heard yet
-  std::vector<Block> new_;        // behind them: since the last look at the device
+  std::vector<int16_t> samples_;  // The samples that were not heard yet.
+  std::vector<Block> new_;        // The blocks that came since the last look at the device. They follow `samples_`.
   uint64_t heard_ = 0;            // the place of the first sample
-  Ms heard_at_{0};                // when the sound was there
-  uint64_t handed_ = 0;           // the place behind what the device has got
-  size_t in_device_ = 0;          // frames
+  Ms heard_at_{0};                // When the sound was at that place.
+  uint64_t handed_ = 0;           // The place after the last frame that the device has got.
+  size_t in_device_ = 0;          // How many frames the device has left.
   bool playing_ = false;
-  bool by_clock_ = false;  // there is no device, or it does not play
+  bool by_clock_ = false;  // There is no device, or it does not play: the clock takes the sound away.
 
-  // Behind a gap the device gets nothing before there is a reserve.
+  // After a gap the device gets nothing until a reserve has gathered:
   bool gathers_ = false;
-  Ms starts_at_{0}, starts_with_{0};  // the time, or what waits by then
+  Ms starts_at_{0}, starts_with_{0};  // until this time, or until so much waits.
 
-  // What was seen since the device began to play, or since the sound was last compared with its time. When place 0 was
-  // heard has several answers: a device that takes much at a time tells of most of it too early.
+  // What was seen since the device began to play, or since the sound was last compared with its time. The origin is
+  // when place 0 was heard. It has an earliest and a latest value, since a device that takes much at a time counts most
+  // of it as heard too early.
   bool plays_ = false;
   Ms watched_since_{0};
   Ms earliest_origin_{0}, latest_origin_{0};
-  Ms least_ahead_{0};  // by which the place where a block began was ahead of the clock
+  Ms least_ahead_{0};  // The least by which a block was ahead of the clock when it came.
 
-  Ms looked_at_{0};         // the device
-  Ms step_{0};              // the most that it took in advance, forgotten slowly
-  Ms usual_reserve_{0};     // the lowest, forgotten slowly
-  bool settled_ = false;    // compared once since it began
-  size_t left_out_ = 0;     // frames of the next blocks
-  double stretch_ = 0;      // by this share the next blocks are played longer
-  double owed_frames_ = 0;  // of that, less than one
+  Ms looked_at_{0};         // When the device was last asked.
+  Ms step_{0};              // The most that the device took in advance. Slowly forgotten.
+  Ms usual_reserve_{0};     // The lowest reserve. Slowly forgotten.
+  bool settled_ = false;    // The sound was compared with its time at least once since it began.
+  size_t left_out_ = 0;     // So many frames of the next blocks are left out.
+  double stretch_ = 0;      // The next blocks are played longer by this share.
+  double owed_frames_ = 0;  // The part of a frame that they still have to be longer.
 };
 
 }  // namespace tessel

@@ -21,7 +21,7 @@ constexpr int kLargestSide = 16384;
 struct CairoDelete {
   void operator()(cairo_t* context) const { cairo_destroy(context); }
   void operator()(cairo_surface_t* surface) const {
-    cairo_surface_finish(surface);  // a reference that somebody kept no longer reaches our memory
+    cairo_surface_finish(surface);  // a reference kept elsewhere no longer reaches our memory
     cairo_surface_destroy(surface);
   }
 };

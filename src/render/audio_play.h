@@ -37,11 +37,11 @@ class CAudioPlay final : public IRenderer {
   bool HandOnSound() override;
   void ApplyVolume() override;
 
-  // While sound is off, in either way, blocks are dropped as they come: nobody would take them, and a full queue holds
-  // up the pictures.
-  ResultCode EnableSound(bool on) override;  // the output pauses and goes on where it was
-  ResultCode EnableAudioOutput() override;   // the output starts anew
-  ResultCode DisableAudioOutput() override;  // the output closes: another may need the sound card
+  // While sound is off, in either way, blocks are dropped as they come: they would fill the queue, and a full queue
+  // holds up the pictures.
+  ResultCode EnableSound(bool on) override;  // The output pauses, and later goes on where it was.
+  ResultCode EnableAudioOutput() override;   // The output starts anew.
+  ResultCode DisableAudioOutput() override;  // The output closes, since another program may need the sound card.
 
  private:
   struct DestroyOutput {

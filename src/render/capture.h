@@ -1,4 +1,4 @@
-// Snapshots.
+// Snapshots of the picture on the screen.
 #pragma once
 
 #include <cstdint>
@@ -20,7 +20,7 @@ class Snapshot {
   ResultCode Save(_TQ_PICTURE_ format, int32_t quality, const char* path) const;
 
   const SnapshotPicture& picture() const { return picture_; }
-  uint8_t* data() { return bytes_.data(); }  // to draw into
+  uint8_t* data() { return bytes_.data(); }  // The snapshot's picture, to draw into.
 
  private:
   NodeBuffer bytes_;

@@ -18,7 +18,7 @@ bool PictureQueue::ReleaseUnderLock() {
   return true;
 }
 
-// The room stays, since nobody else fills the display queue meanwhile.
+// The room stays, since no other thread fills the display queue meanwhile.
 bool PictureQueue::PeekDiverted(DivertedPicture* picture) {
   std::lock_guard lock(mutex_);
   const FrameNode* const oldest = HasMotionFlow() ? motion_flow_queue_.GetReadNode() : nullptr;

@@ -1,5 +1,5 @@
-// The image enhancement of a video renderer: which modules are on, their values and the region. libtq_vie.so does the
-// work.
+// The image enhancement of a video renderer: which modules are on, their values and the region. libtq_vie.so changes
+// each picture once, before anything else in the display step sees it.
 #pragma once
 
 #include <array>

@@ -37,7 +37,8 @@ ResultCode ByteFeed::MoveTo(float ratio) {
   const uint64_t data_start = description_.info.data_start;
   const double share = ratio > 0 ? std::min(ratio, 1.0f) : 0;
   const auto place = static_cast<uint64_t>(static_cast<double>(FileSize()) * share);
-  if (place > data_start) return Start(place, {place}, std::nullopt, {});  // nobody knows which frame that is
+  // The number of the frame there is not known.
+  if (place > data_start) return Start(place, {place}, std::nullopt, {});
   return Start(data_start, {data_start}, std::nullopt, {.frame_number = 1});
 }
 

@@ -32,15 +32,16 @@ class ByteFeed final : public FileFeed {
   uint32_t GetBufferSize() const override { return buffer_size_; }
 
  private:
-  static constexpr uint64_t kFileEnd = UINT64_MAX;  // wherever it is by then: the recorder may still be writing
+  // Read to the end of the file, which may still grow: the recorder may be writing.
+  static constexpr uint64_t kFileEnd = UINT64_MAX;
   static constexpr uint32_t kLargestFrame = 32u << 20;
   struct Stretch {
-    uint64_t position = 0;  // of what is read next
+    uint64_t position = 0;  // The offset of the byte that is read next.
     uint64_t end = kFileEnd;
   };
 
   ResultCode Start(const KeyFrameEntry& key_frame, uint64_t end);
-  // `picture` is where the first one begins. What belongs to it may lie in front.
+  // `picture` is where the first picture begins. Its map or private data may lie in front.
   ResultCode Start(uint64_t picture, Stretch stretch, std::optional<Stretch> then, const SourceChunk& jump);
   void NoteProgress(uint32_t unread);
   void Announce();
@@ -53,17 +54,18 @@ class ByteFeed final : public FileFeed {
   const FileHandle file_;
   const std::shared_ptr<CStreamBuffer> buffer_;
   const FileDescription description_;
-  std::atomic<uint32_t> buffer_size_;  // while no larger unit needs more
+  std::atomic<uint32_t> buffer_size_;  // The size of the buffer, unless a larger unit needs more.
   std::atomic<float> progress_{0};
 
   bool header_written_ = false;
-  // A jump that the splitter has not heard of, and the tables that hold there.
+  // A jump that the splitter has not been told yet, and the tables that hold there.
   SourceChunk jump_;
   std::vector<uint8_t> tables_;
   uint32_t end_frame_ = 0;  // see SourceChunk
   Stretch reading_;
-  std::optional<Stretch> then_;  // after a reference frame: the key frame that needs it
-  uint64_t file_size_ = 0;       // at the last read
+  // Read after `reading_`, when that is a reference frame: the key frame that refers to it.
+  std::optional<Stretch> then_;
+  uint64_t file_size_ = 0;  // The size of the file at the last read.
 };
 
 }  // namespace tessel

@@ -13,7 +13,7 @@ namespace tessel {
 
 ResultCode BufferedDemux::Init() {
   Release();
-  buffer_.reset(new (std::nothrow) uint8_t[kCapacity]);  // not filled: pages that nobody writes cost nothing
+  buffer_.reset(new (std::nothrow) uint8_t[kCapacity]);  // Left as it is: pages that are never written cost nothing.
   return buffer_ ? TQ_OK : TQ_ERR_NOT_SUPPORTED;
 }
 

@@ -1,5 +1,5 @@
-// Playing never uses this: the frame reader of a recorded file, for whoever wants its frames as they are stored. There
-// is one class a container, which an index source feeds from any key frame on. Unlike a splitter it needs no tables.
+// Reads the frames of a recorded file as they are stored. Playing never uses this. There is one class a container,
+// which an index source feeds from any key frame on. Unlike a splitter it needs no tables.
 #pragma once
 
 #include <array>
@@ -16,8 +16,8 @@ namespace tessel {
 
 struct FileFrame {
   Pin kind = kPinVideo;   // pictures or sound, in the codec that the media header names
-  uint32_t stamp_ms = 0;  // the container's; in the own format that of the frame's group
-  ByteSpan bytes;         // until the reader's next call
+  uint32_t stamp_ms = 0;  // The container's own stamp. In the own format that of the frame's group.
+  ByteSpan bytes;         // Valid until the next call of the reader.
 };
 
 class IFileDemux {
@@ -28,12 +28,12 @@ class IFileDemux {
   virtual void Release() {}
   virtual void SetMediaHeader(const MediaHeaderBytes& /*header*/) {}
   virtual ResultCode InputData(ByteSpan /*bytes*/) { return TQ_OK; }
-  // TQ_ERR_NEED_DATA when no frame is complete. `at_end`: no more bytes come, so those under assembly are.
+  // TQ_ERR_NEED_DATA when no frame is complete. `at_end`: no more bytes come, so the frame under assembly is complete.
   virtual ResultCode GetFrame(FileFrame* /*frame*/, bool /*at_end*/) { return TQ_ERR_NEED_DATA; }
   virtual void Reset() {}
 };
 
-// Of the containers that are read as a run of bytes.
+// The base for containers that are read as a run of bytes.
 class BufferedDemux : public IFileDemux {
  public:
   static constexpr size_t kCapacity = 1u << 20;
@@ -64,7 +64,7 @@ class CZorDefDemux final : public BufferedDemux {
   size_t ParseUnit(ByteSpan bytes) override;
   void ResetParser() override { group_ = {}; }
 
-  ZorGroupHeader group_;  // with the number of blocks that are still to come
+  ZorGroupHeader group_;  // The header of the current group. Its count of blocks goes down as they are read.
 };
 
 // Gathers the frames of PES packets: of the first stream of pictures that it meets, and the first of sound.

@@ -10,13 +10,14 @@
 namespace tessel {
 
 struct FileDescription {
-  MediaHeaderBytes header{};    // the file's own, or one made from what was found in it
+  MediaHeaderBytes header{};    // The file's own header, or one made from what the probe has found.
   std::vector<uint8_t> tables;  // what a splitter must have read before it can start in the middle of the file
   _TQ_MEDIA_INFO_ info;
-  bool seek_points = false;        // its index lists P frames too
-  bool needs_whole_group = false;  // a decoder cannot jump from the key frame to such a P frame
+  bool seek_points = false;  // The index also lists P frames at which playing can begin.
+  // A decoder cannot jump from the key frame to such a P frame: it needs all pictures between them.
+  bool needs_whole_group = false;
 
-  // Of a file whose frames have no numbers: how it ends. With a stored index that is enough to count them all.
+  // Only for a file whose frames have no numbers: how it ends. With a stored index that is enough to count them all.
   uint64_t last_key_offset = 0;
   uint32_t frames_behind_last_key = 0;
 };

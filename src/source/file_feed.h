@@ -7,7 +7,7 @@
 
 namespace tessel {
 
-// Used by whoever holds the pump's turn, unless a function says otherwise.
+// These expect the pump's turn, unless a function says otherwise.
 class FileFeed {
  public:
   virtual ~FileFeed() = default;
@@ -16,7 +16,7 @@ class FileFeed {
   virtual ResultCode FetchData(SourceFetchRequest* request) = 0;
   virtual void ResetBuffer() {}  // drops what was read ahead
 
-  // The entry, with what stored index data does not tell and the file does.
+  // Gives an entry of the list, completed by what stored index data does not tell and the file does.
   virtual KeyFrameEntry Complete(const CKeyFrameList& list, size_t index) { return list[index]; }
   virtual ResultCode MoveTo(float ratio) = 0;  // 0 is the first picture
   virtual ResultCode MoveTo(const KeyFrameEntry& key_frame) = 0;
@@ -27,7 +27,7 @@ class FileFeed {
   virtual ResultCode ReadSegment() = 0;
 
   // From any thread.
-  virtual float Progress() const { return 0; }  // of the file's bytes, 0 to 1
+  virtual float Progress() const { return 0; }  // How much of the file's bytes was read, 0 to 1.
   virtual void SetBufferSize(uint32_t /*bytes*/) {}
   virtual uint32_t GetBufferSize() const { return 0; }  // 0: there is no buffer
 };

@@ -16,8 +16,8 @@ class CFileManager {
   // TQ_ERR_NOT_SUPPORTED for a file that cannot be played, TQ_ERR_END_OF_DATA for one that cannot be opened. One that
   // is damaged, but not beyond playing, opens without an index.
   ResultCode Open(const char* path, FileDescription* description, int32_t video_track = 0);
-  // Once an Open: starts the scan, if anything can be listed. The callback runs on the scan's thread, once all is done.
-  // False when there is no thread for it.
+  // Call it once after Open. Starts the scan, if the file has key frames to list. The callback runs on the scan's
+  // thread when the list is complete. False: no thread could be started.
   bool SetCallback(IndexDoneCallback on_done);
   // Ends the scan and waits for its thread: not from the callback.
   void Release();
@@ -26,7 +26,7 @@ class CFileManager {
   SharedKeyFrames GetKeyFrameList() const { return index_ ? index_->GetKeyFrameList() : nullptr; }
   _TQ_MEDIA_INFO_ GetMediaInfo() const { return index_ ? index_->Description().info : _TQ_MEDIA_INFO_(); }
 
-  // Playing never uses this: the frame reader that the file's index source feeds, made when it is first asked for. Null
+  // The frame reader that the file's index source feeds, made when it is first asked for. Playing never uses it. Null
   // when there is no index or no memory.
   IFileDemux* GetFileDemux();
 

@@ -18,11 +18,11 @@ class CFileSource final : public ISource {
   ~CFileSource() override { Close(); }
 
   ResultCode OpenFile(const char* path, bool* opened) override;
-  // Has the key frames listed, when none are known and the application wants to hear of them.
+  // Starts to list the key frames, if the application has asked for an index and none was stored.
   void StartIndex() override;
   ResultCode Close() override;  // waits for the index thread
 
-  // These belong to whoever holds the pump's turn.
+  // These expect the pump's turn.
   ResultCode ReadData() override;
   ResultCode FetchData(SourceFetchRequest* request) override;
   ResultCode ResetBuffer() override;
@@ -31,7 +31,7 @@ class CFileSource final : public ISource {
   ResultCode ReadDataReverse() override;
   ReverseSegment GetReverseSegment() override { return reverse_.Segment(); }
 
-  // From any thread, from here on.
+  // Any thread may call the functions below.
   bool IsFileSource() const override { return true; }
   ResultCode GetMediaInfo(_TQ_MEDIA_INFO_* info) override;
   ResultCode GetPictureSize(uint32_t* width, uint32_t* height) override;
@@ -64,8 +64,8 @@ class CFileSource final : public ISource {
 
   std::mutex mutex_;  // a leaf; guards the fields below
   FileDescription description_;
-  SharedKeyFrames key_frames_;      // null: no index; never empty
-  std::shared_ptr<FileFeed> feed_;  // null: no file
+  SharedKeyFrames key_frames_;      // Null: there is no index. Never an empty list.
+  std::shared_ptr<FileFeed> feed_;  // Null: no file is open.
 };
 
 }  // namespace tessel

@@ -14,10 +14,10 @@ struct KeyFrameEntry {
   uint64_t offset = 0;        // in the file
   uint32_t time_ms = 0;       // since the first key frame
   uint32_t frame_number = 0;  // in decoding order; some containers count from 0, some from 1
-  uint32_t size = 0;          // in the file; 0 = not known
+  uint32_t size = 0;          // Bytes in the file. 0: not known.
   _TQ_SYSTEM_TIME_ time{};    // zero when the file carries no date
 
-  // Stored index data has none of the rest.
+  // Stored index data does not hold the members below.
   uint32_t map_distance = 0;  // the table that tells its date, or its analysis data, begins so many bytes before it
   // Pictures that are decoded after this one and shown before it. They need the key frame before this one.
   uint32_t leading = 0;
@@ -31,7 +31,7 @@ struct KeyFrameEntry {
     uint32_t frame_number = 0;
   } reference{};
 
-  // Not included.
+  // The number of the first picture that does not belong to the former group.
   uint32_t EndOfFormerGroup() const { return leading > 0 ? last_leading + 1 : frame_number; }
 };
 

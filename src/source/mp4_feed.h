@@ -28,10 +28,10 @@ class Mp4Feed final : public FileFeed {
   const std::string path_;
   const uint32_t last_frame_;
   bool path_known_ = false;
-  uint32_t jump_to_ = 0;  // frame, counted from 1; 0: the splitter reads on
+  uint32_t jump_to_ = 0;  // The frame to go on from, counted from 1. 0: the splitter reads on.
   std::array<uint8_t, 4> fetched_{};
 
-  // Of the segment.
+  // The frames of the segment that is being read.
   uint32_t next_frame_ = 0;
   uint32_t end_frame_ = 0;  // not included
 };

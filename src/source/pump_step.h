@@ -9,10 +9,10 @@
 namespace tessel {
 
 struct PumpStep {
-  ResultCode result = TQ_ERR_NEED_DATA;  // the splitter's
+  ResultCode result = TQ_ERR_NEED_DATA;  // The splitter's answer.
   uint32_t taken = 0;
   uint32_t left = 0;
-  bool stuck = false;  // it needs more than the buffer can hold
+  bool stuck = false;  // The splitter needs more bytes than the buffer can hold.
 };
 
 inline PumpStep HandOn(IStageOwner& owner, CStreamBuffer& buffer, SourceChunk chunk) {

@@ -25,17 +25,17 @@ class CStreamBuffer {
 
   // Every block written gets its length in front, 4 bytes little-endian: RTP packets have no other border.
   void SetLengthPrefix(bool on);
-  // Stores the whole block, or nothing: TQ_ERR_NO_ROOM.
+  // Stores the whole block. TQ_ERR_NO_ROOM: there is no room for all of it, and nothing was stored.
   ResultCode Write(const uint8_t* data, uint32_t length);
 
   struct Window {
     const uint8_t* data = nullptr;
     uint32_t length = 0;
-    bool full = false;  // no more comes before something is taken
+    bool full = false;  // The buffer is full: no more input comes before the reader takes something.
   };
   Window GetReadWindow();        // all that is unread
-  void Consume(uint32_t count);  // gives the window back
-  // The same for a reader that cannot make anything of a full window: drops a byte, or with length prefix a block.
+  void Consume(uint32_t count);  // Takes `count` bytes and gives the window back.
+  // For a reader that finds no unit in a full window: drops one byte, or one block where blocks have a length in front.
   void SkipDamage();
   void Clear();
 
@@ -43,10 +43,11 @@ class CStreamBuffer {
   std::span<uint8_t> GetWriteWindow();
   void CommitWrite(uint32_t count);
 
-  // Keeps what is unread, even when it is more than the new capacity.
+  // Keeps all unread bytes, even if they are more than the new capacity.
   ResultCode Resize(uint32_t capacity);
   uint32_t GetCapacity();
-  // Bytes unread. With `is_unit` 0 unless it says that they begin with a whole unit; it must not call the buffer.
+  // The number of unread bytes. With `is_unit` it is 0 unless that function finds a whole unit at their start. The
+  // function must not call the buffer.
   uint32_t GetUnread(bool (*is_unit)(ByteSpan) = nullptr);
 
  private:
@@ -56,13 +57,13 @@ class CStreamBuffer {
 
   std::mutex mutex_;  // a leaf; guards all that follows
   AlignedBytes block_;
-  AlignedBytes lent_block_;  // the reader's window lies in it, though block_ has replaced it
+  AlignedBytes lent_block_;  // The block that the reader's window still lies in, after block_ has replaced it.
   uint32_t capacity_;
   uint32_t read_ = 0;   // first unread byte; below the capacity
-  uint32_t write_ = 0;  // after the last one
+  uint32_t write_ = 0;  // After the last unread byte.
   uint32_t prefix_ = 0;
   bool lent_ = false;
-  bool refused_ = false;  // input, since something was taken
+  bool refused_ = false;  // Input was refused since the reader took something.
 };
 
 }  // namespace tessel

@@ -21,7 +21,7 @@ class CStreamSource final : public ISource {
   ResultCode Close() override;
 
   ResultCode ReadData() override;
-  ResultCode FetchData(SourceFetchRequest* request) override;  // gives what has come so far, which may be nothing
+  ResultCode FetchData(SourceFetchRequest* request) override;  // Gives what has come so far, which may be nothing.
   ResultCode InputData(const uint8_t* data, uint32_t length) override;
 
   ResultCode GetMediaInfo(_TQ_MEDIA_INFO_* info) override;
@@ -31,8 +31,8 @@ class CStreamSource final : public ISource {
   ResultCode ResetSourceBufFlag() override;
 
  private:
-  struct Stream {                           // what is open
-    std::shared_ptr<CStreamBuffer> buffer;  // null: nothing
+  struct Stream {                           // The stream that is open.
+    std::shared_ptr<CStreamBuffer> buffer;  // Null: no stream is open.
     MediaHeader header;
     MediaHeaderBytes header_bytes{};
   };
@@ -45,8 +45,9 @@ class CStreamSource final : public ISource {
   std::mutex mutex_;  // a leaf; guards stream_
   Stream stream_;
   std::atomic<bool> header_delivered_{false};
-  std::atomic<bool> ended_{false};         // the application said that no more will come
-  std::atomic<bool> low_reported_{false};  // once until the application arms the callback again
+  std::atomic<bool> ended_{false};  // The application has said that no more will come.
+  // The low-buffer callback was called. The application must arm it before the next call.
+  std::atomic<bool> low_reported_{false};
 };
 
 }  // namespace tessel

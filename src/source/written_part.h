@@ -15,6 +15,7 @@ inline bool IsZero(ByteSpan bytes) {
 
 // These look at a few places only.
 bool IsEmptyFrom(SysFile* file, uint64_t offset);
-uint64_t FindWrittenEnd(SysFile* file);  // the file's size when it is full, else not far behind what is written
+// The size of a file that is full. Otherwise a place a little after the last written byte.
+uint64_t FindWrittenEnd(SysFile* file);
 
 }  // namespace tessel

@@ -30,12 +30,12 @@ class CameraSplitter : public ByteSplitter {
   // A frame, and what the container says about it.
   struct Payload {
     CodecId codec = kCodecNone;
-    FrameBuffer* frame = nullptr;  // is changed in place, and must stay until the next input
-    uint32_t stamp = 0;            // a picture's is the container's, for sound see AcceptAudio
+    FrameBuffer* frame = nullptr;  // Changed in place. Must stay valid until the next input.
+    uint32_t stamp = 0;            // For pictures the container's own stamp; for sound see AcceptAudio.
     EncryptionType encryption = kNotEncrypted;
-    std::optional<uint32_t> frame_number;           // when the container numbers its frames
+    std::optional<uint32_t> frame_number;           // Empty: the container does not number its frames.
     const DescriptorGlobalInfo* program = nullptr;  // null: the stream has none of our devices' descriptors
-    const DescriptorTrackInfo* track = nullptr;     // of the payload's stream; not null when `program` isn't
+    const DescriptorTrackInfo* track = nullptr;     // Describes the payload's stream. Not null when `program` is not.
   };
 
   // TQ_OK without a ready unit: there is nothing to deliver, because the kind is skipped, the stream waits for its key
@@ -45,7 +45,7 @@ class CameraSplitter : public ByteSplitter {
   // `stamp` is the container's; empty: the packet belongs to the picture before it.
   ResultCode TakePrivate(const PrivatePacket& packet, std::optional<uint32_t> stamp);
 
-  // Other makers' cameras name only the codec.
+  // Cameras other than our devices name only the codec.
   static AudioTrackInfo SoundOf(CodecId codec, const DescriptorTrackInfo& track) {
     return {codec, track.channels, track.bits_per_sample, track.sample_rate, track.bit_rate};
   }
@@ -54,7 +54,8 @@ class CameraSplitter : public ByteSplitter {
 
  private:
   bool IsRtp() const { return format_ == kFormatRtp; }
-  // The key, when the payload is encrypted and there is one. Tells the application when the encryption changes.
+  // The key to decrypt the payload with. Empty: it is not encrypted, or no key is set. Also tells the application when
+  // the encryption changes.
   std::optional<DecryptKey> KeyFor(Pin pin, EncryptionType type);
   void ReportEncryption(Pin pin, EncryptionType type);
   void Describe(const Payload& payload, const FrameProbeInfo& probe);
@@ -67,9 +68,9 @@ class CameraSplitter : public ByteSplitter {
   PictureInfo last_p_picture_;
   LeadingPackets leading_;
   StreamProbe stream_probe_;
-  FrameProbeInfo key_probe_;  // of the last key frame that told its size
+  FrameProbeInfo key_probe_;  // What the last key frame with a size in its headers has told.
   std::optional<uint32_t> running_time_ms_;
-  EncryptionType encryption_[2] = {};  // by pin, as the application may know it
+  EncryptionType encryption_[2] = {};  // The encryption of pictures and sound that the application was told last.
 
   // A layered live stream, played backwards: its pictures refer to a key frame far ahead of them, which is decoded
   // again before each.

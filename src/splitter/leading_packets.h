@@ -12,7 +12,7 @@ namespace tessel {
 
 class LeadingPackets {
  public:
-  // `stamp` is the container's: nothing tells yet where the key frame will be.
+  // `stamp` is the container's own: the time of the key frame is not known yet.
   void Keep(const PrivatePacket& packet, uint32_t stamp) {
     if (packet.bytes.size() > kLargestPacket) return;
     if (packets_.size() == kMostPackets) packets_.erase(packets_.begin());

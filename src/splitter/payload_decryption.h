@@ -10,7 +10,7 @@
 
 namespace tessel {
 
-// As containers say it. Every other value means AES with three rounds.
+// The value that containers carry. All other values mean AES with three rounds.
 enum EncryptionType : uint32_t { kNotEncrypted = 0, kAesTenRounds = 2 };
 
 // The elementary data of one frame, without the header in front of it. Codec 1: one picture with its own header.

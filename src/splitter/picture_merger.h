@@ -13,7 +13,7 @@ inline uint64_t PictureSize(ByteSpan picture) { return kVideoFrameHeaderSize + u
 
 class PictureMerger {
  public:
-  // False: a picture that is needed has not come. An I picture needs none.
+  // False: a picture that this one refers to is missing. An I picture refers to none.
   bool Expects(FrameType type, uint32_t b_pictures) const {
     return type == kFrameI || b_pictures == 0 || (type == kFrameB) == (held_ > 0);
   }
@@ -34,7 +34,7 @@ class PictureMerger {
     held_ = 0;
   }
 
-  // Of a unit of several pictures; it stays until the next Add.
+  // The bytes of a unit of several pictures, valid until the next Add.
   std::span<uint8_t> unit() const { return merged_.bytes(); }
   static FrameType TypeOf(uint32_t pictures) { return pictures == 2 ? kFramePB : kFramePBB; }
 

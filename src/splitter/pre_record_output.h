@@ -17,11 +17,11 @@ namespace tessel {
 
 struct PreRecordFrame {
   CodecId codec = kCodecNone;
-  ByteSpan data;                       // elementary, without a header in front; codec 1: with its picture headers
-  uint32_t stamp_ms = 0;               // as it will be written
-  std::optional<uint32_t> number;      // the same; empty: the pictures are counted
+  ByteSpan data;                   // elementary, without a header in front; codec 1: with its picture headers
+  uint32_t stamp_ms = 0;           // The stamp that is written into the recording.
+  std::optional<uint32_t> number;  // The number that is written into the recording. Empty: the pictures are counted.
   std::optional<uint32_t> b_pictures;  // codec 1: how many follow each P picture of the stream; empty: not known
-  AudioTrackInfo sound;                // of the stream, whatever the frame is; codec 0: none is known
+  AudioTrackInfo sound;                // The sound of the stream, whatever the frame is. Codec 0: not known.
   std::variant<ParsedFrameInfo, AudioFrameInfo, PrivateFrameInfo> info;
 };
 
@@ -51,7 +51,7 @@ class PreRecordOutput {
   const uint32_t number_;
   const std::atomic<uint32_t>& current_;
 
-  AudioTrackInfo sound_;  // as it was told last
+  AudioTrackInfo sound_;  // The sound that the recording was told last.
   bool header_sent_ = false;
   uint32_t pictures_ = 0;
   PsMuxContext packer_;

@@ -20,7 +20,7 @@ class PreRecorder {
   PreRecorder(IStageOwner& owner, uint32_t channel) : owner_(owner), channel_(channel) {}
   ~PreRecorder() { TurnOff(); }
 
-  // A callback that is registered already gets everything from the next key frame on.
+  // If a callback is registered already, it receives everything from the next key frame on.
   ResultCode TurnOn();
   // Waits for the thread, so TQ_ERR_ORDER from inside the pre-record callback.
   ResultCode TurnOff();
@@ -37,12 +37,12 @@ class PreRecorder {
   enum State { kOff, kOn, kEnding };
   struct Node {
     PreRecordFrame frame;
-    std::shared_ptr<uint8_t[]> bytes;  // of frame.data; null: no frame
+    std::shared_ptr<uint8_t[]> bytes;  // Holds frame.data. Null: there is no frame.
   };
 
   void Run();
   // Waits for the next frame to put out, and for the key frame that goes in front of it. Gives the number of their
-  // recording; none when it is turned off.
+  // recording. Empty when pre-record is turned off.
   std::optional<uint32_t> WaitForFrame(Node* reference, Node* node);
 
   // These expect the lock.
@@ -53,17 +53,17 @@ class PreRecorder {
   IStageOwner& owner_;
   const uint32_t channel_;
 
-  mutable std::mutex mutex_;  // guards what follows; only the callback slot's own is taken under it
+  mutable std::mutex mutex_;  // Guards the members below. Only the lock of the callback slot is taken under it.
   std::condition_variable changed_;
   State state_ = kOff;
   std::thread thread_;
   std::deque<Node> nodes_;
   size_t stored_bytes_ = 0;
-  Node last_key_;                           // of a layered stream: the last one that left the queue
-  std::optional<uint32_t> start_stamp_ms_;  // empty: nobody has asked for output yet
-  std::optional<uint32_t> b_pictures_;      // codec 1: after each P picture
+  Node last_key_;                           // Only for layered streams: the last key frame that has left the queue.
+  std::optional<uint32_t> start_stamp_ms_;  // Empty: no callback is registered.
+  std::optional<uint32_t> b_pictures_;      // Codec 1: how many B pictures follow each P picture.
   bool started_ = false;
-  std::atomic<uint32_t> recording_{0};  // its number
+  std::atomic<uint32_t> recording_{0};  // The number of the current recording.
 };
 
 }  // namespace tessel

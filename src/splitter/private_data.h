@@ -20,7 +20,7 @@ namespace tessel {
 // What a packet begins with. Program streams put sub-type and length, 4 bytes, in front of the 8 that RTP has.
 enum class PrivateHeader : uint32_t { kRtp = 8, kProgramStream = 12 };
 
-// Makes such a packet of a unit again. Empty for the kinds that are not recorded.
+// Turns a unit back into a private packet. Empty for the kinds that are not recorded.
 std::vector<uint8_t> WritePrivatePacket(const PrivateFrameInfo& info, ByteSpan data);
 
 struct PrivatePacket {

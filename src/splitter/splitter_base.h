@@ -19,7 +19,7 @@ class SplitterBase : public ISplitter {
  public:
   SplitterBase(IStageOwner& owner, uint32_t channel, SystemFormat format);
 
-  // Whoever overrides one of the first four calls the base's too.
+  // A class that overrides one of the first four must call the base's too.
   ResultCode ResetParser() override;
   ResultCode Close() override;
   ResultCode ClearStreamValues() override;
@@ -51,9 +51,9 @@ class SplitterBase : public ISplitter {
   void LoseTrack() { lost_ |= Skips(kSkipDamaged); }
   void AwaitKeyFrame();
 
-  // Make the unit ready, in place of one that nobody took. Its bytes must stay until the next input.
-  // A video unit begins with kVideoFrameHeaderSize free bytes, which are filled here; with codec 1 it begins with its
-  // own picture header. Set video_.time for key frames only: other frames go on from the frame before.
+  // Make the unit ready, in place of one that was not delivered. Its bytes must stay until the next input. A video unit
+  // begins with kVideoFrameHeaderSize free bytes, which are filled here; with codec 1 it begins with its own picture
+  // header. Set video_.time for key frames only: other frames go on from the frame before.
   void SetVideoReady(CodecId codec, std::span<uint8_t> unit);
   void SetAudioReady(CodecId codec, ByteSpan bytes) { ready_ = {kPinAudio, codec, bytes}; }
   void SetPrivateReady(ByteSpan bytes) { ready_ = {kPinPrivate, kCodecPrivate, bytes}; }
@@ -84,21 +84,22 @@ class SplitterBase : public ISplitter {
   const SystemFormat format_;
   Timeline timeline_;
 
-  // The records of the units. Fields that a container does not fill keep their values from unit to unit.
+  // The records of the units. Fields that the container's class does not fill keep their values from unit to unit.
   ParsedFrameInfo video_;
   AudioFrameInfo audio_;
   PrivateFrameInfo private_;
-  std::optional<uint32_t> b_pictures_;  // codec 1: after each P picture, where the container tells it
+  // Codec 1: how many B pictures follow each P picture. Empty: the container does not tell.
+  std::optional<uint32_t> b_pictures_;
 
  private:
   struct Unit {
     Pin pin = kPinVideo;
-    CodecId codec = kCodecNone;  // none: nothing is ready
+    CodecId codec = kCodecNone;  // kCodecNone: no unit is ready.
     ByteSpan bytes;
     const ParsedFrameInfo* video = nullptr;
   };
   struct Picture {
-    CodecId codec = kCodecNone;  // none: there is none
+    CodecId codec = kCodecNone;  // kCodecNone: no picture waits.
     FrameBuffer unit;
     ParsedFrameInfo info;
   };
@@ -110,17 +111,19 @@ class SplitterBase : public ISplitter {
   UnitInfo InfoOf(const Unit& unit) const;
 
   Unit ready_;
-  Picture waiting_, late_;    // for the next one; the ready unit, when it has waited
-  bool passed_over_ = false;  // a block of sound that does not play
+  // `waiting_` waits for the next picture. `late_` holds the bytes of the ready unit, if it has waited.
+  Picture waiting_, late_;
+  bool passed_over_ = false;  // The last unit was a block of sound that does not play.
   bool started_ = false;
-  bool lost_ = false;    // something, since the last picture
-  bool broken_ = false;  // something, since the last key frame: a recording has no means to tell that
+  bool lost_ = false;  // Something was lost since the last picture.
+  // Something was lost since the last key frame. Pre-record waits for the next one, since a recording cannot say so.
+  bool broken_ = false;
   bool sound_alone_ = false;
   std::atomic<bool> has_sound_{false};
   uint32_t read_ms_ = 0;
-  CodecId connected_[3] = {};   // by pin; none: not connected by this splitter
-  uint32_t last_stamp_ = 0;     // the container's, of the last picture
-  uint32_t last_stamp_ms_ = 0;  // of the video unit that video_.time belongs to
+  CodecId connected_[3] = {};   // What each pin was connected with. kCodecNone: this splitter has not connected it.
+  uint32_t last_stamp_ = 0;     // The container's own stamp of the last picture.
+  uint32_t last_stamp_ms_ = 0;  // The stamp of the video unit that video_.time belongs to.
 
   PreRecorder pre_recorder_{owner_, channel_};
 };

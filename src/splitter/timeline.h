@@ -16,24 +16,24 @@ class Timeline {
   // 0 ticks: the container's tables tell where each picture is, in milliseconds.
   explicit Timeline(uint32_t ticks_per_ms);
 
-  // Frames are handed on at once. Others wait for the next one when their stamp leaps, and until then are taken to come
-  // after a pause.
+  // True: frames are handed on at once. False: a frame whose stamp leaps waits for the next one, and is taken to come
+  // after a pause until then.
   bool live = false;
 
-  void BeginAtZero() { video_zero_ms_ = first_number_ = 0; }  // wherever playing begins
+  void BeginAtZero() { video_zero_ms_ = first_number_ = 0; }  // The first picture counts as 0, wherever playing begins.
 
-  void Interrupt() { interrupted_ = sound_interrupted_ = true; }  // the input goes on somewhere else
+  void Interrupt() { interrupted_ = sound_interrupted_ = true; }  // The next bytes do not follow the last ones.
   // The key frame that follows has this number and stamp.
   void JumpTo(uint32_t number, uint32_t stamp_ms) { jump_ = {number, stamp_ms}; }
 
-  void PassOver(uint32_t stamp);  // a picture that comes before the stream starts
+  void PassOver(uint32_t stamp);  // Counts a picture that comes before the stream starts.
   // Fills the stamps and numbers of a frame whose type is set. Answers how much later the frame before it really is, in
   // milliseconds.
   int32_t PlaceVideo(uint32_t stamp, std::optional<uint32_t> own_number, ParsedFrameInfo* info);
 
-  // Whether the next frame may tell that the last one is elsewhere.
+  // True: the next frame may show that the last one has another time.
   bool MayCorrect() const { return ticks_per_ms_ != 0 && times_.PlaceBehindPause(); }
-  // Answers as PlaceVideo does where no next frame comes.
+  // Call it when no next frame comes. Answers as PlaceVideo does.
   int32_t EndWait() { return static_cast<int32_t>(counted_ms_ - std::exchange(picture_ms_, counted_ms_)); }
 
   // The time of the pictures when sound comes, in milliseconds. Some cameras stamp it from another moment.
@@ -41,11 +41,11 @@ class Timeline {
   void PlaceAudio(uint32_t sound_ms, AudioFrameInfo* info);
   uint32_t PlacePrivate(uint32_t stamp) const;  // private data has the stamp of its picture, or one near it
 
-  // Back to the container's time.
+  // These turn stamps back into the container's time.
   uint32_t AbsoluteVideoMs(uint32_t stamp_ms) const { return stamp_ms + first_stamp_ms().value_or(0); }
   uint32_t AbsoluteAudioMs(uint32_t stamp_ms) const;
 
-  // The container's own, of the first picture; empty until one was placed.
+  // The container's own stamp and number of the first picture. Empty until one was placed.
   std::optional<uint32_t> first_stamp_ms() const { return Low(video_zero_ms_); }
   std::optional<uint32_t> first_number() const { return Low(first_number_); }
 
@@ -64,17 +64,17 @@ class Timeline {
   PlaceCounter times_;
   PlaceCounter numbers_;
   PlaceCounter sound_;
-  int64_t sound_shift_ms_ = 0;  // from its own count to the time of the pictures
+  int64_t sound_shift_ms_ = 0;  // What must be added to the sound's own time to get that of the pictures.
 
-  std::optional<int64_t> video_zero_ms_;   // first picture since the start
-  std::optional<int64_t> second_zero_ms_;  // first picture seen at all
+  std::optional<int64_t> video_zero_ms_;   // The time of the first picture since the start.
+  std::optional<int64_t> second_zero_ms_;  // The time of the first picture that was seen at all.
   std::optional<int64_t> audio_zero_ms_;
   std::optional<int64_t> first_number_;
-  int64_t picture_ms_ = 0;  // the last one
-  int64_t counted_ms_ = 0;  // the same without a pause that is not certain
+  int64_t picture_ms_ = 0;  // The time of the last picture.
+  int64_t counted_ms_ = 0;  // The same, but without a pause that is not certain.
   bool interrupted_ = false;
   bool sound_interrupted_ = false;
-  std::optional<Jump> jump_;  // until its key frame comes
+  std::optional<Jump> jump_;  // Set until the key frame of the jump comes.
 };
 
 }  // namespace tessel

@@ -30,7 +30,7 @@ inline size_t FindNal4(ByteSpan bytes, size_t from = 0) {
   return kNoStartCode;
 }
 
-// nal_unit_type (table 7-1 of either standard), as far as anyone here tells them apart.
+// The values of nal_unit_type (table 7-1 of either standard) that this library tells apart.
 enum AvcNal : uint32_t {
   kAvcSlice = 1,
   kAvcIdrSlice = 5,
@@ -45,7 +45,7 @@ enum HevcNal : uint32_t {
   kHevcRaslR = 9,
   kHevcLastNonReference = 14,
   kHevcBlaFirst = 16,
-  kHevcIdrFirst = 19,  // with leading pictures
+  kHevcIdrFirst = 19,  // An IDR picture that others may precede on the screen.
   kHevcIdrLast = 20,
   kHevcCra = 21,
   kHevcReservedIrapLast = 23,
@@ -55,7 +55,7 @@ enum HevcNal : uint32_t {
   kHevcDelimiter = 35,
   kHevcEndOfSequence = 36,
   kHevcEndOfBitstream = 37,
-  kHevcSeiBefore = 39,  // the picture
+  kHevcSeiBefore = 39,  // SEI messages that stand before their picture.
   kHevcSeiBehind = 40,
 };
 

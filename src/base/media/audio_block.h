@@ -6,7 +6,7 @@
 
 namespace tessel {
 
-// Travels with each decoded block to the sound renderer. The first 18 bytes are what a sound device is opened with.
+// The first 18 bytes are what a sound device is opened with.
 struct AudioBlockFormat {
   uint16_t format_tag = 1;  // linear PCM
   uint16_t channels = 0;

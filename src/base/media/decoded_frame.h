@@ -16,7 +16,7 @@ enum FrameKind : uint32_t {
   kKindAudio = 101,   // only in the frame information of the decode callback
 };
 
-// Why a private-data record is delivered.
+// What a delivery of private data holds.
 enum PrivateDelivery : uint32_t {
   kDeliverRecord = 20,
   kDeliverGrid = 30,
@@ -28,15 +28,17 @@ enum PrivateDelivery : uint32_t {
 
 struct DecodedFrameRecord : PictureInfo {
   FrameKind kind = kKindPicture;
-  PrivateDelivery delivery = kDeliverRecord;  // private data only
+  PrivateDelivery delivery = kDeliverRecord;  // Only for private data.
   bool key_frame = false;
-  bool computed = false;             // by motion flow; it has the number of the picture after it
-  PictureColours colours;            // pictures only
-  bool interleaved_fields = false;   // else the top field stands above the bottom field
-  bool deinterlace = false;          // is still to be done
-  ByteSpan watermark;                // valid during the delivery: who keeps the record copies the bytes
-  uint8_t additional_info[24] = {};  // the renderer's: information of the stream that was current with this picture
-  // Owns the picture's bytes, which nobody writes any more: whoever keeps this needs no copy. Null: the bytes are valid
+  bool computed = false;   // Motion flow has computed the picture. It has the number of the one after it.
+  PictureColours colours;  // Only for pictures.
+  // True: the lines of the two fields take turns. False: the top field stands above the bottom field.
+  bool interleaved_fields = false;
+  bool deinterlace = false;  // The renderer must deinterlace the picture.
+  ByteSpan watermark;        // Valid during the delivery. To keep the record, copy these bytes.
+  // Written by the renderer: the stream's additional information that was current with this picture.
+  uint8_t additional_info[24] = {};
+  // Owns the picture's bytes, which are never written again. To keep the picture, keep this. Null: the bytes are valid
   // during the delivery only.
   std::shared_ptr<const uint8_t[]> storage;
 };

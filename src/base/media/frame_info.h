@@ -14,29 +14,33 @@ namespace tessel {
 // and others that refer to the picture before them.
 enum PictureLayer : uint32_t {
   kLayerNone = 0,       // not a layered stream, or nothing in the picture tells
-  kLayerKey = 1,        // a key frame
-  kLayerSkippable = 2,  // refers to the picture before it: all up to the next one of the other kinds may be left out
-  kLayerNeeded = 3,     // refers to the last key frame alone: playing can begin here
+  kLayerKey = 1,        // The picture is a key frame.
+  kLayerSkippable = 2,  // Refers to the picture before it. A row of such pictures may be left out as a whole.
+  kLayerNeeded = 3,     // Refers to the last key frame alone, so playing can begin here.
 };
 
-// What stays with a picture on its whole way from the splitter to the screen.
+// What travels with a picture from the splitter to the screen.
 struct PictureInfo {
   PictureLayer layer = kLayerNone;
-  uint32_t width = 0;  // what is shown
+  uint32_t width = 0;  // The shown size, without padding.
   uint32_t height = 0;
-  uint32_t stamp_ms = 0;           // since the first video frame
-  uint32_t second_stamp_ms = 0;    // since the first video frame seen before the start; MP4: the container's time
-  uint32_t absolute_stamp_ms = 0;  // as the container gives it
-  uint32_t running_time_ms = 0;    // only for streams that ask for it
+  uint32_t stamp_ms = 0;  // since the first video frame
+  // Milliseconds since the first video frame that was seen at all, even before playing started. MP4: the container's
+  // time.
+  uint32_t second_stamp_ms = 0;
+  uint32_t absolute_stamp_ms = 0;  // The container's own value.
+  uint32_t running_time_ms = 0;    // Only in streams that ask for it (kFlagRunningTime).
   uint32_t stream_flags = 0;       // kFlagRunningTime and kFlagLayered
   uint32_t frame_number = 0;       // since the first video frame
   float frame_rate = 0;
   _TQ_SYSTEM_TIME_ time;
   uint32_t absolute_frame_number = 0;  // the stream's own number
-  uint32_t further_pictures = 0;       // in the unit after the first: 0 to 2
-  float play_speed = 0;                // written by the decoder: the speed for which it left out pictures, else 1
-  uint32_t units_ms = 0;               // written by the decoder: the units since the last picture, left out or not
-  uint32_t time_zone_minutes = 0;      // where the stream has one
+  uint32_t further_pictures = 0;       // How many pictures the unit holds after its first one: 0 to 2.
+  // Written by the decoder: the speed for which it has left out pictures around this one, otherwise 1.
+  float play_speed = 0;
+  // Written by the decoder: how much time the units since the last picture cover, with those that were left out.
+  uint32_t units_ms = 0;
+  uint32_t time_zone_minutes = 0;  // 0 where the stream tells none.
 };
 
 // A larger step from one unit to the next is a jump of the stamps, not a pause of the recording.
@@ -55,7 +59,7 @@ inline constexpr uint32_t kFlagLayered = 4;
 struct ParsedFrameInfo : PictureInfo {
   uint32_t frame_interval_ms = 0;
   bool interlaced = false;
-  bool after_gap = false;  // what was before it is missing: the stream starts here, or something was lost
+  bool after_gap = false;  // Units before this one are missing: the stream starts here, or something was lost.
   bool reordered = false;  // the container tells that pictures are not decoded in the order they are shown
   FrameType frame_type = kFrameI;
   uint32_t track_flags = 0;  // bit 0: the stream asks for de-flickering; 1: codec 1 holds one field above the other
@@ -69,7 +73,7 @@ struct AudioFrameInfo {
   uint32_t stamp_ms = 0;  // since the first audio frame
   uint32_t frame_interval_ms = 40;
   uint32_t absolute_stamp_ms = 0;
-  uint32_t early_ms = 0;  // the unit begins so long before the first picture; its stamp is 0 then
+  uint32_t early_ms = 0;  // Sound from before the first picture has stamp 0, and begins so many milliseconds earlier.
 };
 
 struct PrivateFrameInfo {

@@ -42,7 +42,7 @@ uint8_t* FrameNode::Unshare() { return picture_.Resize(size_) ? Reserve(size_) :
 bool FrameNode::SetFrame(const uint8_t* data, uint32_t size, const DecodedFrameRecord& frame_record) {
   type = data ? NodeType::kFrame : NodeType::kRefresh;
   if (!data || frame_record.kind == kKindSurface || data == frame_record.storage.get()) {
-    data_ = const_cast<uint8_t*>(data);  // nobody writes there
+    data_ = const_cast<uint8_t*>(data);  // never written through
     size_ = size;
   } else {
     if (!Reserve(size)) return false;

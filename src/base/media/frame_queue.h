@@ -14,7 +14,7 @@
 
 namespace tessel {
 
-// Bytes that stay with a node for its next frame: they grow, never shrink, and are not cleared.
+// Memory that a node keeps for its next frame. It only grows, and is not cleared.
 class NodeBuffer {
  public:
   // Room for `size` bytes, 64-byte aligned; the old content may be gone. Null when memory runs out.
@@ -34,7 +34,7 @@ class NodeBuffer {
 
 enum class NodeType : uint8_t {
   kFrame,
-  kRefresh,  // no picture: the one shown last is to be shown again
+  kRefresh,  // Holds no picture. The display shows the last one again.
   kAudio,
 };
 
@@ -42,15 +42,17 @@ class FrameNode {
  public:
   // The node's own memory, for a picture that is written in place; null when memory runs out.
   uint8_t* Reserve(uint32_t size);
-  // The same for a picture that takes the place of the present one, which stays if memory runs out. Nothing is copied.
+  // Memory for a picture that will take the place of the present one. Nothing is copied. Null when memory runs out: the
+  // present picture stays.
   uint8_t* Unshare();
   // Copies `data`, unless it is a surface or the record's storage: those are kept as they are and must not be written.
   // No data makes a kRefresh. False when memory runs out.
   bool SetFrame(const uint8_t* data, uint32_t size, const DecodedFrameRecord& frame_record);
-  bool SetRecord(const DecodedFrameRecord& frame_record);  // with a copy of its watermark
+  bool SetRecord(const DecodedFrameRecord& frame_record);  // Copies the record's watermark too.
   bool SetWatermark(ByteSpan watermark);
 
-  // Makes data() a changed copy of the picture, which stays the caller's. Null brings the picture itself back.
+  // Lets data() give a changed copy of the picture, which stays the caller's. Null: data() gives the picture itself
+  // again.
   void Cover(uint8_t* copy) { cover_ = copy; }
   const uint8_t* uncovered() const { return data_; }
 
@@ -60,26 +62,26 @@ class FrameNode {
 
   // The analysis record that is shown with the picture; null without one.
   PrivateInfoRecord* PrivateInfo();
-  // The same, but an empty one when there is none yet; null only when memory runs out.
+  // The same, but makes an empty record when there is none. Null only when memory runs out.
   PrivateInfoRecord* MakePrivateInfo();
 
   void Clear();
 
   NodeType type = NodeType::kFrame;
-  DecodedFrameRecord record;  // not of sound
-  AudioBlockFormat audio;     // of sound only
+  DecodedFrameRecord record;  // Only for pictures.
+  AudioBlockFormat audio;     // Only for sound.
   NodeBuffer second;          // a PrivateInfoRecord, or what else the owner of the queue keeps with its frames
 
  private:
-  uint8_t* data_ = nullptr;  // in picture_ or record.storage, or a surface of the decoder
+  uint8_t* data_ = nullptr;  // Points into picture_ or record.storage, or is a surface of the decoder.
   uint8_t* cover_ = nullptr;
   uint32_t size_ = 0;
   NodeBuffer picture_;
   NodeBuffer watermark_;  // record.watermark points here
 };
 
-// Memory is taken by the nodes as they are first used. Nodes that are handed out stay the queue's; who uses one across
-// several calls (read, then pop) keeps others from popping or resetting meanwhile.
+// Memory is taken by the nodes as they are first used. Nodes that are handed out stay the queue's. A caller that uses
+// one across several calls (read, then pop) must keep other threads from popping or resetting meanwhile.
 class CDataQueue {
  public:
   enum Order {
@@ -88,13 +90,13 @@ class CDataQueue {
     // the first Reverse come in order.
     kReversed,
   };
-  explicit CDataQueue(uint32_t node_count, Order order = kInOrder);  // 1 to 400, else 9
+  explicit CDataQueue(uint32_t node_count, Order order = kInOrder);  // 1 to 400 nodes. Any other number gives 9.
 
   // TQ_ERR_NO_ROOM when full, TQ_ERR_PARAM without a size, TQ_ERR_ALLOC; nothing is queued then.
   ResultCode PutFrame(const uint8_t* data, uint32_t size, const DecodedFrameRecord& record, ByteSpan second = {});
   ResultCode PutAudio(const uint8_t* data, uint32_t size, const AudioBlockFormat& format);
 
-  // For filling in place: take the node, write it, commit it. Null when the queue is full or memory runs out.
+  // To fill a node in its place, take it, write it and commit it. Null when the queue is full or memory runs out.
   FrameNode* GetWriteNode();
   bool CommitWriteNode();  // false when the node is empty
 
@@ -105,12 +107,12 @@ class CDataQueue {
   // The oldest frame becomes the newest of another queue: the nodes exchange their memory. False when there is no frame
   // or no room.
   bool MoveOldestTo(CDataQueue& target);
-  FrameNode* GetHeldNode();  // the frame taken out last; null when there is none
+  FrameNode* GetHeldNode();  // The frame that was taken out last. Null: none was.
   void ClearHeldNode();
 
   uint32_t GetCapacity() const { return static_cast<uint32_t>(ring_.size()); }
   uint32_t GetFreeCount();
-  uint32_t GetUsedCount();  // frames of the open block included
+  uint32_t GetUsedCount();  // Counts the frames of the open block too.
 
   void Reset();  // drops all but the held frame; a reversed queue then gathers until the next Reverse
   void Reverse();
@@ -130,7 +132,8 @@ class CDataQueue {
  private:
   using NodePointer = std::unique_ptr<FrameNode>;
 
-  NodePointer& At(uint32_t place) { return ring_[(first_ + place) % ring_.size()]; }  // counted from the oldest
+  // `place` counts from the oldest node.
+  NodePointer& At(uint32_t place) { return ring_[(first_ + place) % ring_.size()]; }
   template <class Fill>
   ResultCode Put(uint32_t size, Fill fill);
   FrameNode* WriteNode();
@@ -142,7 +145,7 @@ class CDataQueue {
   const Order order_;
   uint32_t first_ = 0;     // the oldest node
   uint32_t used_ = 0;      // filled nodes
-  uint32_t readable_ = 0;  // of them, before the open block
+  uint32_t readable_ = 0;  // How many of the filled nodes stand before the open block, and so can be read.
   bool gathering_ = false;
 };
 

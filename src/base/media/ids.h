@@ -23,7 +23,7 @@ enum CodecId : uint32_t {
   kCodecMjpeg = 4,
   kCodecH265 = 5,
   kCodecSvac = 6,
-  kCodecH264 = 0x100,  // codec/avc
+  kCodecH264 = 0x100,        // codec/avc
   kCodecG7221Old1 = 0x1011,  // older names of G.722.1
   kCodecG7221Old2 = 0x1012,
   kCodecG7221Old3 = 0x1013,
@@ -98,7 +98,7 @@ enum FrameType : uint32_t {
 // The pins of splitter and decoder, and the channels behind them.
 enum Pin : uint32_t { kPinVideo = 0, kPinAudio = 1, kPinPrivate = 2 };
 inline constexpr uint32_t kMaxChannels = 8;
-inline constexpr uint32_t kMaxRegions = 4;  // of the display
+inline constexpr uint32_t kMaxRegions = 4;  // How many display regions a player has.
 
 // What a decoder connects its output pin with.
 enum RendererKind : uint32_t { kRendererAudio = 1, kRendererVideo = 3 };

@@ -54,7 +54,7 @@ struct TQ_FRAME_POS {
   uint32_t time_ms = 0;
 };
 
-// The key frame found for a place, and how far before it.
+// The key frame at or before a place, by its time or number.
 struct KeyFrameLocation {
   _TQ_POS_TYPE_ kind = kPosTime;  // time or frame number
   uint32_t value = 0;

@@ -9,8 +9,9 @@ enum class ColourMatrix : uint8_t { kBt709 = 1, kBt601 = 5, kBt2020 = 9 };  // n
 
 struct PictureColours {
   ColourMatrix matrix = ColourMatrix::kBt601;
-  bool full_range = false;  // 0 is black and 255 white; else 16 and 235, and chroma goes from 16 to 240
-  bool told = false;        // the stream says so; otherwise the rest is what most cameras mean
+  // True: luma goes from 0, black, to 255. False, studio range: luma from 16 to 235, chroma from 16 to 240.
+  bool full_range = false;
+  bool told = false;  // The stream declares its colours. False: the members have the values that most cameras mean.
 
   constexpr int Black() const { return full_range ? 0 : 16; }
   constexpr int LumaSpan() const { return full_range ? 255 : 219; }

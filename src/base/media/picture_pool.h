@@ -7,7 +7,7 @@
 
 namespace tessel {
 
-// Goes back to its pool when the last holder lets go, on any thread. It may outlive the pool.
+// The memory goes back to its pool when the last reference is dropped, on any thread. It may outlive the pool.
 using PictureMemory = std::shared_ptr<uint8_t[]>;
 
 class PicturePool {

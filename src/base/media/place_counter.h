@@ -33,48 +33,50 @@ class PlaceCounter {
   static PlaceCounter OfStamps(uint32_t ticks_per_ms);  // places are milliseconds
   static PlaceCounter OfNumbers();                      // those of a few lost pictures stay free
 
-  // For each picture in decoding order. `key`: none before it is shown after it. A picture without a value has the one
-  // that is due. The first place is the first value.
+  // Call it for each picture, in decoding order. `key`: no picture before this one is shown after it. A picture without
+  // a value has the one that is due. The first place is the first value.
   int64_t Count(std::optional<uint32_t> value, bool key);
-  // The place of the picture before, when the last Count has shown that it is not the one that was answered.
+  // The right place of the picture before, if the last Count has shown that the answered one was wrong.
   std::optional<int64_t> Correction() const { return correction_; }
 
-  // While the next Count may still correct the last place: the one behind a pause.
+  // The last place if the next value shows that there was a pause. Empty: the next Count will not correct it.
   std::optional<int64_t> PlaceBehindPause() const {
     return IsDoubtful() ? std::optional(PlaceOf(leap_->ticks)) : std::nullopt;
   }
 
-  // Whether the last value leapt, so that its place says nothing of the time between the pictures.
+  // True: the last value has leapt, so its place says nothing of the time between the pictures.
   bool HasLeapt() const { return leap_ && leap_->answered == leap_->due.ticks; }
 
-  // In place of Count after a jump. `place` is the index's; without it the recording is taken to have run on.
+  // Call it in place of Count after a jump. `place` is what the index tells. Without it the recording is taken to have
+  // run on.
   int64_t CountFrom(std::optional<int64_t> place, std::optional<uint32_t> value);
 
-  // For what comes along with the pictures, such as sound. Nothing when it is near none of them. `behind_pause`: a
-  // picture that leaps is taken to come after one.
+  // The place of sound or other data that comes with the pictures. Empty when its value is near none of theirs.
+  // `behind_pause`: a picture whose value leaps is taken to come after a pause.
   std::optional<int64_t> Find(uint32_t value, bool behind_pause = false) const;
 
  private:
-  // All in the unit of the values.
+  // All lengths are in the unit of the values.
   struct Rules {
-    int64_t place;      // one place
-    int64_t first;      // step, until two pictures have told theirs
-    int64_t rounding;   // of the index, and less
-    int64_t near;       // steps ahead
-    int64_t longest;    // step within a recording
-    int64_t reordered;  // so far may a picture be shown before one that was decoded ahead of it
-    // Longer steps are pauses of the recording, and keep their length; 0: they are not. Only a pause up to this long is
-    // told from a new beginning where the values wrap in it,
+    int64_t place;      // The length of one place.
+    int64_t first;      // The step between two pictures, until two have told it.
+    int64_t rounding;   // The index may round places by so much.
+    int64_t near;       // Up to so far ahead a value is near.
+    int64_t longest;    // The longest step within a recording.
+    int64_t reordered;  // How much earlier than the latest picture another may be shown (B pictures).
+    // Steps longer than `longest` are pauses of the recording, and keep their length. 0: they are not. If the values
+    // wrap during a pause, it can be told from a new beginning only up to this length,
     int64_t pause;
-    int64_t start;  // and only when they have counted so far again: a camera that was started counts from 0
+    // and only once the values have passed this one again, since a camera that was started counts from 0.
+    int64_t start;
   };
   struct Mark {
     uint32_t value = 0;
-    int64_t ticks = 0;  // its place
+    int64_t ticks = 0;  // The place of that value.
   };
-  struct Leap : Mark {     // its place if the next value goes on from it,
-    Mark due;              // what it counts as otherwise,
-    int64_t answered = 0;  // and the place that was answered
+  struct Leap : Mark {     // A value that is not trusted yet, with its place if the next value goes on from it.
+    Mark due;              // What it counts as if the next value does not.
+    int64_t answered = 0;  // The place that Count has answered.
   };
 
   explicit PlaceCounter(const Rules& rules) : rules_(rules) {}
@@ -90,10 +92,11 @@ class PlaceCounter {
   int64_t PlaceOf(int64_t ticks) const;
 
   Rules rules_;
-  std::optional<Mark> newest_;  // the trusted picture that is shown last
-  int64_t step_ = 0;            // to it from the one shown before; 0: not known yet
-  int64_t lead_ = 0;            // to it from the newest one before: what is decoded next may be shown in between
-  std::optional<Leap> leap_;    // the last picture, when it is not trusted yet
+  std::optional<Mark> newest_;  // The trusted picture that is shown last.
+  int64_t step_ = 0;            // The step to it from the picture that is shown before it. 0: not known yet.
+  // The step to it from the newest one before. Pictures that are decoded next may be shown in between.
+  int64_t lead_ = 0;
+  std::optional<Leap> leap_;  // The last picture, if it is not trusted yet.
   std::optional<int64_t> correction_;
 };
 

@@ -60,15 +60,15 @@ struct PrivateInfoRecord {
   } targets;
 
   struct Rule {
-    uint8_t closing;  // its identifier
+    uint8_t closing;  // The identifier of the closing rule.
     uint8_t mode;
     uint8_t extension[6];  // a count, then the identifiers of further rules
     uint32_t rule_mask;
-    uint32_t parameters[4];  // integers or floats, by the mask
+    uint32_t parameters[4];  // Integers or floats, as the mask tells.
     uint8_t unused[8];
     PrivatePolygon polygon;
   };
-  struct RuleEvent {  // the target `id` has broken the rule
+  struct RuleEvent {  // Tells that the target `id` has broken the rule.
     uint8_t unused, event_class, unused2[6];
     Rule rule;
     uint32_t id;
@@ -165,7 +165,7 @@ struct PrivateInfoRecord {
 
   struct Additional {
     uint16_t first;
-    uint16_t length;  // of its unit, in 8 bytes
+    uint16_t length;  // The length of the unit, counted in 8 bytes.
     uint32_t values[3];
     uint8_t bytes[8];
   } additional;

@@ -8,7 +8,7 @@
 namespace tessel {
 
 struct PrivateKeys {
-  std::array<uint8_t, 12> watermark;  // the rest of its key is made of the picture
+  std::array<uint8_t, 12> watermark;  // The first part of the key. The other part is computed from the picture.
   std::array<uint8_t, 16> oem_text;
 };
 

@@ -9,7 +9,8 @@
 
 namespace tessel {
 
-// Around the centre, by radians. None for the centre itself, beyond a radius of 0.4, and for what is not finite.
+// Turns a position around the centre, by radians. Empty for the centre itself, for a position more than 0.4 from it,
+// and for numbers that are not finite.
 std::optional<tagPTZParam> TurnPosition(tagPTZParam position, float angle);
 
 // The position of `view` after the pointer went `from` one point `to` another; `start` was its position before. The

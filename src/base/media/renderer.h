@@ -26,8 +26,8 @@ struct PictureRequest {
 // The oldest picture of the motion-flow queue. Its bytes stay until it is passed on or the queue is emptied.
 struct DivertedPicture {
   const uint8_t* data = nullptr;  // null: an empty frame
-  DecodedFrameRecord record;      // without its watermark
-  bool first = false;             // since the queue was emptied
+  DecodedFrameRecord record;      // Without the picture's watermark.
+  bool first = false;             // The first picture since the queue was emptied.
 };
 
 class IRenderer {
@@ -37,21 +37,22 @@ class IRenderer {
   // Data. TQ_ERR_NO_ROOM: full, nothing taken, try again.
   virtual ResultCode InputData(const uint8_t* data, uint32_t size, const UnitInfo& info) = 0;
   virtual ResultCode InputPrivateData(const uint8_t*, uint32_t, const DecodedFrameRecord&) { return kNo; }
-  // Straight into the display queue, for seeks, with what counts for it of the private data that has come.
+  // For seeks: puts the picture straight into the display queue, with the private data that belongs to it.
   virtual ResultCode PutFrame(const uint8_t*, uint32_t, const DecodedFrameRecord&) { return kNo; }
-  // Reverse play: the group that gathers is complete, and its last picture comes next. False outside of it.
+  // Reverse play: the group that gathers is complete, so its last picture comes next. False while play goes forwards.
   virtual bool TurnGroup() { return false; }
   virtual ResultCode GetBufferValue(_TQ_BUFFER_ kind, uint32_t* value) = 0;
   virtual ResultCode ResetBuffer(_TQ_BUFFER_ kind) = 0;
-  virtual ResultCode Reset() = 0;                         // as after construction
+  virtual ResultCode Reset() = 0;  // Brings the renderer back to the state after its construction.
   virtual ResultCode ClearShownFrame() { return TQ_OK; }  // forgets the frame shown last
   virtual ResultCode SetStopped(bool) { return kNo; }
 
   // Display. Called with the player's display turn.
   virtual ResultCode DisplayFrame(uint32_t region) = 0;  // shows or plays the next unit
-  virtual ResultCode Repaint() { return kNo; }           // the last picture, in every window that may have lost it
-  virtual ResultCode Invalidate(uint32_t /*region*/) { return kNo; }  // the next Repaint shows it there in any case
-  virtual ResultCode ShowBlackFrame() { return kNo; }                 // turns it black, and repaints
+  virtual ResultCode Repaint() { return kNo; }  // Draws the last picture again, in every window that may have lost it.
+  // The next Repaint draws in this region even if its window has lost nothing.
+  virtual ResultCode Invalidate(uint32_t /*region*/) { return kNo; }
+  virtual ResultCode ShowBlackFrame() { return kNo; }  // Paints the last picture black, and shows that.
   virtual void PopFrame() {}
   virtual bool HasFrame() { return false; }
   virtual bool NeedsFrames() { return true; }
@@ -64,17 +65,22 @@ class IRenderer {
   virtual ResultCode GetNextFrameUnits(uint32_t* /*units_ms*/) { return kNo; }  // see PictureInfo
   virtual ResultCode GetNextFrameTime(_TQ_SYSTEM_TIME_*) { return kNo; }
   virtual ResultCode GetLastFlaggedStamp(uint32_t* /*stamp_ms*/) { return kNo; }
-  virtual bool EnableReverseCache(bool) { return false; }  // false: this kind has none
+  virtual bool EnableReverseCache(bool) { return false; }  // False: this renderer has no such cache.
 
   // Motion flow: pictures wait in a queue of their own, from which the player's thread sends them on.
-  virtual void ReleaseDiverted() {}                              // it was switched off: what still waits goes on
-  virtual bool PeekDiverted(DivertedPicture*) { return false; }  // true: there is room for one of these two
-  virtual void PutComputed(const DecodedFrameRecord&) {}         // the picture in its storage
+  // Motion flow was switched off: pictures that still wait for it go to the display queue.
+  virtual void ReleaseDiverted() {}
+  // True: the display queue has room for one of the next two.
+  virtual bool PeekDiverted(DivertedPicture*) { return false; }
+  // Queues a computed picture, which the record's storage holds.
+  virtual void PutComputed(const DecodedFrameRecord&) {}
   virtual void PassDiverted(float /*frame_rate*/) {}
-  virtual bool SkipComputed() { return false; }  // the next picture, if it is one; with the display's turn
+  // Drops the next picture if motion flow has computed it. Expects the display's turn.
+  virtual bool SkipComputed() { return false; }
 
   // Windows and effects.
-  // With the hardware's engine, unless its stream is decoded in software.
+
+  // True with the hardware decoder, unless the stream is decoded on the processor.
   virtual bool ShowsSurfaces() { return false; }
   virtual ResultCode RenderPrivateData(uint32_t /*types*/, bool) { return kNo; }
   virtual ResultCode RenderPrivateDataEx(uint32_t /*types*/, uint32_t /*parts*/, bool) { return kNo; }
@@ -90,7 +96,7 @@ class IRenderer {
   virtual ResultCode GetPictureFile(_TQ_PICTURE_, int32_t /*quality*/, const char* /*path*/) { return kNo; }
   virtual ResultCode GetCropPictureData(_TQ_PICTURE_, int32_t /*quality*/, TQ_CROP_PIC_INFO*) { return kNo; }
 
-  // What the kind does not have is null. These live as long as the renderer.
+  // Null: this renderer has no such effect. They live as long as the renderer.
   virtual IFisheye* GetFisheye() { return nullptr; }
   virtual IEnhancement* GetEnhancement() { return nullptr; }
 
@@ -99,7 +105,7 @@ class IRenderer {
   // refuses it when it is full.
   virtual ResultCode PlaySound(std::optional<std::chrono::steady_clock::time_point> /*due*/) { return kNo; }
   virtual bool HandOnSound() { return false; }  // the same without a time; false: none waits
-  virtual void ApplyVolume() {}                 // and level, to what plays already
+  virtual void ApplyVolume() {}                 // Applies volume and level also to the sound that is playing.
   virtual ResultCode EnableSound(bool /*play*/) { return kNo; }
   virtual ResultCode EnableAudioOutput() { return kNo; }
   virtual ResultCode DisableAudioOutput() { return kNo; }

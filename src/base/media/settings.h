@@ -23,8 +23,8 @@ enum DecodeFlags : uint32_t {
   kDecodeKeyFramesOnly = 4,
   kDecodeDropB1 = 8,  // one B picture of each group is dropped, with the next bit two
   kDecodeDropB2 = 16,
-  kDecodeWaitForKey = 32,     // after a damaged picture
-  kDecodeWatermarks = 64,     // attach them to the pictures
+  kDecodeWaitForKey = 32,     // Shows nothing after a damaged picture until the next key frame.
+  kDecodeWatermarks = 64,     // Hands out watermarks with their pictures.
   kDecodeCallbackOnly = 128,  // sound goes to the decode callback alone
 };
 enum DecodeEngine : uint32_t { kEngineSoftware = 0, kEngineHardware = 1 };
@@ -34,18 +34,18 @@ struct PlayerSettings {
 
   // Sources and splitters.
   std::optional<uint32_t> source_buffer_size;  // bytes
-  int32_t video_track = 0;                     // of the next file, or from the stream's next map on
+  int32_t video_track = 0;                     // Holds from the next file on, or from the stream's next map.
   int32_t audio_track = 0;
-  uint32_t skip = 1u << kSkipDamaged;  // bit n: skip type n
+  uint32_t skip = 1u << kSkipDamaged;  // Bit n switches skip type n on.
   std::optional<DecryptKey> key;
-  uint32_t vehicle_level = 0;  // of that data every n-th packet reaches the application
-  bool backwards = false;      // a stream comes last group first
-  bool pre_record = false;     // the last seconds of a live stream are kept
+  uint32_t vehicle_level = 0;  // Only every n-th packet of vehicle data reaches the application.
+  bool backwards = false;      // The application feeds the stream's groups last to first.
+  bool pre_record = false;     // The splitter keeps the last seconds of a live stream.
 
   // Decoders.
   std::array<uint32_t, kMaxChannels> decode_flags;
-  uint32_t decode_engine = kEngineSoftware;  // of the decoders to come
-  uint32_t deflicker = 0;                    // these two: 0 is off
+  uint32_t decode_engine = kEngineSoftware;  // Holds for decoders that are made from now on.
+  uint32_t deflicker = 0;                    // 0 switches this off, as it does the next one.
   uint32_t high_quality = 0;
   float play_speed = 1;
   bool keeps_pictures = false;  // a decoder keeps its last pictures for steps back and short seeks; not while playing
@@ -54,11 +54,11 @@ struct PlayerSettings {
   std::array<RegionSettings, kMaxRegions> regions;
   uint32_t video_engine = 2;
   uint32_t audio_engine = 1;
-  uint32_t picture_nodes = 6;  // of the display queue that the first picture makes
-  uint32_t sound_nodes = 6;    // only reported: the sound pacing needs a queue of fixed length
+  uint32_t picture_nodes = 6;  // How many pictures the display queue holds. The first picture makes it.
+  uint32_t sound_nodes = 6;    // Only reported to the application: the sound queue has a fixed length.
   bool motion_flow = false;
-  bool live = false;        // a view that must keep up with its camera
-  bool sound_timed = true;  // by the pictures' clock; else it is played as it comes
+  bool live = false;        // The player shows a live view, which must keep up with its camera.
+  bool sound_timed = true;  // True: sound plays by the pictures' clock. False: as soon as it is decoded.
   uint16_t volume = 0x7FFF;
   int32_t wave_level = 0;  // -100 to 100
 };

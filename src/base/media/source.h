@@ -10,18 +10,18 @@ namespace tessel {
 
 // The bytes that the splitter did not take yet, for parsing on the caller's thread during a seek.
 struct SourceFetchRequest {
-  uint32_t skip = 0;              // bytes taken since the last fetch
+  uint32_t skip = 0;              // How many bytes the caller has taken since the last fetch.
   const uint8_t* data = nullptr;  // written
   uint32_t length = 0;            // written
-  bool skip_only = false;         // the seek is over: nothing is read, nothing written
+  bool skip_only = false;         // The seek is over: the source only notes `skip`, and reads nothing.
 };
 
 // Reverse play reads a file in segments, the last one first, each from its key frame on.
 struct ReverseSegment {
-  // The stamps of its own pictures. Others are fed only because these need them.
+  // The segment's own pictures have stamps from first_ms up to end_ms. Others are fed only because these refer to them.
   uint32_t first_ms = 0;
   uint32_t end_ms = UINT32_MAX;  // not included
-  bool done = false;             // the splitter has taken all of it; the next step begins the segment before
+  bool done = false;             // The splitter has taken the whole segment. The next step begins the one before it.
 };
 
 class ISource {
@@ -51,17 +51,18 @@ class ISource {
   virtual ResultCode ResetSourceBufFlag() { return TQ_ERR_NOT_SUPPORTED; }  // arms the low-buffer callback again
 
   // Files only, from here on.
-  virtual void StartIndex() {}  // once the player counts as open: the application may ask it in the index callback
+  // Called once the player counts as open, since the index callback may ask the player questions.
+  virtual void StartIndex() {}
   virtual bool IsFileSource() const { return false; }
   virtual bool HasKeyFrameIndex() { return false; }
-  // Goes to where decoding must begin for the place, which may be well before it: the pictures up to it are for the
-  // caller to pass over. Times count from the first key frame, frames from the track's first_frame. The splitter hears
-  // where it is before it gets the bytes. Without an index: ratios, and time or frame 0.
+  // Goes to where decoding must begin for the place, which may be well before it. The caller passes over the pictures
+  // on the way. Times count from the first key frame, frames from the track's first_frame. The splitter hears where it
+  // is before it gets the bytes. Without an index: ratios, and time or frame 0.
   virtual ResultCode SetPosition(_TQ_POS_TYPE_ /*kind*/, const _TQ_POS_INFO_& /*place*/) { return TQ_OK; }
   virtual ResultCode GetPosition(_TQ_POS_TYPE_ /*kind*/, float* /*value*/) { return TQ_ERR_NOT_SUPPORTED; }
   // Reads on, for a caller that parses by itself. TQ_ERR_END_OF_DATA when the window has stayed as it was.
   virtual ResultCode FetchData(SourceFetchRequest* /*request*/) { return TQ_ERR_NOT_SUPPORTED; }
-  // The key frame that SetPosition goes to; for a date, its time.
+  // Finds the key frame that SetPosition goes to.
   virtual bool LocateKeyFrame(_TQ_POS_TYPE_ /*kind*/, const _TQ_POS_INFO_& /*place*/, KeyFrameLocation* /*found*/) {
     return false;
   }
@@ -75,7 +76,7 @@ class ISource {
   // Reverse play, from the segment with that time or frame on; TQ_ERR_END_OF_DATA after the first one of the file.
   virtual ResultCode SetBackPlayParams(_TQ_POS_TYPE_ /*kind*/, uint32_t /*value*/) { return TQ_ERR_NOT_SUPPORTED; }
   virtual ResultCode ReadDataReverse() { return TQ_ERR_NOT_SUPPORTED; }
-  virtual ReverseSegment GetReverseSegment() { return {}; }  // of the last ReadDataReverse
+  virtual ReverseSegment GetReverseSegment() { return {}; }  // The segment that the last ReadDataReverse has read from.
   // Stored index data, as applications keep it. A null buffer asks for the length.
   virtual ResultCode GetRefValue(uint8_t* /*buffer*/, uint32_t* /*length*/) { return TQ_ERR_NOT_SUPPORTED; }
   virtual ResultCode GetRefValueEx(uint8_t* /*buffer*/, uint32_t* /*length*/) { return TQ_ERR_NOT_SUPPORTED; }

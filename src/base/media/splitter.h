@@ -16,14 +16,14 @@ struct ParseRequest {
   const uint8_t* data = nullptr;  // MP4: the file's path, needed only when nothing was pushed before
   uint32_t length = 0;
   uint32_t consumed = 0;      // written
-  bool flush = false;         // no data: the frame still under assembly at the end of the file
-  uint32_t frame_number = 0;  // MP4 reads its file itself: the frame wanted, counted from 1
-  bool reposition = false;    // MP4: start at that frame in place of reading on
+  bool flush = false;         // There is no more data: give up the frame that waits for its end.
+  uint32_t frame_number = 0;  // Only for MP4, which reads its file itself: the frame to read, counted from 1.
+  bool reposition = false;    // Only for MP4: begin at that frame, instead of reading on.
 };
 struct ParsedFrame {
   const uint8_t* data = nullptr;
   uint32_t length = 0;
-  UnitInfo info;  // of a video frame or of private data
+  UnitInfo info;  // Describes a video frame or private data.
 };
 
 class ISplitter {
@@ -33,11 +33,11 @@ class ISplitter {
   // Takes one payload from the start of the data; chunk->left is what remains after it. TQ_ERR_NEED_DATA when no
   // payload is complete. A unit that is still ready is dropped.
   virtual ResultCode InputData(const uint8_t* data, uint32_t length, SourceChunk* chunk) = 0;
-  virtual ResultCode DeliverFrame() = 0;  // 0 when nothing was ready
+  virtual ResultCode DeliverFrame() = 0;  // TQ_OK also when no unit was ready.
   virtual ResultCode ParseFrame(ParseRequest* request, ParsedFrame* frame) = 0;
   virtual ResultCode EndOfData() = 0;
 
-  virtual ResultCode ResetParser() = 0;  // drops what is under assembly and waits for the next key frame
+  virtual ResultCode ResetParser() = 0;  // Drops unfinished units and waits for the next key frame.
   virtual ResultCode Close() = 0;        // as after construction
 
   // First stamp and number of the stream, -1 until a video frame was seen.
@@ -45,15 +45,17 @@ class ISplitter {
     return TQ_ERR_NOT_SUPPORTED;
   }
   virtual ResultCode ClearStreamValues() = 0;
-  virtual bool HasSound() { return false; }      // some has come, skipped sound too; asked from any thread
-  virtual uint32_t GetReadStamp() { return 0; }  // the container's, of the last picture or block, skipped ones too
+  virtual bool HasSound() { return false; }  // some has come, skipped sound too; asked from any thread
+  // The container's own stamp of the last picture or block of sound, even if it was skipped.
+  virtual uint32_t GetReadStamp() { return 0; }
   // After a jump: number and stamp of the next key frame, counted from the first frame of the stream. Streams without
   // numbers need the number, and both are needed where the jump comes before the first frame was seen.
   virtual void SetNextFrameNumber(uint32_t /*number*/, uint32_t /*stamp_ms*/) {}
 
   virtual ResultCode StorePreRecordFrame() { return TQ_OK; }
   virtual ResultCode SetPreRecordFlag(bool /*on*/) { return TQ_OK; }
-  // A callback was registered, and wants the stream from there on; empty: it was removed, and its recording ends.
+  // The application has registered a function that wants the stream from this stamp on. Empty: the function was
+  // removed, and its recording ends.
   virtual ResultCode SetPreRecordStart(std::optional<uint32_t> /*start_stamp_ms*/) { return TQ_ERR_ORDER; }
 
   virtual ResultCode GetExtraInfo(uint8_t* /*twelve_bytes*/) { return TQ_ERR_NOT_SUPPORTED; }

@@ -23,12 +23,13 @@ class IStageOwner {
   // Says what will flow through the pin: a SystemFormat, a CodecId or a RendererKind. Another value than before makes
   // the next module replace the stage behind it.
   virtual ResultCode ConnectPin(uint32_t pin, uint32_t media_type) = 0;
-  virtual uint32_t InputMediaType(uint32_t channel) = 0;  // 0 without an input pin
+  virtual uint32_t InputMediaType(uint32_t channel) = 0;  // 0: there is no input pin.
 
   virtual PlayerHandle Handle() = 0;
   virtual PlayerCallbacks& Callbacks() = 0;
   virtual const SharedSettings& Settings() = 0;
-  virtual Bell& PlayerBell() = 0;  // wakes the player's loops: a codec finished, a picture was taken
+  // Rung when a codec has finished or a picture was taken, so that the player's loops go on.
+  virtual Bell& PlayerBell() = 0;
 
   // Sources: the bytes between input and splitter, made on first use; null when memory runs out.
   virtual std::shared_ptr<CStreamBuffer> StreamBuffer(uint32_t /*channel*/) { return nullptr; }

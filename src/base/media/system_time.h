@@ -19,7 +19,7 @@ struct _TQ_SYSTEM_TIME_ {
 };
 static_assert(sizeof(_TQ_SYSTEM_TIME_) == 16);
 
-// Since the begin of 1970, by the same clock.
+// Milliseconds since the beginning of 1970, by the clock that `time` was read from.
 int64_t Milliseconds(const _TQ_SYSTEM_TIME_& time);
 
 // Moves the time by a signed number of milliseconds, over month and year ends. The day of week stays.

@@ -13,13 +13,13 @@ namespace tessel {
 // From the source: everything unread at once. The splitter takes one payload and says how much it left.
 struct SourceChunk {
   uint32_t left = 0;  // written: bytes at the end that were not taken
-  bool live = false;  // somebody watches: what seems complete is wanted at once
+  bool live = false;  // A live view: the splitter must not wait for the next frame to know that one is complete.
   // Not 0 after a jump: the key frame that follows has this number, counted from 1, and this stamp. MP4, whose data is
   // the file's path, reads on from there.
   uint32_t frame_number = 0;
   uint32_t stamp_ms = 0;
-  // Not 0 in reverse play: the frame of this number, counted from 1, and those after it are not wanted. Nor is more
-  // input once it has come: the answer is then TQ_ERR_END_OF_DATA.
+  // Not 0 in reverse play: the splitter leaves out the frame of this number, counted from 1, and all after it. When
+  // that frame comes, it answers TQ_ERR_END_OF_DATA and needs no more input.
   uint32_t end_frame = 0;
 };
 

@@ -18,7 +18,7 @@ namespace tessel {
 template <class Function>
 class CallbackSlot {
  public:
-  // Returns when no other thread is inside the old function: what it used may then be freed.
+  // Returns once no other thread is inside the old function, so that the application may free what that used.
   void Set(Function function, void* user) {
     std::unique_lock lock(mutex_);
     function_ = function;
@@ -91,7 +91,7 @@ class CallbackSlot {
   std::condition_variable left_;
   Function function_ = nullptr;
   void* user_ = nullptr;
-  uint64_t age_ = 0;  // counts the functions set
+  uint64_t age_ = 0;  // Counts how many functions were set.
   Visit* inside_ = nullptr;
 };
 

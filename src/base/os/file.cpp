@@ -11,7 +11,7 @@ namespace tessel {
 
 struct SysFile {
   int descriptor;
-  bool write_failed = false;  // remembered for whoever looks only at the result of SYS_CloseFile
+  bool write_failed = false;  // Remembered, so that SYS_CloseFile can report it.
 };
 
 static int OpenFlags(int mode) {
@@ -27,7 +27,7 @@ static int OpenFlags(int mode) {
     case kFileUpdateShared:
       return O_RDWR | O_CREAT;
     default:
-      return O_RDONLY | O_NONBLOCK;  // a pipe that nobody writes to would never open
+      return O_RDONLY | O_NONBLOCK;  // A pipe without a writer would never open.
   }
 }
 

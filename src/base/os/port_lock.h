@@ -1,8 +1,13 @@
 // Serialises the exported functions of a port without ever hanging on a callback that calls one of them.
 //
-// Whoever waits for something that application code may hold up (a turn, the end of a thread, an old callback, another
-// port) stands inside PortLock::Waits: its ports are lent meanwhile. A thread that runs application code never waits
-// for a lent port, so no circle of waiting threads can close.
+// A thread that waits for something that application code may hold up (a turn, the end of a thread, an old callback,
+// another port) stands inside PortLock::Waits: its ports are lent meanwhile. So no circle of waiting threads can close:
+//   - A thread that waits for a player's step, thread or callback holds that player's port and lends it.
+//   - A callback thread never waits for a lent port, nor for its own step.
+//   - If it waits for its own player, it holds that port, so no other thread waits for it.
+//   - For another player only one callback thread of the process waits at a time.
+// Calls get a port in the order in which they came. That changes nothing: a thread that stands in line lends its other
+// ports and waits for this one alone.
 #pragma once
 
 #include <condition_variable>
@@ -26,7 +31,8 @@ class PortLock {
 
   // Recursive, and granted in the order of the calls: a thread that uses a port without a break would otherwise lock it
   // again each time before a waiting one has woken. False only inside a callback, when the port is lent: the call must
-  // be refused. `to_end`: the caller wants to close the port, so whoever holds it should not begin anything long.
+  // be refused. `to_end`: the caller wants to close the port, so the thread that holds it should not begin anything
+  // long.
   bool Lock(bool to_end = false) {
     if (!Enter() && !WaitInLine(to_end)) return false;
     if (depth_ == 1) next_held_ = std::exchange(held_, this);
@@ -66,7 +72,7 @@ class PortLock {
     return true;
   }
   bool WaitInLine(bool to_end) {
-    Waits lends;  // before our own mutex is taken: it reaches for those of the other ports
+    Waits lends;  // Stands before our own mutex is taken, since it takes those of the other ports.
     std::unique_lock lock(mutex_);
     Waiter me;
     Waiter** link = &first_;
@@ -81,7 +87,7 @@ class PortLock {
     *link = me.next;
     return false;
   }
-  // To the thread that has waited longest. Expects the mutex and a free port.
+  // Gives the port to the thread that has waited longest. Expects the mutex and a free port.
   void PassOn() {
     owner_ = first_ ? first_->thread : std::thread::id();
     if (!first_) return;
@@ -98,7 +104,8 @@ class PortLock {
     }
   }
 
-  static inline constinit thread_local PortLock* held_ = nullptr;  // the ports of this thread, linked by next_held_
+  // The ports that this thread holds, linked by next_held_.
+  static inline constinit thread_local PortLock* held_ = nullptr;
 
   std::mutex mutex_;  // guards the fields below, for a few instructions only
   std::condition_variable changed_;
@@ -106,7 +113,7 @@ class PortLock {
   int lent_ = 0;
   int enders_ = 0;  // threads that wait to close the port
   std::thread::id owner_;
-  Waiter* first_ = nullptr;  // of the threads that wait, in the order in which they came
+  Waiter* first_ = nullptr;  // The threads that wait, in the order in which they came.
   PortLock* next_held_ = nullptr;
 };
 

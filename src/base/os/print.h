@@ -9,7 +9,8 @@ namespace tessel {
 // Never waits, raises no signal and leaves the handling of signals as it is. What cannot be written now is dropped.
 void PrintText(std::string_view text);
 
-// For whoever debugs the library: a text as printf makes it, cut to 511 characters, in the same way to standard error.
+// For debugging: prints a text as printf makes it, cut to 511 characters, to standard error. Like PrintText it never
+// waits.
 [[gnu::format(printf, 1, 2)]] void DebugTrace(const char* format, ...);
 
 }  // namespace tessel

@@ -1,5 +1,20 @@
-// The result of every internal operation. Some values are failures, others are statuses that one stage hands to the
-// next so that the caller can wait, retry or drain.
+// The result of every internal operation. Some values are failures. Others tell the caller to wait, to try again or to
+// drain what is left:
+//
+//   from       to           TQ_ERR_...          meaning
+//   renderer   decoder      NO_ROOM             Full, nothing was taken. Keep it and try again.
+//   source     application  NO_ROOM             The same.
+//   decoder    pump         VIDEO_OUT_FULL,     Held: the unit was taken, further ones wait as copies. Make
+//                           AUDIO_OUT_FULL      empty calls until another answer comes. Outranks errors.
+//   splitter   pump         NEED_DATA           Wait for input.
+//   source     pump         NEED_DATA           The same.
+//   source     pump         END_OF_DATA,        The file, or the stream whose end was marked, is exhausted:
+//                           SOURCE_END          drain what is left.
+//   splitter   source       END_OF_DATA         Reverse play: the group is whole.
+//   decoder    seek         PICTURE_PENDING     A picture, and there may be more.
+//   decoder    seek         NEED_DATA           No picture yet that is wanted.
+//   decoder    seek         NOT_FOUND           Pictures were lost on the way: begin anew after a plain reset.
+//   any        pump         any other           The unit is lost. Go on.
 #pragma once
 
 #include <cstdint>

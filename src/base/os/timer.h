@@ -8,8 +8,8 @@
 
 namespace tessel {
 
-// Calls back on a thread of its own every `period_ms` until it is destroyed; afterwards no call runs. Missed ticks are
-// not made up for. SetPeriod may be called from inside the callback; destroying it there is a fault.
+// Calls back on a thread of its own every `period_ms` until it is destroyed; afterwards no call runs. Ticks that were
+// missed are left out. SetPeriod may be called from inside the callback; destroying it there is a fault.
 class SysTimer {
  public:
   virtual ~SysTimer() = default;

@@ -37,14 +37,15 @@ class Turn {
     }
     Hold(const Hold&) = delete;
     Hold& operator=(const Hold&) = delete;
-    explicit operator bool() const { return mine_; }  // false: this very thread is inside the step (TQ_ERR_ORDER)
+    // False: the calling thread itself is inside the step, and must answer TQ_ERR_ORDER.
+    explicit operator bool() const { return mine_; }
 
    private:
     Turn& turn_;
     const bool mine_;
   };
 
-  // Returns when the running step has ended, but never later than this. Others may begin meanwhile.
+  // Returns when the running step has ended, or after `most`. Further steps may begin meanwhile.
   void WaitForStep(std::chrono::milliseconds most) {
     std::unique_lock lock(mutex_);
     if (!running_) return;
@@ -93,8 +94,8 @@ class Turn {
 
   std::mutex mutex_;  // guards the fields below; under it only the mutexes inside port locks are taken
   std::condition_variable changed_;
-  bool taken_ = false;    // by a control call, which may still wait for the running step
-  bool running_ = false;  // a step
+  bool taken_ = false;    // A control call has the turn, or waits for the running step to end.
+  bool running_ = false;  // A step is running.
   std::thread::id owner_;
 };
 

@@ -12,12 +12,12 @@
 namespace tessel {
 
 struct HandlePoolNode {
-  std::optional<PortLock> lock;  // of pooled handles; outlives the player
+  std::optional<PortLock> lock;  // Only for pooled handles. Outlives the player.
   CPlayer player;
-  bool retired = false;  // under the pool's lock
+  bool retired = false;  // Guarded by the pool's lock.
 };
 
-// A handle is only ever looked up, never followed: one that was destroyed is unknown and no more.
+// A handle is looked up and never used as an address, so a destroyed one is harmless: it is unknown.
 class CHandlePool {
  public:
   static CHandlePool& Get();
@@ -25,25 +25,25 @@ class CHandlePool {
   PlayerHandle Create(bool pooled);
   std::shared_ptr<HandlePoolNode> Find(PlayerHandle handle);  // null when unknown; stays as long as the caller holds it
   void Remove(PlayerHandle handle);
-  void Retire(HandlePoolNode& node);  // it lives on until the next pooled handle is made
+  void Retire(HandlePoolNode& node);  // The player lives on until the next pooled handle is made.
 
  private:
   void Reap();
 
-  std::mutex mutex_;  // bindings only: no player is made, used or destroyed under it
+  std::mutex mutex_;  // Guards `nodes_`. No player is made, used or destroyed under it.
   std::unordered_map<PlayerHandle, std::shared_ptr<HandlePoolNode>> nodes_;
 };
 
 inline bool IsValidHandle(PlayerHandle handle) { return CHandlePool::Get().Find(handle) != nullptr; }
 
-// Serialises the calls of a pooled handle; those of a direct one are its caller's to serialise.
+// Serialises the calls of a pooled handle. The caller of a direct handle does so itself.
 class CHandleLock {
  public:
   enum Use {
-    kUnlocked,  // the operation is safe beside any other
+    kUnlocked,  // The operation may run beside any other.
     kAsks,      // a question: answered at once in the player's own callbacks
     kActs,
-    kWaits,  // until other threads have left a callback
+    kWaits,  // Waits until other threads have left a callback.
   };
   CHandleLock(PlayerHandle handle, Use use);
   ~CHandleLock();

@@ -36,14 +36,14 @@ class CDecoder final : public StageModule<CDecoder, IDecoder, CDecoderInput> {
   // True when the stream changes its codec and the old decoder still has pictures: the unit then waits here for them.
   bool KeepBehindChange(MediaType codec, ByteSpan unit, const UnitInfo& info);
   void Reset(Pin channel);
-  void ResetForSeek(const SeekPlace& place);  // of the pictures
-  // An empty call: the decoder hands on what is finished, and answers whether it is still held up.
+  void ResetForSeek(const SeekPlace& place);  // Resets the decoder of the pictures.
+  // Calls the decoder without a unit: it hands on what is finished, and answers whether it is still held.
   ResultCode Flush(Pin channel);
   WaitingUnits GetWaitingUnits(Pin channel);
   // The analysis data that was read so far goes to the renderer, without waiting for the next frame.
   void EndPrivateData() { Call(kPinPrivate, TQ_OK, &IDecoder::EndOfFrame); }
 
-  // Of the pictures. The second argument of Call is the answer without a decoder.
+  // These go to the decoder of the pictures. The second argument of Call is the answer when there is none.
   ResultCode SetPlayMode(PlayMode mode, uint32_t stamp_ms) {
     return Call(kPinVideo, TQ_ERR_PARAM, &IDecoder::SetPlayMode, mode, stamp_ms);
   }
@@ -76,8 +76,8 @@ class CDecoder final : public StageModule<CDecoder, IDecoder, CDecoderInput> {
   NextPicture TakeNext();
   void ForgetChange();
 
-  std::optional<NextPicture> next_picture_;  // belongs to whoever holds the pump's turn
-  std::atomic<bool> changes_codec_{false};   // there is one
+  std::optional<NextPicture> next_picture_;  // Guarded by the pump's turn.
+  std::atomic<bool> changes_codec_{false};   // `next_picture_` is set.
 };
 
 }  // namespace tessel

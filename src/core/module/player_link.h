@@ -14,11 +14,12 @@ struct PlayerLink {
   PlayerHandle handle = nullptr;
   PlayerCallbacks callbacks;
   SharedSettings settings;
-  Bell pump_bell;                       // there is input, a codec has finished, a queue has room
-  Bell display_bell;                    // a queue has got something to show or play
-  std::atomic<bool> pump_reads{false};  // it waits for neither input nor room
-  Bell flow_bell;                       // motion flow: a picture has come, or the display queue has room
-  std::function<void(uint32_t interval_ms)> on_frame_interval = [](uint32_t) {};  // of the pictures that are shown
+  Bell pump_bell;                       // Rung when input has come, a codec has finished or a queue has room.
+  Bell display_bell;                    // Rung when a queue has something to show or play.
+  std::atomic<bool> pump_reads{false};  // The pump is reading: it waits neither for input nor for room.
+  Bell flow_bell;                       // Rung for motion flow, when a picture has come or the display queue has room.
+  // Called when the interval of the shown pictures changes.
+  std::function<void(uint32_t interval_ms)> on_frame_interval = [](uint32_t) {};
 
   void RingAll() {
     pump_bell.Ring();

@@ -40,7 +40,8 @@ class CRenderer final : public StageModule<CRenderer, IRenderer, CRendererInput>
   ResultCode SetAudioEngine(uint32_t engine);
   uint32_t GetVideoEngine() { return player_.settings.Get(&PlayerSettings::video_engine); }
   uint32_t GetAudioEngine() { return player_.settings.Get(&PlayerSettings::audio_engine); }
-  // Nothing here can change a surface: with the hardware's engine parts, effects and rotation are refused.
+  // True: the application has chosen the hardware decoder. Its surfaces cannot be changed, so parts, effects and
+  // rotation are refused.
   bool HasHardwareEngine() { return player_.settings.Get(&PlayerSettings::decode_engine) == kEngineHardware; }
   bool ShowsSurfaces() { return Call(kPinVideo, false, &IRenderer::ShowsSurfaces); }
 
@@ -53,11 +54,11 @@ class CRenderer final : public StageModule<CRenderer, IRenderer, CRendererInput>
   ResultCode EnableFisheye();
   ResultCode SetEnhancement(int32_t modules, bool on);
 
-  // Null without a video renderer. Whoever holds them keeps it.
+  // Null while there is no video renderer, which lives as long as a caller holds one of these.
   std::shared_ptr<IFisheye> GetFisheye();
   std::shared_ptr<IEnhancement> GetEnhancement();
 
-  // The operations of both renderers. The second argument of Call is the answer without one.
+  // These go to either renderer. The second argument of Call is the answer when there is none.
   ResultCode ResetBuffer(Pin channel) {
     return Call(channel, TQ_ERR_ORDER, &IRenderer::ResetBuffer, channel == kPinAudio ? kBufferAudio : kBufferVideo);
   }
@@ -70,7 +71,7 @@ class CRenderer final : public StageModule<CRenderer, IRenderer, CRendererInput>
     return Call(channel, TQ_ERR_ORDER, &IRenderer::GetNextFrameStamp, stamp_ms);
   }
 
-  // Of the pictures.
+  // These go to the renderer of the pictures.
   ResultCode PutFrame(ByteSpan picture, const DecodedFrameRecord& record);
   bool TurnGroup() { return Call(kPinVideo, false, &IRenderer::TurnGroup); }
   bool HasFrame() { return Call(kPinVideo, false, &IRenderer::HasFrame); }
@@ -116,23 +117,24 @@ class CRenderer final : public StageModule<CRenderer, IRenderer, CRendererInput>
     return Call(kPinVideo, TQ_ERR_ORDER, &IRenderer::GetCropPictureData, format, quality, info);
   }
 
-  // Of motion flow.
+  // These are for motion flow.
   bool PeekDiverted(DivertedPicture* picture) { return Call(kPinVideo, false, &IRenderer::PeekDiverted, picture); }
   void PutComputed(const DecodedFrameRecord& record);
   void PassDiverted(float frame_rate);
   bool SkipComputed() { return Call(kPinVideo, false, &IRenderer::SkipComputed); }
 
-  // Of the sound.
+  // These go to the renderer of the sound.
   ResultCode PlaySound(std::optional<std::chrono::steady_clock::time_point> due) {
     return Call(kPinAudio, TQ_ERR_ORDER, &IRenderer::PlaySound, due);
   }
   bool HandOnSound() { return Call(kPinAudio, false, &IRenderer::HandOnSound); }
-  void EnableSound(bool on) { Call(kPinAudio, TQ_OK, &IRenderer::EnableSound, on); }  // the device plays or stands
+  // Starts or pauses the sound device.
+  void EnableSound(bool on) { Call(kPinAudio, TQ_OK, &IRenderer::EnableSound, on); }
   void EnableAudioOutput() { Call(kPinAudio, TQ_OK, &IRenderer::EnableAudioOutput); }
   void DisableAudioOutput() { Call(kPinAudio, TQ_OK, &IRenderer::DisableAudioOutput); }
 
  private:
-  friend CRendererInput;  // wakes the display
+  friend CRendererInput;  // Rings the display's bell when a unit comes.
 
   std::shared_ptr<IRenderer> Make(MediaType kind, uint32_t channel) override;
   void NeedVideoRenderer();

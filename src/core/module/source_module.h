@@ -21,7 +21,7 @@ class CSource final : public CBaseModule {
   ResultCode OpenStream(const uint8_t* header, uint32_t length);
   void ReleaseChannels() { Replace(nullptr); }  // drops source and buffer
 
-  ResultCode SetBufferValue(uint32_t bytes);  // for the next source, and the one there is
+  ResultCode SetBufferValue(uint32_t bytes);  // Holds for the open source and for later ones.
 
   // The operations of ISource. The first argument of Call is the answer while nothing is open.
   ResultCode ReadData() { return Call(TQ_ERR_ORDER, &ISource::ReadData); }

@@ -62,7 +62,7 @@ class StageModule : public CBaseModule {
     return stage ? (stage.get()->*operation)(std::forward<Arguments>(arguments)...) : missing;
   }
 
-  // A new stage that has got all that was set so far. Called with the lock.
+  // Makes a stage and gives it all settings that it cannot read itself. Called with the lock.
   virtual std::shared_ptr<Stage> Make(MediaType media_type, uint32_t channel) = 0;
 
  private:

@@ -14,11 +14,12 @@ class ArrivalStamps {
  public:
   explicit ArrivalStamps(const _TQ_MEDIA_INFO_& stream);
 
-  // Milliseconds as the device wrote them, to be compared with a picture's absolute stamp. Nothing when the bytes hold no
+  // Milliseconds as the device wrote them, to be compared with a picture's absolute stamp. Empty when the bytes hold no
   // whole video stamp.
   std::optional<uint32_t> Find(ByteSpan bytes);
 
-  bool HaveLeapt() const { return clock_.HasLeapt(); }  // the last one: the camera may have been started again
+  // The last stamp does not follow the one before it: the camera may have been started again.
+  bool HaveLeapt() const { return clock_.HasLeapt(); }
 
   SystemFormat Format() const { return format_; }
 

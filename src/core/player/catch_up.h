@@ -15,16 +15,16 @@ class CatchUp {
   class Queues {
    public:
     struct Pictures {
-      uint32_t shown_stamp_ms = 0;  // of the one on the screen; the container's own
-      uint32_t next_stamp_ms = 0;   // as the display's clock knows it
+      uint32_t shown_stamp_ms = 0;  // The container's own stamp of the picture on the screen.
+      uint32_t next_stamp_ms = 0;   // The stamp of the next picture, as the display's clock knows it.
       uint32_t queued = 0;          // nodes of the display queue
       uint32_t free = 0;
     };
-    virtual bool Look(Pictures* pictures) = 0;  // false while none was shown
-    virtual bool LeaveOutPicture() = 0;         // the next one; false when it is the newest
-    virtual bool ShowPicture() = 0;             // false when there is none
+    virtual bool Look(Pictures* pictures) = 0;  // False: no picture was shown yet.
+    virtual bool LeaveOutPicture() = 0;         // Drops the next picture. False: it is the newest, and stays.
+    virtual bool ShowPicture() = 0;             // False: there is no picture.
     virtual bool HasUnreadInput() = 0;
-    virtual void DropSound() = 0;  // all that is not heard yet
+    virtual void DropSound() = 0;  // Drops all sound that was not heard yet.
 
    protected:
     ~Queues() = default;
@@ -33,8 +33,9 @@ class CatchUp {
   CatchUp(Queues& queues, const PlayStatus& status, LatencyControl& latency, DisplayClock& clock)
       : queues_(queues), status_(status), latency_(latency), clock_(clock) {}
 
-  bool IsNeeded();  // to be asked in every step of the display, paused or not
-  // In place of showing the next picture at its time. Answers how long there will be nothing to do.
+  bool IsNeeded();  // The display asks this in every step, also while it is paused.
+  // The display calls this instead of showing the next picture at its time. Answers how long there will be nothing to
+  // do.
   Ms Step(Ms since_last_picture);
 
  private:

@@ -12,7 +12,8 @@ constexpr Ms kStall{100};  // a picture that is later was held up by more than c
 // How often a standing picture is drawn again: with a drawing function, whose drawing may move, and without one, in
 // case a window was covered.
 constexpr Ms kRedrawInterval{40}, kRepaintInterval{100};
-constexpr Ms kBlackAfter{5000};  // without a picture, so that nobody takes the last one for the present
+// After so long without a picture the window turns black, so that the last one is not taken for the present.
+constexpr Ms kBlackAfter{5000};
 constexpr Ms kLongestWaitForData{500};
 constexpr int kMostPicturesATick = 5;
 

@@ -32,26 +32,27 @@ class Display : private CatchUp::Queues {
   Turn& GetTurn() { return turn_; }
 
   // From any thread.
-  void Resync();  // time has passed that the stamps know nothing of
+  void Resync();  // Call it when time has passed that the stamps know nothing of, as in a pause.
   void OnSpeedChanged();
   bool JoinGroup(uint32_t group) { return groups_.Join(member_, group); }  // false when it is full
   void LeaveGroup() { groups_.Leave(member_); }
 
-  void OnJump();  // also, the next picture does not follow the last one. Expects the turn, or that no loop runs.
+  // As Resync, and the next picture does not follow the last one. Expects the turn, or that no loop runs.
+  void OnJump();
 
   // The next picture does not wait for the group: it shows where this member stands. Expects the turn.
   void ShowFirstAtOnce() { first_at_once_ = true; }
 
   // Shows the head of the queue now. Expects the turn.
   ResultCode ShowNext();
-  bool DataMayFollow();  // the next picture should wait a moment for its analysis data
+  bool DataMayFollow();  // True: the next picture should wait a moment for its analysis data.
 
  private:
   Ms DisplayLoop();
   Ms SyncDisplay(uint32_t stamp_ms, Ms now);
   Ms TimedDisplay(uint32_t stamp_ms, Ms now);
   bool MayDropLatePicture();
-  bool HasBacklog();  // more than one picture of the stream waits
+  bool HasBacklog();  // True: more than one picture of the stream waits.
   void DisplayOneFrame();
   bool MustCatchUp();
   Ms CatchUpStep(Ms now);
@@ -59,7 +60,7 @@ class Display : private CatchUp::Queues {
   Ms RepaintStanding(Ms now);
   Ms Repaint(Ms now, bool black);
 
-  // For a live view that catches up.
+  // What CatchUp asks for.
   bool Look(Pictures* pictures) override;
   bool LeaveOutPicture() override;
   bool ShowPicture() override;
@@ -81,11 +82,11 @@ class Display : private CatchUp::Queues {
   DisplayClock clock_;
   SoundPacer sound_;
   CatchUp catch_up_{*this, status_, latency_, clock_};
-  Ms last_picture_{0};  // when there last was one to show, or no need for one
+  Ms last_picture_{0};  // `kBlackAfter` counts from here: the last picture, or the last moment when none was expected.
   Ms last_shown_{0};
-  std::optional<Ms> waits_for_data_since_;  // the next picture
+  std::optional<Ms> waits_for_data_since_;  // Set while the next picture waits for its analysis data.
   Ms last_repaint_{0};
-  uint32_t left_out_ = 0;  // pictures, when there was last none to show
+  uint32_t left_out_ = 0;  // How many pictures fast play had left out when there was last none to show.
   uint32_t ticks_ = 0;
   bool own_format_ = false;
   bool first_at_once_ = false;

@@ -8,7 +8,7 @@
 namespace tessel {
 namespace {
 
-constexpr int64_t kLongestStayMs = 1000;  // nobody waits longer for the first picture after a seek or a pause
+constexpr int64_t kLongestStayMs = 1000;  // The first picture after a seek or a pause waits no longer than this.
 // In a live view a far smaller step is a jump too, when its picture comes that much too early: the camera's clock was
 // set. Behind an outage, and from a slow camera, the picture comes in time.
 constexpr int64_t kLongestLiveGapMs = 1000;

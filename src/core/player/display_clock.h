@@ -13,24 +13,26 @@ namespace tessel {
 
 class DisplayClock {
  public:
-  static constexpr Ms kSoon{1};   // what is due within this time is not worth a sleep
-  static constexpr Ms kLate{15};  // what was due longer ago may be dropped
+  static constexpr Ms kSoon{1};   // A picture that is due within this time is not worth a sleep.
+  static constexpr Ms kLate{15};  // A picture that was due longer ago may be dropped.
 
   struct Head {  // the next picture
     uint32_t stamp_ms = 0;
-    float thinned_for_speed = 0;  // fast play left out pictures around it: it lies too far from them for slower play
-    uint32_t units_ms = 0;        // see PictureInfo: they explain its distance from the picture before it
+    // The speed for which pictures around it were left out, so that it lies too far from its neighbours for slower
+    // play.
+    float thinned_for_speed = 0;
+    uint32_t units_ms = 0;  // See PictureInfo. Explains the distance from the picture before it.
   };
 
   explicit DisplayClock(LatencyControl& latency) : latency_(latency) {}
 
-  void Reset(bool live);             // no picture is on the screen
-  void Resync() { resync_ = true; }  // the next picture gives a new anchor; from any thread
+  void Reset(bool live);             // Call it when no picture is on the screen.
+  void Resync() { resync_ = true; }  // The next picture becomes the new anchor. Any thread may call this.
 
-  // Negative when it is overdue. Takes a new anchor when one was asked for and when the stamps jump.
+  // Negative: the picture is overdue. Takes a new anchor after Resync and when the stamps jump.
   Ms TimeUntilPicture(const Head& head, float speed_factor, bool backwards, Ms now);
-  // Nothing while there is no anchor. Sound only plays forwards at normal speed, and in a live view that shows all as
-  // it comes, it is due at once.
+  // Empty while there is no anchor. Sound only plays forwards at normal speed. In a live view that shows pictures as
+  // they come, it is due at once.
   std::optional<Ms> TimeUntilSound(uint32_t stamp_ms, Ms now) const;
   // Milliseconds from the anchor to a stamp.
   int32_t SinceAnchor(uint32_t stamp_ms) const { return static_cast<int32_t>(stamp_ms - anchor_.stamp_ms); }
@@ -38,14 +40,14 @@ class DisplayClock {
   void OnShown(uint32_t stamp_ms) { shown_stamp_ms_ = stamp_ms; }
   std::optional<uint32_t> ShownStamp() const { return shown_stamp_ms_; }
 
-  // Live views: the latency control shifts the pictures to come.
+  // Only for live views: lets the latency control shift the pictures to come.
   void Steer(const LatencyControl::Shown& shown) { anchor_.shift_ms += latency_.OnShown(shown); }
 
  private:
   struct Anchor {
     uint32_t stamp_ms = 0;
     Ms time{0};
-    int64_t shift_ms = 0;  // by the latency control: pictures come that much earlier
+    int64_t shift_ms = 0;  // The latency control lets pictures come so much earlier.
   };
 
   Ms TimeUntil(int64_t since_anchor_ms, float speed_factor, Ms now) const;
@@ -55,8 +57,8 @@ class DisplayClock {
   bool live_ = false;
   Anchor anchor_;
   float fast_speed_ = 1.0f;      // thinned_for_speed of the last picture
-  uint32_t timed_stamp_ms_ = 0;  // of the head that was asked about last
-  int64_t interval_ms_ = 0;      // from the one before it
+  uint32_t timed_stamp_ms_ = 0;  // The stamp of the picture that was asked about last.
+  int64_t interval_ms_ = 0;      // The step to it from the picture before it.
   std::optional<uint32_t> shown_stamp_ms_;
 };
 

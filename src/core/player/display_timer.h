@@ -14,7 +14,7 @@ namespace tessel {
 class DisplayTimer {
  public:
   bool Start(bool live, std::function<void()> tick);
-  void Stop();  // returns when no tick runs any more; never from a tick
+  void Stop();  // Returns once no tick is running. Must not be called from a tick.
 
   // From any thread, also from a tick.
   void SetBasePeriod(uint32_t period_ms);

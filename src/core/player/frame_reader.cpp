@@ -20,7 +20,7 @@ FrameReader::~FrameReader() {
   if (consumed_ != 0) chain_.source.FetchData(&done);
 }
 
-// False when the file has no more to give, or somebody waits to close it.
+// False when the file has no more to give, or a caller waits to close it.
 bool FrameReader::FetchMore() {
   if (PortLock::EndIsAwaited() || left_ < consumed_) return false;
   left_ -= consumed_;

@@ -10,7 +10,7 @@ class FrameReader {
  public:
   // To be made right after the source has moved. The file counts as ended when so many bytes hold no frame.
   explicit FrameReader(ModuleChain& chain, uint64_t most_bytes = UINT64_MAX);
-  ~FrameReader();  // tells the source how far it was read
+  ~FrameReader();  // Tells the source how far it was read.
   FrameReader(const FrameReader&) = delete;
   FrameReader& operator=(const FrameReader&) = delete;
 
@@ -34,11 +34,11 @@ class FrameReader {
 
   ModuleChain& chain_;
   const bool mp4_;
-  uint64_t left_;  // of those bytes
+  uint64_t left_;  // How many of `most_bytes` are left.
   SourceFetchRequest window_;
-  uint32_t consumed_ = 0;  // of the window
+  uint32_t consumed_ = 0;  // How many bytes of the window were parsed.
   ParsedFrame kept_;
-  bool flushing_ = false;  // the file has ended, the splitter gives up its last frames
+  bool flushing_ = false;  // The file has ended, and the splitter gives up its last frames.
   bool ended_ = false;     // no further frame will come
   bool more_ = false;      // the decoder may hold a further picture
 };

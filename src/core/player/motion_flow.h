@@ -21,8 +21,8 @@ class MotionFlowThread {
   MotionFlowThread(ModuleChain& chain, const PlayStatus& status)
       : chain_(chain), status_(status), loop_(chain.link.flow_bell) {}
 
-  // For operations. These two expect that pump and display stand still. The thread runs no application code, so
-  // whoever waits for it waits for one step at most.
+  // For operations. These two expect that pump and display stand still. The thread runs no application code, so an
+  // operation waits for it no longer than one step takes.
   bool StartMotionFlowThread();
   void StopMotionFlow();
   bool IsOn() const { return work_.has_value(); }
@@ -30,12 +30,13 @@ class MotionFlowThread {
 
  private:
   struct Work {
-    MotionFlowParam size;  // of the engine
+    MotionFlowParam size;  // What the engine was made for.
     AlignedBytes engine_memory;
     MotionFlowContext* engine = nullptr;
     PicturePool pool;
-    std::optional<DecodedFrameRecord> earlier;  // with its storage
-    bool halfway_queued = false;                // before the oldest diverted picture, which is `earlier` already
+    std::optional<DecodedFrameRecord> earlier;  // The earlier picture of the next pair, with its storage.
+    // The picture halfway to the oldest diverted one was queued. `earlier` is then that oldest one.
+    bool halfway_queued = false;
   };
 
   Ms MotionFlowLoop();
@@ -47,7 +48,7 @@ class MotionFlowThread {
   ModuleChain& chain_;
   const PlayStatus& status_;
   Turn turn_;
-  std::optional<Work> work_;  // while the thread exists, and its alone
+  std::optional<Work> work_;  // Exists while the thread runs, and belongs to it.
   StepLoop loop_;
 };
 

@@ -7,7 +7,7 @@ namespace tessel {
 namespace {
 
 constexpr int32_t kSpeeds[] = {-16, -8, -4, -2, 1, 2, 4, 8, 16};
-constexpr std::chrono::milliseconds kLongestWaitForStep{100};  // its callback may wait for a lock of whoever pauses
+constexpr std::chrono::milliseconds kLongestWaitForStep{100};  // its callback may wait for a lock that the caller holds
 
 }  // namespace
 
@@ -134,7 +134,7 @@ ResultCode CPlayer::SetSkipType(uint32_t type, bool on) {
   return TQ_OK;
 }
 
-// Sound is heard forwards at normal speed. A pause keeps what waits of it; otherwise sound that nobody will hear is
+// Sound is heard forwards at normal speed. A pause keeps what waits of it; otherwise sound that will not be heard is
 // dropped, and no more of it is even split.
 void CPlayer::ApplySound() {
   const PlayState state = status_.state;

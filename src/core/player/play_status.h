@@ -39,7 +39,7 @@ struct PlayStatus {
     const PlayState now = state;
     return now == kOpened || now == kClosed || now == kStopped;
   }
-  bool IsDisplayActive() const {  // pictures follow each other by the clock
+  bool IsDisplayActive() const {  // True while pictures follow each other by the clock.
     const PlayState now = state;
     return now == kPlaying || now == kReverse;
   }
@@ -50,12 +50,13 @@ struct PlayStatus {
   bool GoesByGroup() const { return sync_member && !IsLive(); }
 
   std::atomic<PlayState> state{kClosed};
-  std::atomic<PlayState> direction{kPlaying};  // the direction: kPlaying or kReverse, also while paused or stepping
+  std::atomic<PlayState> direction{kPlaying};  // kPlaying or kReverse. Kept while the player is paused or stepped.
   std::atomic<SourceKind> source{SourceKind::kNone};
   std::atomic<int32_t> speed{1};
   std::atomic<bool> sync_member{false};
-  std::atomic<bool> reverse_waits{false};  // after a seek or step: the chain is prepared for it when play goes on
-  std::atomic<bool> audible{false};        // sound is on, and play goes forwards at normal speed
+  // Reverse play is only prepared when play goes on: a seek or step came while it stood.
+  std::atomic<bool> reverse_waits{false};
+  std::atomic<bool> audible{false};  // sound is on, and play goes forwards at normal speed
 };
 
 }  // namespace tessel

@@ -40,7 +40,7 @@ class CPlayer {
   // The stream goes on with another header, at the same speed and with all that was set.
   ResultCode ReopenStream(const uint8_t* header, uint32_t length);
   ResultCode OpenStreamAdvanced(std::string_view session_description);
-  ResultCode InputData(const uint8_t* data, uint32_t length);  // (null, 0xFFFFFFFF): the end
+  ResultCode InputData(const uint8_t* data, uint32_t length);  // (null, 0xFFFFFFFF) says that no more will come.
   ResultCode CompareMediaHeader(const uint8_t* header, uint32_t length, bool* same);
   ResultCode Close();
 
@@ -90,7 +90,8 @@ class CPlayer {
   ResultCode SetVideoWindow(WindowHandle window, uint32_t region);
   ResultCode SetVideoDisplayRegion(const _TQ_RECT_* rect, uint32_t region);
   ResultCode SetRotateAngle(uint32_t region, int32_t code);
-  ResultCode ChangeFisheye(const std::function<ResultCode(CRenderer&)>& change);  // with the display's turn
+  // Makes the change with the display's turn.
+  ResultCode ChangeFisheye(const std::function<ResultCode(CRenderer&)>& change);
   ResultCode RefreshPlay(uint32_t region);
   ResultCode GetVideoEffect(uint32_t effect, int32_t* value, uint32_t region);
   ResultCode SetDisplayType(uint32_t bits);
@@ -103,7 +104,7 @@ class CPlayer {
   ResultCode SetPreRecordFlag(uint32_t on);
 
  private:
-  class Control;  // the right to a control operation, see control.h
+  class Control;  // See control.h.
 
   static constexpr uint32_t kUsualSourceBufferSize = 0x387000;
 
@@ -147,12 +148,13 @@ class CPlayer {
   std::atomic<uint32_t> audio_tracks_{0};
   std::atomic<bool> end_of_input_{false};
 
-  // What only operations use.
+  // Only operations use these.
   DisplayMode display_mode_ = kDisplayByThread;
   bool sync_to_audio_ = true;
-  bool sound_on_ = false;                    // as the application wants it
-  std::optional<int32_t> next_video_track_;  // chosen while a file was open
-  std::vector<uint8_t> pending_input_;       // of a stream whose format is not known yet
+  bool sound_on_ = false;  // What the application has chosen.
+  // The track that was chosen while a file was open. Holds from the next file on.
+  std::optional<int32_t> next_video_track_;
+  std::vector<uint8_t> pending_input_;  // The first bytes of a stream whose format is not known yet.
   std::optional<ArrivalStamps> arrival_stamps_;
   SysClock live_clock_;
 };

@@ -151,7 +151,8 @@ Ms Pump::ReadStep() {
 
   if (read == TQ_OK && status_.IsStream()) chain_.splitter.StorePreRecordFrame();
   if (read == TQ_OK || read == TQ_ERR_DECODE || read == TQ_ERR_AUDIO_DEVICE) {
-    sound_held_ |= chain_.splitter.DeliverFrames() == TQ_ERR_AUDIO_OUT_FULL;  // a unit that nobody takes is lost
+    // A unit that is not delivered now is lost.
+    sound_held_ |= chain_.splitter.DeliverFrames() == TQ_ERR_AUDIO_OUT_FULL;
   }
   if (segment_done) {
     EndOfData(Phase::kEndingSegment);

@@ -1,4 +1,12 @@
 // The loop that moves units from the source to the renderers' queues, and finds the end of the data.
+//
+// In each step the decoders first hand out what is finished. If none answers that it is held, one unit is read and
+// delivered. Except in a live view the pump also reads past one held decoder while the queue of the other is about to
+// run dry, up to a bound on the units that then wait. It never reads past held pictures in a stream with private data,
+// which would not wait with them.
+//
+// A file has ended when the source is exhausted, then the decoders are empty, then the queues, and when the time of the
+// pictures that fast play has left out after the last one is over.
 #pragma once
 
 #include <atomic>
@@ -21,26 +29,27 @@ class Pump {
   bool EndReported() const { return end_reported_; }
 
   // These expect the turn, or that the thread does not run.
-  void Restart();  // the chain was flushed: reading begins anew, and the end will be reported again
-  void TurnRound(uint32_t last_stamp_ms) { reverse_from_ms_ = last_stamp_ms; }  // of a file; until the next Restart
+  void Restart();  // Call it after the chain was flushed: reading begins anew, and the end will be reported again.
+  // A file plays backwards from this stamp, until the next Restart.
+  void TurnRound(uint32_t last_stamp_ms) { reverse_from_ms_ = last_stamp_ms; }
 
  private:
   enum class Phase {
     kReading,
-    kEndingSegment,  // reverse play: all pictures of one segment leave the decoder before the next one begins
-    kDraining,       // the source is exhausted
+    kEndingSegment,  // Reverse play: all pictures of a segment leave the decoder before the next one begins.
+    kDraining,       // The source is exhausted, and the queues run empty.
   };
 
   Ms PumpLoop();
   bool MayRun();
   Ms Step();
   bool IsFarEnough();
-  bool ReadsOnForPictures();  // although the sound is held
-  bool ReadsOnForSound();     // although the pictures are
+  bool ReadsOnForPictures();  // True: reads on for pictures, although the sound decoder is held.
+  bool ReadsOnForSound();     // True: reads on for sound, although the picture decoder is held.
   uint32_t Queued(_TQ_BUFFER_ kind);
   bool IsHeard();
   void KeepTime();
-  bool HandOnUntimedSound();  // false when none was waiting
+  bool HandOnUntimedSound();  // False: no sound was waiting.
   Ms ReadStep();
   ResultCode ReadSegment(bool* done);
   void EndOfData(Phase next);
@@ -56,13 +65,13 @@ class Pump {
 
   // These belong to the turn.
   Phase phase_ = Phase::kReading;
-  bool sound_held_ = false;  // the sound decoder has a block for which the queue had no room
+  bool sound_held_ = false;  // The sound decoder holds a block for which the queue had no room.
   uint32_t failed_reads_ = 0;
   Ms next_read_{0};  // see KeepTime
   std::optional<Ms> stands_since_;
   std::optional<uint32_t> read_stamp_ms_;
-  Ms last_drain_{0};       // when the pump last looked whether the recording has ended
-  Ms left_out_passed_{0};  // of the stream's time after the last picture, see HavePassedLeftOut
+  Ms last_drain_{0};       // When the pump last looked whether the recording has ended.
+  Ms left_out_passed_{0};  // How much of the stream's time has passed since the last picture, see HavePassedLeftOut.
   std::optional<uint32_t> reverse_from_ms_;
 
   StepLoop loop_;

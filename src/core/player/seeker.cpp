@@ -121,8 +121,8 @@ ResultCode Seeker::Move(_TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place, const Se
   return TQ_OK;
 }
 
-// Without an index nobody knows where this is. The key frame that follows tells; after the last one the search goes
-// back, ever farther, and then narrows down where that one is: the file may have a long empty end.
+// Without an index the number of this frame is not known. The key frame that follows tells; after the last one the
+// search goes back, ever farther, and then narrows down where that one is: the file may have a long empty end.
 ResultCode Seeker::MoveByBytes(_TQ_POS_INFO_ place) {
   constexpr float kFirstStepBack = 1.0f / 4096;
   constexpr int kMostHalvings = 24;  // as many as the ratio has bits

@@ -1,5 +1,7 @@
 // Finds a place in a file: the source jumps to the key frame before it, and frames are decoded on the caller's thread
-// until the wanted picture comes out.
+// until the wanted picture comes out. The source always goes back to a key frame, for the sake of sound and private
+// data. The decoder need not begin there: see SeekTrail. When it has lost pictures on the way, the seek begins anew and
+// decodes every picture.
 #pragma once
 
 #include <functional>
@@ -13,9 +15,11 @@ namespace tessel {
 // A place in the form in which this file can be searched. Without an index that is always a ratio of its bytes.
 struct SeekTarget {
   _TQ_POS_TYPE_ kind = kPosFrame;
-  _TQ_POS_INFO_ place;      // frames count from 0
-  bool not_behind = false;  // when that frame is not decoded, take the picture before it and not the one after
-  bool not_before = false;  // take the first picture from that time on, and not the one that is on the screen then
+  _TQ_POS_INFO_ place;  // frames count from 0
+  // When that frame is not decoded, the seek ends at the picture before it instead of the one after it.
+  bool not_behind = false;
+  // The seek ends at the first picture from that time on, not at the one that is on the screen then.
+  bool not_before = false;
 };
 
 class Seeker {
@@ -33,7 +37,7 @@ class Seeker {
  private:
   ResultCode Move(_TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place, const SeekPlace& goal = {});
   ResultCode MoveByBytes(_TQ_POS_INFO_ place);
-  std::optional<ParsedFrameInfo> FindKeyFrame(const _TQ_POS_INFO_& place);  // the next one after a ratio
+  std::optional<ParsedFrameInfo> FindKeyFrame(const _TQ_POS_INFO_& place);  // For a ratio: the next key frame after it.
   uint32_t GuessFrameNumber(const ParsedFrameInfo& frame) const;
   uint32_t IndexPlace(const SeekTarget& target) const;
   int64_t KeyFrameBeyond(const SeekTarget& target);
@@ -46,7 +50,7 @@ class Seeker {
   VideoTrackInfo video_;
   bool has_video_ = false;
   bool mp4_ = false;
-  SeekTarget begin_;  // the source's last move
+  SeekTarget begin_;  // Where the source has moved last.
 };
 
 }  // namespace tessel

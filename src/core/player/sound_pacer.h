@@ -14,8 +14,8 @@ class SoundPacer {
   SoundPacer(ModuleChain& chain, const PlayStatus& status, const DisplayClock& clock)
       : chain_(chain), status_(status), clock_(clock) {}
 
-  Ms Play(Ms now);  // all that is due soon; answers how long nothing more will be
-  void OnStall();   // the pictures hurry to get back to their time, or go on at another place
+  Ms Play(Ms now);  // Hands on all sound that is due soon. Answers how long nothing more will be due.
+  void OnStall();   // Call it when the pictures hurry to get back to their time, or go on at another place.
 
  private:
   bool HasPictures();
@@ -26,8 +26,8 @@ class SoundPacer {
   ModuleChain& chain_;
   const PlayStatus& status_;
   const DisplayClock& clock_;
-  bool stalled_ = false;           // late blocks may be left out
-  std::optional<Ms> since_stall_;  // when the first block after it was due
+  bool stalled_ = false;           // Late blocks may be left out.
+  std::optional<Ms> since_stall_;  // When the first block after the stall was handed on.
 };
 
 }  // namespace tessel

@@ -11,7 +11,8 @@
 
 namespace tessel {
 
-// For waits whose every end rings the bell. Not for ever, so that a ring that somebody forgot costs only time.
+// How long a loop sleeps when every event that it waits for rings its bell. Not for ever, so that a missing ring costs
+// only time.
 inline constexpr Ms kUntilRung{100};
 
 class StepLoop {
@@ -20,7 +21,7 @@ class StepLoop {
 
   // False when no thread could be made. A step that throws has lost its unit; the loop goes on.
   bool Start(const char* name, std::function<Ms()> step);
-  void Stop();  // returns when the thread has ended; never from that thread
+  void Stop();  // Returns once the thread has ended. Must not be called from that thread.
 
  private:
   Bell& bell_;

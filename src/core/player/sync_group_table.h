@@ -1,6 +1,7 @@
 // Keeps the players of a group in step by the dates of their pictures. A group is tied to one time, its anchor; every
 // picture is due as much later as its date says, divided by the speed. A member that is late drops nothing: it pulls
-// the anchor back to itself. The table reads no clock, and nobody waits in it.
+// the anchor back to itself. The table reads no clock, and no thread waits in it: a display step tells the date of its
+// next picture and learns how long to sleep.
 #pragma once
 
 #include <array>
@@ -24,7 +25,7 @@ class SyncGroupTable {
   // Commands reach the members one by one. A new anchor lies this far ahead, so that the first to hear of one does not
   // show a picture before the others have told theirs.
   static constexpr Ms kGather{20};
-  // A jump reaches the members one by one too, and each needs the time of a seek. So nobody is far ahead for so long
+  // A jump reaches the members one by one too, and each needs the time of a seek. So no member is far ahead for so long
   // after a new anchor.
   static constexpr Ms kFollow{3000};
 
@@ -36,12 +37,12 @@ class SyncGroupTable {
    private:
     friend SyncGroupTable;
     struct Place {
-      bool idle = true;                    // no picture is to be expected, so the others do not wait for it
-      bool resynced = true;                // a command came after its last report, on which the anchor may rest
-      int32_t speed = 1;                   // when it last asked
+      bool idle = true;      // The member expects no picture, so the others do not wait for it.
+      bool resynced = true;  // A play command came after the member's last report, which may have set the anchor.
+      int32_t speed = 1;     // The speed at which it played when it last asked.
       std::optional<int64_t> head_ms;      // the time of its next picture
-      std::optional<int64_t> offset_ms;    // from its stamps to its times
-      std::optional<ClockChange> absence;  // a clock change, which it passes by its own clock
+      std::optional<int64_t> offset_ms;    // The distance from its stamps to its dates.
+      std::optional<ClockChange> absence;  // A clock change that the member is passing by its own clock.
     };
 
     const PlayStatus& status_;
@@ -59,25 +60,25 @@ class SyncGroupTable {
     kDue,
     kWait,
     kFarAhead,  // by more than kLongestWait, and the others have had the time to follow
-    kOwnClock,  // no member, no date, or at a clock change
+    kOwnClock,  // The player is no member, its picture has no date, or it is at a clock change.
   };
   struct Answer {
     Status status = Status::kOwnClock;
     Ms until_due{0};
   };
 
-  static SyncGroupTable& Get();  // the one of the process
+  static SyncGroupTable& Get();  // The only table of the process.
 
   // From any thread. Joining leaves any other group first, also when it fails because the new one is full.
   bool Join(Member& member, uint32_t group);
   void Leave(Member& member);
-  void Resync(Member& member);  // after a play command: the group takes a new anchor
-  void OnJump(Member& member);  // a seek or a turn: no clock change is being passed any more
-  void OnStop(Member& member);  // the next picture may be of another recording
+  void Resync(Member& member);  // Called after a play command: the group takes a new anchor.
+  void OnJump(Member& member);  // Called after a seek or a change of direction.
+  void OnStop(Member& member);  // Called after a stop: the next picture may be of another recording.
 
   // From the member's display step.
   Answer CompareSyncTime(Member& member, const Head& head, Ms now);
-  void OnNoPicture(Member& member, bool idle);  // idle: none is to be expected
+  void OnNoPicture(Member& member, bool idle);  // `idle`: no further picture is expected.
 
  private:
   struct Anchor {

@@ -1,5 +1,6 @@
-// Puts the private units of one stamp together into an analysis record and hands it to the video renderer, which finds
-// its picture. Seeks take the same way.
+// Puts the private units of one stamp together into an analysis record and hands it to the video renderer at once, in
+// seeks too. The record overtakes its picture: the renderer gives it to the queued picture of its stamp, or keeps it
+// until that comes.
 #pragma once
 
 #include <cstdint>
@@ -17,7 +18,7 @@ class CZorIntelDec final : public IDecoder {
 
   ResultCode Decode(const uint8_t* data, uint32_t length, const UnitInfo& info) override;
   ResultCode DecodePacket(const uint8_t* data, uint32_t length, const PrivateFrameInfo& info) override;
-  ResultCode EndOfFrame() override;  // hands on what has gathered
+  ResultCode EndOfFrame() override;  // Hands on the sections that have gathered.
   ResultCode Reset() override;
 
  private:
@@ -51,7 +52,7 @@ class CZorIntelDec final : public IDecoder {
   bool connected_ = false;
   Gathered record_{kDeliverRecord};
   Gathered grid_{kDeliverGrid};
-  PrivateInfo info_ = {};  // its mask is that of the last delivery
+  PrivateInfo info_ = {};  // The record that is handed on. Its mask is that of the last delivery.
 };
 
 }  // namespace tessel

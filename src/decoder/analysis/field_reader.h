@@ -39,7 +39,7 @@ class FieldReader {
  private:
   ByteSpan unit_;
   BitReader bits_;
-  uint64_t position_ = 0;  // in bits; goes on after the unit
+  uint64_t position_ = 0;  // Counted in bits. It may pass the end of the unit.
 };
 
 // A count that a list has no room for counts as none.

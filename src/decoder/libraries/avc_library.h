@@ -18,8 +18,8 @@ class AvcLibrary : public NalLibrary {
 
   H264Counting counting_;
   bool number_gaps_ = true;      // frame_num may leap without a loss
-  uint32_t reordered_ = 0;       // so many pictures may come before one that is shown before them
-  uint32_t last_reference_ = 0;  // its frame_num
+  uint32_t reordered_ = 0;       // How many pictures may come before one that is shown earlier.
+  uint32_t last_reference_ = 0;  // The frame_num of the last reference picture.
 };
 
 }  // namespace tessel

@@ -86,7 +86,8 @@ class HardwareCodec final : public VideoCodec {
     return true;
   }
 
-  // Whoever lets go last returns it, perhaps under the renderer's lock: the deleter must take no lock of the player.
+  // The last user of the surface returns it, perhaps under the renderer's lock, so the deleter must take no lock of the
+  // player.
   std::shared_ptr<const uint8_t[]> Borrow(VideoSurface* surface) const try {
     if (!surface) return nullptr;
     return {reinterpret_cast<const uint8_t*>(surface),

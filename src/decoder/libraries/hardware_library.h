@@ -1,4 +1,5 @@
-// H.264 through libtarnel.so: its pictures are surfaces of a graphics card.
+// H.264 through libtarnel.so: its pictures are surfaces of a graphics card. A surface travels as the `storage` of its
+// record, whose deleter returns it from any thread and keeps the library loaded until then.
 #pragma once
 
 #include <memory>

@@ -15,23 +15,24 @@ namespace tessel {
 struct NalRole {
   enum Kind : uint8_t { kVideoSet, kSequenceSet, kPictureSet, kSlice, kOther };  // sets as they build on each other
   Kind kind = kOther;
-  uint32_t id = 0;            // of a set; within the standard's range
+  uint32_t id = 0;            // The id of a parameter set, within the standard's range.
   uint32_t names = 0;         // the sequence set of a picture set, the picture set of a slice
   bool closed = false;        // slices: no later picture refers to what came before it
   bool unreferenced = false;  // no other picture needs it, in streams without layers above this one
-  uint32_t layer = 0;         // of a slice, or the highest one that a sequence set allows
+  uint32_t layer = 0;         // The layer of a slice, or the highest one that a sequence set allows.
 };
 
-// How many pictures may have been lost, by the container's stamps of those that have come.
+// Estimates how many pictures were lost, from the container's stamps of those that have come.
 class LossMeter {
  public:
-  // Of every picture in decoding order. Gives how many may be missing in front of it; UINT32_MAX: any number, or it
-  // belongs to another recording.
+  // Call it for every picture, in decoding order. Answers how many may be missing in front of it. UINT32_MAX: any
+  // number, or the picture belongs to another recording.
   uint32_t Take(uint32_t stamp_ms, bool key);
 
  private:
   uint32_t last_ms_ = 0, newest_ms_ = 0;
-  uint32_t group_step_ms_ = UINT32_MAX, former_step_ms_ = UINT32_MAX;  // the shortest in this group and the one before
+  // The shortest step between stamps in this group, and in the one before.
+  uint32_t group_step_ms_ = UINT32_MAX, former_step_ms_ = UINT32_MAX;
 };
 
 // A library whose units are runs of NAL units.
@@ -41,18 +42,18 @@ class NalLibrary : public VideoLibrary {
   ResultCode Summarise(ByteSpan unit, const ParsedFrameInfo& info, UnitSummary* summary) final;
 
  protected:
-  // A count that is told modulo `range`, of pictures after another one: it is this or more.
+  // The least number of pictures that a count modulo `range` can stand for.
   static uint32_t AtLeast(uint32_t count, uint32_t range) { return count == 0 ? range : count; }
 
  private:
-  // NAL units stand without start code.
+  // `nal` begins after the start code.
   virtual NalRole RoleOf(ByteSpan nal) const = 0;
   // False: the library cannot decode the stream.
   virtual bool ReadStream(ByteSpan sequence_set, ByteSpan picture_set, VideoStream* stream) = 0;
-  // Sees every NAL unit in its turn. After a loss the first slice of a picture tells whether a reference is missing:
-  // its numbers then name pictures that have not come. But they are counted anew from an IDR picture, and modulo
-  // something: when that picture or a whole round of the count was lost, they may name others. The result is how many
-  // pictures must have been lost for that; 0 when a reference is missing.
+  // Called for every NAL unit, in the order of the stream. After a loss the first slice of a picture tells whether a
+  // reference is missing: its numbers then name pictures that have not come. But they are counted anew from an IDR
+  // picture, and modulo something: when that picture or a whole round of the count was lost, they may name others.
+  // Answers how many pictures must have been lost for that. 0: a reference is missing.
   virtual uint32_t Follow(ByteSpan nal) = 0;
 
   struct Set {
@@ -67,7 +68,7 @@ class NalLibrary : public VideoLibrary {
   std::map<std::pair<NalRole::Kind, uint32_t>, Set> sets_;
   uint32_t highest_layer_ = 0;
   LossMeter losses_;
-  bool loose_sets_ = false;  // some came in a unit without a picture, which no codec sees
+  bool loose_sets_ = false;  // Parameter sets have come in a unit without a picture, which no codec gets.
 };
 
 }  // namespace tessel

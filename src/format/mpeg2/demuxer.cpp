@@ -14,7 +14,7 @@ void ReadRecord(PsTsDemuxIo* io, PsTsDemuxContext* context) {
   io->record = nullptr;
   do {
     if (!program.HasNews()) continue;
-    // Whoever watches doesn't wait for the next packet.
+    // A live view does not wait for the next packet.
     if (!io->flush && program.use != PsTsUse::kWatching && !context->IsIntact(*io)) continue;
     io->record = program.Take();
     if (io->record || (io->damaged = program.TakeLoss())) return;

@@ -1,5 +1,7 @@
-// Reads program and transport streams (ISO/IEC 13818-1). Whoever wants to know what is in one asks here: the splitter
-// takes its frames, the index the beginnings of its pictures, the probe the streams that are played.
+// Reads program and transport streams (ISO/IEC 13818-1), for three users that must agree on what is in one: the
+// splitter takes its frames, the index the beginnings of its pictures, the probe the streams that are played. Which
+// streams are played, where a picture begins and ends, what stamp it has and what is lost is decided in this folder
+// alone.
 #pragma once
 
 #include <functional>
@@ -11,20 +13,21 @@
 namespace tessel {
 
 struct PsTsDemuxIo {
-  ByteSpan data;       // what was not consumed is left here: offer it again with what follows it
-  bool flush = false;  // no data follows: the frames under assembly are complete
+  ByteSpan data;       // The demuxer leaves here what it has not consumed. Offer that again, with what follows it.
+  bool flush = false;  // No data follows, so frames under assembly are complete.
   TrackChoice tracks;
-  bool keeps_damaged = false;  // frames go on over what is missing
+  bool keeps_damaged = false;  // Hands on frames of which a part is missing.
 
-  // Written. With neither, more bytes are needed.
-  PsTsOutputRecord* record = nullptr;  // stays until the next call
-  bool damaged = false;                // something was lost here
+  // The demuxer writes these two. If it sets neither, it needs more bytes.
+  PsTsOutputRecord* record = nullptr;  // Valid until the next call.
+  bool damaged = false;                // Something was lost before the next record.
 };
 
 struct PsTsDemuxParam {
   SystemFormat format = kFormatProgramStream;  // or kFormatTransportStream
-  bool direct = false;  // a record for the payload of every packet, in place of one for every frame
-  std::function<void(PsTsOutputRecord&)> callback{};  // takes the records; a call then reads all that it can
+  bool direct = false;  // Gives a record for the payload of every packet, instead of one for every frame.
+  // Receives the records, if set. Each call then reads all that it can.
+  std::function<void(PsTsOutputRecord&)> callback{};
 };
 
 // The two formats differ in their packets only.
@@ -34,17 +37,17 @@ class PsTsDemuxContext {
 
   // Reads a packet, or as much of it as there is. False when more bytes are needed.
   virtual bool ReadPacket(PsTsDemuxIo* io) = 0;
-  virtual void Finish(PsTsDemuxIo* /*io*/) {}  // no more come
-  // Whether what follows shows that the last packet was all there.
+  virtual void Finish(PsTsDemuxIo* /*io*/) {}  // Called when no more packets come.
+  // False: the bytes that follow show that a part of the last packet is missing.
   virtual bool IsIntact(const PsTsDemuxIo& /*io*/) const { return true; }
-  // Other bytes follow than those expected. What is known of the streams stays.
+  // The next bytes do not follow the last ones. What is known of the streams stays.
   virtual void Reset() { program.Restart(); }
 
   PsTsDemuxParam param;
   PsTsProgramRecord program;
-  uint64_t position = 0;  // of the next byte in the input
-  bool has_map = false;   // of any program
-  // The packets that tell what is played here, for whoever begins to read after them.
+  uint64_t position = 0;  // The place of the next byte in the input.
+  bool has_map = false;   // A map of any program has come.
+  // The packets that tell what is played here. A reader that begins after them needs them first.
   std::vector<uint8_t> tables;
 
  protected:

@@ -14,8 +14,8 @@ class PacketCounter {
  public:
   enum Verdict { kNext, kAgain, kGap };
 
-  // Of a packet with payload; one after a gap may be offered again. Some writers' counters run wild or stand still, so
-  // they count only once they have run right. `stands_still` is what all streams of the writer have shown.
+  // Judges a packet with payload. One after a gap may be offered again. Some writers' counters run wild or stand still,
+  // so they count only once they have run right. `stands_still` is what all streams of the writer have shown.
   Verdict Take(const TsPacket& packet, bool* stands_still) {
     const uint8_t step = (packet.counter - last_) & 15;
     last_ = packet.counter;
@@ -50,7 +50,7 @@ class PacketCounter {
     return size;
   }
 
-  void Restart() { started_ = false; }  // other packets follow than those expected
+  void Restart() { started_ = false; }  // The next packet does not follow the last one.
 
  private:
   static constexpr uint8_t kEnough = 3;
@@ -64,8 +64,8 @@ class PacketCounter {
   bool started_ = false;
   bool repeated_ = false;
   uint8_t last_ = 0;
-  uint8_t right_ = 0;  // steps in a row, up to kEnough
-  // Of the last packet, all of it: that of another picture may begin alike.
+  uint8_t right_ = 0;  // How many right steps came in a row, up to kEnough.
+  // The whole payload of the last packet: that of another picture may begin alike.
   std::array<uint8_t, kLongest> payload_{};
   uint8_t payload_size_ = 0;
 };

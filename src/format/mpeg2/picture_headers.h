@@ -1,5 +1,5 @@
-// What the units of an elementary stream are to whoever puts its pictures together: H.264, H.265, MPEG-2 and MPEG-4,
-// whose start codes tell. Units come from the byte after the start code on, and may be longer than they are.
+// Tells what part of a picture a unit of an elementary stream is, in H.264, H.265, MPEG-2 and MPEG-4, whose units have
+// start codes. Units come from the byte after the start code on, and may be longer than they are.
 #pragma once
 
 #include <cstdint>
@@ -15,14 +15,15 @@ namespace tessel {
 enum class PictureUnit {
   kOther,
   kHeader,      // stands in front of a picture
-  kParameters,  // a header that PictureHeaders wants to read
-  kPicture,     // its first slice, or its own header
-  kOtherLayer,  // a slice that nobody plays; it stands after those of its picture's base layer
+  kParameters,  // A header that PictureHeaders must read.
+  kPicture,     // The first slice of a picture, or the picture's own header.
+  // A slice of another layer, which is not played. It stands after the slices of its picture's base layer.
+  kOtherLayer,
 };
 
 // Where a picture stands among those that are shown. Most streams number it.
 struct PicturePlace {
-  std::optional<int64_t> order;  // none: pictures are shown as they are decoded
+  std::optional<int64_t> order;  // Empty: pictures are shown in the order in which they are decoded.
   uint32_t cycle = 0;            // `order` is told modulo this; 0: it is not
   uint32_t step = 1;             // from one frame to the next
   double frame_ticks = 0;        // 45 kHz; 0: not told
@@ -39,7 +40,8 @@ class PictureHeaders {
   }
   explicit PictureHeaders(CodecId codec = kCodecNone) : codec_(codec) {}
 
-  bool HaveZeroInFront() const { return codec_ == kCodecH264 || codec_ == kCodecH265; }  // of their start codes
+  // Start codes may have a further zero byte in front.
+  bool HaveZeroInFront() const { return codec_ == kCodecH264 || codec_ == kCodecH265; }
   PictureUnit KindOf(ByteSpan unit) const;
   void Read(ByteSpan parameters);
   // Whether two pictures are the fields of one frame, which then are one unit for the decoder. Those of MPEG-2 are two
@@ -48,7 +50,7 @@ class PictureHeaders {
   // Whether the second picture is a B-VOP of MPEG-4 after its reference. Some writers pack the two into one unit.
   bool MayBePacked(ByteSpan first, ByteSpan second) const;
   bool MayStandBetweenFields() const { return h264_.fields; }  // headers
-  // To be asked of every picture, in decoding order.
+  // Call it for every picture, in decoding order.
   PicturePlace PlaceOf(ByteSpan picture);
 
  private:
@@ -59,12 +61,12 @@ class PictureHeaders {
   H264Counting h264_;
   H265Counting h265_;
   double frame_ticks_ = 0;
-  bool new_group_ = false;  // MPEG-2: has begun in front of the next picture
+  bool new_group_ = false;  // MPEG-2: a group header has come in front of the next picture.
   struct {
     int time_bits = 1;
     uint32_t ticks_per_second = 0;
-    int64_t seconds = 0;       // of the last picture that others refer to,
-    int64_t past_seconds = 0;  // and of the one before
+    int64_t seconds = 0;       // The time of the last picture that others refer to.
+    int64_t past_seconds = 0;  // The time of the one before it.
   } mpeg4_;
 };
 

@@ -13,11 +13,11 @@ namespace tessel {
 
 class PictureStarts {
  public:
-  // The last packet that began in the bytes.
+  // Describes the last packet that began in the bytes.
   struct Packet {
     size_t begin = 0;
     bool new_stamp = false;
-    bool may_be_packed = false;  // as PsTsStreamRecord says of the picture under way
+    bool may_be_packed = false;  // The picture under way may have a B-VOP packed with it.
   };
 
   explicit PictureStarts(CodecId codec = kCodecNone) : headers_(codec) {}
@@ -29,16 +29,16 @@ class PictureStarts {
   // The bytes up to the place that FindNext gave are the rest of the picture before: a header seemed to begin one, but
   // a slice of another layer came after it.
   bool IsRest() const { return is_rest_; }
-  void SkipTo(size_t place) { scanned_ = place; }  // none begins before it
+  void SkipTo(size_t place) { scanned_ = place; }  // No picture begins before `place`.
   void Restart() { scanned_ = 0, picture_ = header_ = packed_ = kNone, has_parameters_ = is_rest_ = false; }
-  bool HasPicture() const { return picture_ != kNone; }  // and not only what stands in front of it
+  bool HasPicture() const { return picture_ != kNone; }  // False: only headers in front of the picture have come.
   bool HasParameters() const { return has_parameters_ && HasPicture(); }
 
-  // What the first bytes of a packet say, kLookAhead of them or all.
+  // What the first bytes of a packet tell of it. kLookAhead bytes are enough.
   enum Head { kBegins, kGoesOn, kUnknown };
   Head Judge(ByteSpan bytes, ByteSpan head, bool new_stamp) const;
 
-  // Of the picture that the bytes begin with.
+  // The place of the picture that the bytes begin with.
   PicturePlace Place(ByteSpan bytes) { return PlaceOf(HeaderIn(bytes)); }
   void KeepPlace(ByteSpan bytes);
   PicturePlace KeptPlace() { return PlaceOf({kept_.data(), kept_size_}); }
@@ -55,7 +55,7 @@ class PictureStarts {
   PictureHeaders headers_;
   size_t scanned_ = 0;
   size_t picture_ = kNone;  // the first slice or the picture's header, after its start code
-  size_t header_ = kNone;   // where one begins after a field: the next slice tells whose it is
+  size_t header_ = kNone;   // A header after a field. The next slice tells which picture it belongs to.
   size_t packed_ = kNone;   // where a B-VOP begins that belongs to the unit if it ends its packet
   bool has_parameters_ = false;
   bool is_rest_ = false;

@@ -13,12 +13,14 @@ class PictureTimes {
  public:
   // Takes the next picture in decoding order. Gives its place, for StampOf, in the steps of the stream's own order.
   int64_t Count(const PicturePlace& place, std::optional<uint32_t> stamp);
-  bool HaveStamp() const { return stamped_.has_value(); }  // of any picture
+  bool HaveStamp() const { return stamped_.has_value(); }  // At least one picture has had a stamp.
   bool KnowRate() const { return told_ticks_ > 0 || measured_ticks_ > 0 || settled_; }
   uint32_t StampOf(int64_t place) const;
-  void Set(int64_t place, uint32_t stamp) { stamped_ = {place, stamp}; }  // where no picture has one
-  void SettleRate() { settled_ = true; }  // no second stamp comes soon that would tell it: the usual one has to do
-  void Forget() { stamped_.reset(), settled_ = false; }  // other pictures follow than those expected
+  // Gives a stamp to a place, in streams without any.
+  void Set(int64_t place, uint32_t stamp) { stamped_ = {place, stamp}; }
+  // Uses the usual rate of 25, since no second stamp will come soon that would tell it.
+  void SettleRate() { settled_ = true; }
+  void Forget() { stamped_.reset(), settled_ = false; }  // The next picture does not follow the last one.
 
  private:
   struct Stamped {
@@ -28,17 +30,18 @@ class PictureTimes {
 
   void Measure(const Stamped& next);
 
-  // Places: where the stream last began to count from 0, of the last picture, and of the one that is shown last.
+  // Three places: where the stream last began to count from 0, that of the last picture, and that of the picture that
+  // is shown last.
   int64_t begin_ = 0;
   int64_t last_ = 0;
   int64_t latest_ = 0;
-  std::optional<Stamped> stamped_;  // the last one, from which others are reckoned
+  std::optional<Stamped> stamped_;  // The last stamp, from which the others are reckoned.
 
-  // 45 kHz, of a step.
-  double told_ticks_ = 0;      // by the stream; 0: it doesn't
-  double measured_ticks_ = 0;  // between stamps
+  // The length of a step, in ticks of 45 kHz.
+  double told_ticks_ = 0;      // What the stream tells. 0: it tells nothing.
+  double measured_ticks_ = 0;  // What was measured between stamps.
   double last_measure_ = 0;
-  double usual_ticks_ = 0;  // where nothing is known
+  double usual_ticks_ = 0;  // Used where nothing is known.
   bool settled_ = false;
 };
 

@@ -111,7 +111,7 @@ PsTsPlace PsTsProgramRecord::PlaceInFront(const PesHeader& header, uint64_t at) 
   const uint64_t lead = lead_.value_or(at);
   if (whole_packets && IsFromOurDevice()) place.packet = lead;
   if (place.behind_map || (whole_packets && IsFromOurDevice())) place.lead = lead;
-  // Analysis data may stand in front of its picture, and whoever jumps there wants it too.
+  // Analysis data may stand in front of its picture. After a jump it is wanted too.
   const bool has_data = header.stamp && std::exchange(private_stamp_, std::nullopt) == header.stamp;
   if (has_data) place.lead = std::min(place.lead, private_at_);
   return place;
@@ -284,7 +284,8 @@ PsTsStreamRecord* PsTsProgramRecord::OldestComplete() {
   return oldest;
 }
 
-// Whether a picture that began before is still under way. What belongs to it comes after it, if nobody is waiting.
+// Whether a picture that began before is still under way. What belongs to it is handed on after it, but not in a live
+// view, which does not wait.
 bool PsTsProgramRecord::IsBehindPicture(const PsTsOutputRecord& frame) const {
   const PsTsStreamRecord& video = Video();
   const bool waits = use == PsTsUse::kPlaying && !direct;
@@ -296,7 +297,7 @@ bool PsTsProgramRecord::MayGo(const Queued& queued) const {
   return (!queued.place || CanStamp()) && !IsBehindPicture(queued.frame);
 }
 
-// Whoever watches is not kept waiting for a second stamp, which may tell the rate.
+// Playing doesn't wait for a second stamp, which may tell the rate.
 bool PsTsProgramRecord::CanStamp() const {
   return times_.HaveStamp() && (times_.KnowRate() || use == PsTsUse::kWatching);
 }

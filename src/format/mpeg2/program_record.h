@@ -1,5 +1,5 @@
-// The program that is played: which of its streams, and the frames in them. A multiplex may send other streams in the
-// middle of a frame, so each is put together by itself.
+// The program that is played: chooses its streams, and puts their frames together. A multiplex may send other streams
+// in the middle of a frame, so each is put together by itself.
 #pragma once
 
 #include <array>
@@ -20,20 +20,21 @@ struct TrackChoice {
   bool operator==(const TrackChoice&) const = default;
 };
 
-// What the frames are wanted for.
+// What the user of the demuxer wants.
 enum class PsTsUse {
   kPlaying,
-  kWatching,  // the same, of a live view: a frame is handed on as soon as it seems complete
-  kIndexing,  // pictures alone, and of those that need no reading only what tells their type
+  kWatching,  // Frames of a live view, each as soon as it seems complete.
+  kIndexing,  // Only pictures, and of most pictures only the bytes that tell their type.
 };
 
 class PsTsProgramRecord {
  public:
-  // Takes over what a map says. One video stream, one of sound and the private data are kept. Streams of earlier maps
+  // Chooses the streams by a map. One video stream, one of sound and the private data are kept. Streams of earlier maps
   // stay: some cameras send one map for the pictures and another for the sound.
   void Update(const StreamMap& map, TrackChoice choice);
   void ForgetStreamsNotIn(const StreamMap& map);
-  // Before that: ends the frames of streams that the map drops or gives another codec. False when there are none.
+  // Call it before Update: ends the frames of streams that the map drops or gives another codec. False when there are
+  // none.
   bool EndLeaving(const StreamMap& map);
 
   const PsTsStreamRecord& Video() const { return streams_[kVideo]; }
@@ -42,7 +43,7 @@ class PsTsProgramRecord {
   const DescriptorGlobalInfo& Descriptors() const { return program_; }
   bool IsFromOurDevice() const { return program_.our_device; }
 
-  // Null when nobody wants the stream.
+  // Null: the stream is not played.
   PsTsStreamRecord* Find(uint16_t id);
   // Private data of a program stream needs no entry in its map, and pictures no known type: their first bytes tell.
   PsTsStreamRecord* FindUnlisted(uint8_t stream_id);
@@ -57,29 +58,30 @@ class PsTsProgramRecord {
   // `head`: the payload's first bytes, PictureHeaders::kLookAhead or all.
   void Begin(PsTsStreamRecord* stream, const PesHeader& header, ByteSpan head, uint64_t at);
   void Append(PsTsStreamRecord* stream, ByteSpan payload);
-  void End(PsTsStreamRecord* stream);  // its frame is complete
+  void End(PsTsStreamRecord* stream);  // The frame of the stream is complete.
   // Something of the stream is missing. A frame that is complete by then is handed on, any other dropped.
   void Lose(PsTsStreamRecord* stream);
   void LoseAll();
-  bool EndAll();  // what has come is complete; false when nothing is left
+  bool EndAll();  // All frames are complete: no more input comes. False when there are none.
   void Restart();
 
   // --- frames
 
-  bool HasNews() const { return news_; }  // a frame may be complete, or something lost
-  // The oldest complete one; null: none. It stays until Release, which comes before more is read.
+  bool HasNews() const { return news_; }  // A frame may be complete, or something was lost.
+  // The oldest complete frame, or null. It is valid until Release, which must be called before more is read.
   PsTsOutputRecord* Take();
-  void OfferPiece(PsTsStreamRecord* stream) { piece_ = stream, news_ = true; }  // what has come of a frame that goes on
+  // Offers the bytes that have come of an unfinished frame.
+  void OfferPiece(PsTsStreamRecord* stream) { piece_ = stream, news_ = true; }
   void Release();
-  bool TakeLoss();  // once, after the frames that were complete
+  bool TakeLoss();  // True once after a loss, when the frames before it were taken.
 
   PsTsUse use = PsTsUse::kPlaying;
-  bool direct = false;         // pieces are taken
+  bool direct = false;         // The user takes pieces of frames.
   bool whole_packets = false;  // no packet is interrupted by another, as in program streams
 
  private:
   enum Slot { kVideo, kAudio, kFirstPrivate, kSlots = 6 };
-  // A complete frame that can't go yet.
+  // A complete frame that has to wait.
   struct Queued {
     PsTsOutputRecord frame;
     std::optional<int64_t> place;  // of a picture that waits for a stamp, by PictureTimes
@@ -110,16 +112,17 @@ class PsTsProgramRecord {
 
   PictureTimes times_;
   std::deque<Queued> queue_;
-  FrameBuffer spare_;         // memory of a frame that has left the queue, for the next one
-  bool queue_taken_ = false;  // the first of them
-  bool reckons_ = false;      // some picture had no stamp
+  FrameBuffer spare_;         // The memory of a frame that has left the queue. The next one uses it.
+  bool queue_taken_ = false;  // The first frame of the queue was taken.
+  bool reckons_ = false;      // At least one picture had no stamp.
   bool is_anchored_ = false;  // a sequence has begun since the last jump or loss
   std::optional<uint32_t> kept_stamp_;
 
-  // The recorder's numbers: of the last pack, the next picture, the last one, and the last one that others refer to.
+  // The recorder's numbers: those of the last pack, of the next picture, of the last picture, and of the last picture
+  // that others refer to.
   std::optional<uint32_t> pack_number_, next_number_, number_, reference_number_;
 
-  // In front of the next picture.
+  // What has come in front of the next picture.
   std::optional<uint64_t> lead_;
   bool behind_map_ = false;
   std::optional<uint32_t> private_stamp_;

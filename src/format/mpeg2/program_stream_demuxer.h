@@ -22,11 +22,11 @@ class ProgramStreamDemuxer final : public PsTsDemuxContext {
 
   // The packet being read. Its payload is taken as it comes: no buffer has to hold a whole packet.
   uint32_t payload_left_ = 0;
-  PsTsStreamRecord* stream_ = nullptr;  // null: the payload is skipped
+  PsTsStreamRecord* stream_ = nullptr;  // Null: the payload is skipped.
   bool ends_frame_ = false;
-  bool in_pack_ = false;  // one has begun
+  bool in_pack_ = false;  // A pack has begun.
 
-  std::optional<uint32_t> last_stamp_;  // of any packet
+  std::optional<uint32_t> last_stamp_;  // The stamp of the last packet that had one.
 };
 
 }  // namespace tessel

@@ -13,21 +13,21 @@
 
 namespace tessel {
 
-// What only our devices' programs tell of a frame.
+// What our devices tell of a frame, and no other cameras.
 struct PsTsExtraInfo {
   uint8_t scrambling = 0;
-  uint8_t marks = 0;                     // FrameMark bits of its last packet
-  std::optional<uint32_t> frame_number;  // of the recorder
+  uint8_t marks = 0;                     // The FrameMark bits of the frame's last packet.
+  std::optional<uint32_t> frame_number;  // The number that the recorder has given the frame.
   // What the maps said when the frame began.
   DescriptorGlobalInfo program;
   DescriptorTrackInfo track;
 };
 
-// Where a frame lies in the input, for whoever wants to begin there.
+// Where a frame lies in the input, so that reading can begin there.
 struct PsTsPlace {
-  uint64_t packet = 0;      // that it begins in; a recorder's pack, which holds one picture
-  uint64_t lead = 0;        // a map or private data in front that belong to it
-  bool behind_map = false;  // no other picture lies between
+  uint64_t packet = 0;  // The packet that the frame begins in. In recorders' streams the pack, which holds one picture.
+  uint64_t lead = 0;    // Where a map or private data begin that belong to the frame and stand in front of it.
+  bool behind_map = false;  // No other picture lies between the map and this frame.
 };
 
 struct PsTsFrameInfo {
@@ -36,18 +36,18 @@ struct PsTsFrameInfo {
   bool priority = false;
   uint8_t scrambling = 0;
   std::optional<uint32_t> stamp;  // 45 kHz
-  bool odd_stamp = false;         // as PesHeader has it
+  bool odd_stamp = false;         // See PesHeader.
   std::optional<uint32_t> decode_stamp;
   uint32_t clock = 0;  // the last clock reference of the program when the frame began
   PsTsPlace place;
-  size_t wanted = SIZE_MAX;  // so many of its bytes, unless they have to tell where it ends
+  size_t wanted = SIZE_MAX;  // Only so many bytes of the frame are wanted.
 };
 
 // A frame, or in direct mode a piece of one.
 struct PsTsOutputRecord : PsTsFrameInfo {
   std::optional<PsTsExtraInfo> extra;
-  bool reordered = false;  // its stream has had a decoding stamp other than that of the presentation
-  size_t size = 0;         // `bytes` may hold less, only the beginning
+  bool reordered = false;  // Decoding and presentation stamps of the stream have differed.
+  size_t size = 0;         // The size of the frame. `bytes` may hold only its beginning.
   FrameBuffer bytes;
 };
 
@@ -64,7 +64,7 @@ struct PsTsOutputRecord : PsTsFrameInfo {
 class PsTsStreamRecord {
  public:
   uint16_t id = 0;   // PID or stream id; 0: free
-  uint8_t type = 0;  // stream_type, as its map tells
+  uint8_t type = 0;  // The stream_type that the map tells.
   CodecId codec = kCodecNone;
   DescriptorTrackInfo track;
 
@@ -75,41 +75,43 @@ class PsTsStreamRecord {
 
   // For the readers of packets.
   PacketCounter counter;
-  int64_t left = 0;    // transport streams: bytes that the PES packet still has; below 0: not told, or not true
-  bool ended = false;  // the last packet is whole, as far as can be told
+  // Transport streams: how many bytes of the PES packet are still to come. Below 0: the packet does not tell, or tells
+  // it wrong.
+  int64_t left = 0;
+  bool ended = false;  // The last packet seems to be whole.
 
   // Whether a packet belongs to the frame under way, going by its stamp.
   bool GoesOn(const PesHeader& header) const;
   // A packet begins, and with it a frame; the rest of what is known of it is for the caller to fill in.
   std::optional<PsTsExtraInfo>& BeginByStamp(const PsTsFrameInfo& info);
-  void Continue(const PesHeader& header);  // it belongs to the frame under way
+  void Continue(const PesHeader& header);  // A packet begins that belongs to the frame under way.
   // Its start codes tell whether a frame begins in it. `head` are its first bytes, PictureHeaders::kLookAhead or all.
   void BeginByCodes(const PsTsFrameInfo& info, ByteSpan head);
   void Append(ByteSpan payload);
-  // The rest of the packet tells nothing, and nobody wants it.
+  // True: the rest of the packet is not needed.
   bool NeedsNoMore() const {
     const PsTsOutputRecord& frame = frame_.record;
     const bool is_read = by_codes_ ? !looks_through_ && starts_.HasPicture() : HasBegun();
     return is_read && in_packet_ && !IsComplete() && frame.bytes.size() >= frame.wanted;
   }
   void Skip(size_t size) { frame_.record.size += size; }
-  void Miss() { in_packet_ = false; }  // the rest of the packet
+  void Miss() { in_packet_ = false; }  // The rest of the packet is missing or of no use.
   bool IsMissed() const { return !in_packet_; }
 
-  // Nothing came for a while: the frame may be complete. `hand_on`: whoever watches wants it now.
+  // Nothing came for a while: the frame may be complete. `hand_on`: a live view wants it now.
   void Pause(bool hand_on);
   bool IsPaused() const { return paused_at_ == frame_.record.size && !pauses_mislead_; }
-  bool End();  // it is complete; false when there is none
+  bool End();  // The frame is complete. False when there is none.
   void Drop();
 
   bool HasFrame() const { return HasBegun() && frame_.record.size > 0; }
   bool IsComplete() const { return frame_.state == State::kWhole || frame_.state == State::kSeemsWhole; }
   PsTsOutputRecord& frame() { return frame_.record; }
   const PsTsOutputRecord& frame() const { return frame_.record; }
-  void Release();  // the complete frame. The next one may be complete too
+  void Release();  // Lets go of the complete frame. The next one may be complete too.
   void ReleasePiece() { frame_.record.bytes.Clear(); }
-  // Of a complete picture that goes by its codes, to be asked once. It can be kept, to be asked when another one needs
-  // it.
+  // The place of a complete picture that was cut by its start codes. Ask for it once, or keep it and ask when another
+  // picture needs it.
   bool GoesByCodes() const { return by_codes_; }
   bool HasParameters() const { return starts_.HasParameters(); }
   PicturePlace Place() { return starts_.Place(frame_.record.bytes.bytes()); }
@@ -121,11 +123,11 @@ class PsTsStreamRecord {
   static constexpr int kFirstPictures = 16, kPicturesBehindKey = 2;
   enum class State { kNone, kUnderWay, kSeemsWhole, kHandedOn, kWhole };
   struct Packet {
-    PsTsFrameInfo info;  // its stamp is that of the first frame that begins in it
+    PsTsFrameInfo info;  // Its stamp belongs to the first frame that begins in the packet.
     size_t begin = 0;    // in the frame
   };
   struct Frame {
-    PsTsOutputRecord record;  // kNone: its bytes may hold the beginning of one
+    PsTsOutputRecord record;  // In state kNone its bytes may hold the beginning of a frame.
     State state = State::kNone;
     bool begins_packet = false;
     void Clear() { state = State::kNone, record.size = 0, record.bytes.Clear(); }
@@ -147,20 +149,20 @@ class PsTsStreamRecord {
   void NoteGrowth();
 
   std::optional<CodecId> synced_;  // what ReadSync has found
-  bool in_packet_ = false;         // one has begun, and nothing of it was missed
+  bool in_packet_ = false;         // A packet has begun, and nothing of it is missing.
   bool by_codes_ = false;
   PictureStarts starts_;
   // Most multiplexes begin a packet with every picture, and then only the first bytes of packets are looked at.
-  bool begins_anywhere_ = false;  // a picture has begun elsewhere
-  int unsure_ = kFirstPictures;   // so many pictures more are looked through
-  bool looks_through_ = false;    // the packet
-  Packet packet_, former_;        // the last one, and the one before: a picture may begin in its last bytes
-  Frame frame_, next_;            // what comes while the frame is whole belongs to the next one
+  bool begins_anywhere_ = false;  // A picture has begun in the middle of a packet.
+  int unsure_ = kFirstPictures;   // So many further pictures are looked through.
+  bool looks_through_ = false;    // The packet is looked through.
+  Packet packet_, former_;        // The last packet and the one before it, in whose last bytes a picture may begin.
+  Frame frame_, next_;            // While `frame_` is whole, further bytes belong to `next_`.
   std::optional<uint32_t> last_stamp_;
   bool reordered_ = false;
 
-  size_t paused_at_ = kNever;    // the frame's size then
-  bool pauses_mislead_ = false;  // more of a frame has followed one
+  size_t paused_at_ = kNever;    // How large the frame was when the input paused last.
+  bool pauses_mislead_ = false;  // More of a frame has come after a pause, so pauses tell nothing in this stream.
 };
 
 }  // namespace tessel

@@ -19,14 +19,14 @@ class TransportStreamDemuxer final : public PsTsDemuxContext {
   void ReadPrograms(const TsPacket& packet, ByteSpan bytes);
   bool ReadMap(const TsPacket& packet, PsTsDemuxIo* io);
 
-  std::optional<size_t> skipped_;            // while no packet begins the bytes: so many are damaged
-  PsTsStreamRecord* last_stream_ = nullptr;  // whose packet was read last
+  std::optional<size_t> skipped_;            // So many bytes are damaged. Empty: the bytes begin with a packet.
+  PsTsStreamRecord* last_stream_ = nullptr;  // The stream of the last packet.
   bool counters_stand_still_ = false;
   ProgramTable programs_;
-  std::vector<uint8_t> program_packet_;  // that has told them
-  uint16_t played_ = 0;                  // program number; 0: none yet
-  std::vector<uint8_t> map_packet_;      // its last one,
-  TrackChoice map_tracks_;               // and what was chosen from it
+  std::vector<uint8_t> program_packet_;  // The packet with the last program table.
+  uint16_t played_ = 0;                  // The number of the program that is played. 0: none yet.
+  std::vector<uint8_t> map_packet_;      // The packet with that program's last map.
+  TrackChoice map_tracks_;               // The tracks that were chosen by that map.
 };
 
 }  // namespace tessel

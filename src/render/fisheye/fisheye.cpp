@@ -152,7 +152,7 @@ ResultCode Fisheye::SetWnd(uint32_t sub_port, WindowHandle window) {
     if (window != 0) return TQ_OK;
     constexpr uint32_t kNoWindow[] = {0, 0, 0, 255};
     library_->Call(view.kind, &Entries::set_display_rect, sub_port, kNoWindow, 0);
-    library_->Call(view.kind, &Entries::display, sub_port, window, 0, 0);  // draws nothing, and so calls nobody
+    library_->Call(view.kind, &Entries::display, sub_port, window, 0, 0);  // draws nothing, and so calls no callback
     library_->CallWide(&Entries::set_range_points, sub_port, nullptr, 0u);
     return TQ_OK;
   });

@@ -1,4 +1,5 @@
-// The fisheye views of a video renderer: their table, and what they get of each picture. libtq_render.so draws them.
+// The fisheye views of a video renderer: their table, and what they get of each picture. After the display callbacks
+// each picture is lent to libtq_render.so, which draws the views and shows them over an X connection of its own.
 #pragma once
 
 #include <array>

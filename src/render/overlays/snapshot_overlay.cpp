@@ -94,7 +94,7 @@ void SnapshotOverlay::DrawOverlayIntoPicture(uint8_t* picture, uint32_t width, u
                                              PictureColours colours) {
   std::unique_lock lock(mutex_);
   if (!allowed_ || !library_ || !rules_) return;
-  const auto library = library_;  // stays loaded, whoever switches off meanwhile
+  const auto library = library_;  // stays loaded, even if switched off meanwhile
   const auto rules = rules_;
   lock.unlock();
 

@@ -26,7 +26,7 @@ bool IsPictureSize(uint32_t width, uint32_t height) {
   return std::min(width, height) >= FisheyePicture::kSmallestSide && std::max(width, height) <= kLargestPictureSide;
 }
 
-// Views come and go only while nobody else uses the handle.
+// Views come and go only while no other thread uses the handle.
 View* ViewOf(WrHandle* handle, uint32_t sub_port) {
   return handle && IsSubPort(sub_port) ? handle->views[sub_port].get() : nullptr;
 }

@@ -11,16 +11,16 @@ namespace tessel {
 struct IndexedPicture {
   enum Access {
     kNoAccess,
-    kSecondField,  // of the picture before it, in a unit of its own
-    kSeekPoint,    // refers to the last key frame alone
-    kIntra,        // decodes by itself, but those after it may refer to pictures before it
+    kSecondField,  // The second field of the picture before it, in a unit of its own.
+    kSeekPoint,    // Refers to the last key frame alone.
+    kIntra,        // Decodes by itself, but pictures after it may refer to ones before it.
     kKeyFrame,
   };
   Access access = kNoAccess;
   uint64_t offset = 0;
   uint32_t size = 0;  // 0: up to the next picture
   uint32_t map_distance = 0;
-  uint32_t frame_number = 0;  // as the index counts
+  uint32_t frame_number = 0;  // The number that the index gives the picture.
   int64_t time_ms = 0;        // when it is shown, by the container's clock
   _TQ_SYSTEM_TIME_ date{};
 };
@@ -40,7 +40,7 @@ class IndexBuilder {
 
   const int64_t first_time_ms_;
   CKeyFrameList list_;
-  bool measuring_ = false;  // only leading pictures have come since the last entry
+  bool measuring_ = false;  // Only pictures that lead the last entry have come since it.
   int64_t entry_time_ms_ = 0;
   KeyFrameEntry reference_;  // the last entry that decodes by itself
   bool guessed_ = false;     // the list has intra pictures that the encoder did not mark
@@ -48,7 +48,7 @@ class IndexBuilder {
 
   bool empty_ = true;
   uint32_t last_frame_ = 0;
-  int64_t last_time_ms_ = 0;  // of the picture that is shown last
+  int64_t last_time_ms_ = 0;  // The time of the picture that is shown last.
   _TQ_SYSTEM_TIME_ last_date_;
 };
 

@@ -29,9 +29,9 @@ class IIndexSource {
   void Stop() { stop_ = true; }  // from any thread; Scan returns soon
 
   const FileDescription& Description() const { return description_; }
-  SharedKeyFrames GetKeyFrameList() const { return key_frames_; }  // it is the scan's until that is done
+  SharedKeyFrames GetKeyFrameList() const { return key_frames_; }  // The list belongs to the scan until that is done.
 
-  // Playing never uses what follows.
+  // Playing never uses the functions below.
 
   // From any thread: the share of the file up to the last key frame that the scan has found, in percent.
   float GetScanProgress() const;
@@ -54,17 +54,17 @@ class IIndexSource {
   virtual void IndexScan() {}
 
   void AddPicture(const IndexedPicture& picture, const PictureMarks& marks, RecordingIndex* index);
-  void SeekToTail(uint64_t not_before);  // where the last picture is looked for
+  void SeekToTail(uint64_t not_before);  // Moves to where the last picture is looked for.
   bool Stopped() const { return stop_; }
   _TQ_MEDIA_INFO_& Info() { return description_.info; }
   VideoTrackInfo& Video() { return description_.info.video[0]; }
 
-  static constexpr uint64_t kSmallestFile = 1024;  // of those that are scanned
+  static constexpr uint64_t kSmallestFile = 1024;  // Smaller files are not scanned.
   static constexpr uint64_t kHead = 64u << 20;     // the first key frame is looked for in so much of a file
 
   FileWindow file_;
   MediaHeader header_;
-  int32_t video_track_ = 0;  // where the container lets the application choose
+  int32_t video_track_ = 0;  // The track that the application has chosen, in containers with several.
   FileDescription description_;
   const std::shared_ptr<CKeyFrameList> key_frames_ = std::make_shared<CKeyFrameList>();
 

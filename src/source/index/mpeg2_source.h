@@ -16,7 +16,7 @@ class Mpeg2Source : public IIndexSource {
  protected:
   ResultCode GetFileInfo() override;
 
-  // Where the container tells what a picture is. Otherwise its first bytes do.
+  // What the container tells of a picture's type. Empty: the picture's first bytes tell.
   virtual std::optional<IndexedPicture::Access> ToldAccess(const PsTsOutputRecord& picture) = 0;
   std::optional<IndexedPicture::Access> ClassifyFrame(const PsTsOutputRecord& picture);
   IndexedPicture::Access ClassifyBehindMap(const PsTsOutputRecord& picture);
@@ -35,7 +35,7 @@ class Mpeg2Source : public IIndexSource {
   bool FindFirstKeyFrame();
   void FindLastFrame();
   void DescribeAudio();
-  CKeyFrameList ReadToEnd();  // and notes where the pictures end
+  CKeyFrameList ReadToEnd();  // Also notes where the pictures end.
 
   void Restart();
   bool NextPicture(Picture* picture);  // false at the end of the file
@@ -45,14 +45,14 @@ class Mpeg2Source : public IIndexSource {
   std::unique_ptr<PsTsDemuxContext> demuxer_;
   CodecId sound_codec_ = kCodecNone;  // none: no sound was seen
   StreamProbe stream_probe_;
-  uint32_t reference_frames_ = UINT32_MAX;  // until a parameter set tells
-  FrameProbeInfo previous_;                 // the picture before, unless it was a second field
-  std::optional<uint64_t> entered_;         // the packet of the last key frame
-  bool started_ = false;                    // pictures don't count before the first intra picture,
-  bool counts_all_ = false;                 // unless the last one is looked for
-  bool lost_ = false;                       // something, since the last picture that counts
-  uint32_t last_stamp_ = 0;                 // of that one
-  Picture dated_;                           // the last one that came with a date
+  uint32_t reference_frames_ = UINT32_MAX;  // The largest number until a parameter set tells one.
+  FrameProbeInfo previous_;                 // The last picture that was not a second field.
+  std::optional<uint64_t> entered_;         // Where the packet of the last key frame begins.
+  bool started_ = false;                    // An intra picture has come. Pictures before it don't count.
+  bool counts_all_ = false;                 // All pictures count: the last one is looked for.
+  bool lost_ = false;                       // Something was lost since the last picture that counts.
+  uint32_t last_stamp_ = 0;                 // The stamp of the last picture that counts.
+  Picture dated_;                           // The last picture that came with a date.
 
   Picture first_;  // the first key frame
 };

@@ -21,7 +21,7 @@ class RecordingIndex {
   // `first` and `offset` are those of the key frame that the recording begins with; the index calls it `first_frame`.
   RecordingIndex(const PictureMarks& first, uint64_t offset, uint32_t first_frame, uint32_t ticks_per_ms);
 
-  // In decoding order, from that key frame or a later picture on. Number and time are filled in here.
+  // Takes the pictures in decoding order, from that key frame or a later picture on. Fills in their number and time.
   void Add(const IndexedPicture& picture, const PictureMarks& marks);
   // As IndexBuilder does. Where the marks began anew in a part that was left out, the end is estimated.
   CKeyFrameList Finish(uint64_t end, VideoTrackInfo* range);
@@ -30,7 +30,7 @@ class RecordingIndex {
   // Stamps or numbers.
   struct Scale {
     Scale(const PlaceCounter& counter, std::optional<uint32_t> value);
-    int64_t Begin(std::optional<uint32_t> value, uint32_t unit);  // after a part that was left out
+    int64_t Begin(std::optional<uint32_t> value, uint32_t unit);  // Goes on after a part of the file that was left out.
     void Estimate(double left_out, uint64_t first, uint64_t* last) const;
 
     PlaceCounter counter;
@@ -47,8 +47,8 @@ class RecordingIndex {
   Scale times_;
   Scale numbers_;
   IndexBuilder list_;
-  std::optional<uint64_t> begin_;       // of what is read
-  std::optional<IndexedPicture> last_;  // the next one may correct it
+  std::optional<uint64_t> begin_;       // Where the part that is read begins.
+  std::optional<IndexedPicture> last_;  // The last picture. The next one may correct its time.
 };
 
 }  // namespace tessel

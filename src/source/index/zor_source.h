@@ -10,18 +10,19 @@ class CZorSource final : public IIndexSource {
   ResultCode GetFileInfo() override;
   void IndexScan() override;
 
-  CKeyFrameList ReadToEnd();  // and notes where the pictures end
+  CKeyFrameList ReadToEnd();  // Also notes where the pictures end.
 
-  void Restart(bool counts_all);          // the file's bytes go on somewhere else
-  bool NextPicture(ZorPayload* picture);  // false at the end of the file
+  void Restart(bool counts_all);          // Call it when reading goes on somewhere else in the file.
+  bool NextPicture(ZorPayload* picture);  // False at the end of the file.
   bool IsPlayed(ZorPayload* picture);
-  uint64_t OffsetOf(const ZorPayload& picture) const { return file_.Position() - picture.group_size; }  // its group's
+  // Where the picture's group begins.
+  uint64_t OffsetOf(const ZorPayload& picture) const { return file_.Position() - picture.group_size; }
 
   ZorParseContext parser_;
-  PictureMarks first_;  // the first key frame's
+  PictureMarks first_;  // Stamp and number of the first key frame.
   bool has_audio_ = false;
-  bool lost_ = true;         // pictures don't count before the next intra picture,
-  bool counts_all_ = false;  // unless the last one is looked for
+  bool lost_ = true;         // Pictures were lost, so those before the next intra picture don't count.
+  bool counts_all_ = false;  // All pictures count: the last one is looked for.
 };
 
 }  // namespace tessel

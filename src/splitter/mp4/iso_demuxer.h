@@ -16,21 +16,21 @@ struct IsoDemuxContext {
   FileHandle file;
   uint64_t file_size = 0;
   Mp4Movie movie;
-  std::optional<IsoTrackRecord> video, audio;  // empty: none that can be played
-  std::vector<uint8_t> sample;                 // as large as the largest one so far
+  std::optional<IsoTrackRecord> video, audio;  // Empty: the file has no such track that can be played.
+  std::vector<uint8_t> sample;                 // The bytes of one sample. Grows to the largest one.
 };
 
 struct IsoFrameInfo {
   const IsoTrackRecord* track = nullptr;
-  uint32_t number = 0;    // in its track, from 0
-  uint32_t stamp_ms = 0;  // since the first one of its track
+  uint32_t number = 0;    // Counts from 0 in its track.
+  uint32_t stamp_ms = 0;  // Milliseconds since the first frame of the track.
   uint32_t container_stamp_ms = 0;
   bool last_picture = false;
 };
 
 struct IsoFrameRequest {
-  std::optional<uint32_t> picture;  // from 0: go on with this one, and with the sound from its time on
-  std::optional<uint32_t> time_ms;  // the same with the key frame that is nearest to this container stamp
+  std::optional<uint32_t> picture;  // Go on with this picture, counted from 0, and with the sound from its time on.
+  std::optional<uint32_t> time_ms;  // Go on with the key frame that is nearest to this container stamp.
   bool pictures_only = false;
   FrameBuffer* frame = nullptr;  // written; empty when the sample holds nothing for a decoder
   IsoFrameInfo info;             // written

@@ -17,11 +17,12 @@ class IsoTrackRecord {
   uint32_t next_number() const { return next_; }
   void Pass() { MoveTo(next_ + 1); }
   void MoveTo(uint32_t number);
-  void MoveToTime(uint64_t stamp_ms);  // to the first sample that is not before it
-  // To a container stamp, the earlier one of two. The first sample counts as a key frame at 0.
+  void MoveToTime(uint64_t stamp_ms);  // Moves to the first sample at or after the stamp.
+  // The number of the key frame that is nearest to a container stamp, of two equally near ones the earlier. The first
+  // sample counts as a key frame at 0.
   uint32_t NearestKey(uint64_t stamp_ms) const;
 
-  // When a sample is shown, since the first one.
+  // When a sample is shown, in milliseconds since the first one.
   uint64_t StampMs(const Mp4Sample& sample) const { return ToMs(sample, -int64_t{first_show_offset_}); }
   // When it must be decoded, on the same clock.
   uint64_t DecodingMs(const Mp4Sample& sample) const {
@@ -45,7 +46,7 @@ class IsoTrackRecord {
   int32_t first_show_offset_ = 0;
   bool reordered_ = false;
   uint32_t next_ = 0;
-  std::optional<Mp4Sample> ahead_;  // sample next_, once it was looked up
+  std::optional<Mp4Sample> ahead_;  // The sample with the number next_, once it was looked up.
 };
 
 }  // namespace tessel

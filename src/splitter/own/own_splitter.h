@@ -16,7 +16,7 @@ class CZorSplitter final : public ByteSplitter {
   ResultCode ResetParser() override;
   ResultCode Close() override;
 
-  // Asked by the thread that brings the input, to compare what arrives with what plays.
+  // The thread that brings the input asks this, to compare what arrives with what is shown.
   ResultCode GetStreamValues(uint32_t* first_stamp_ms, uint32_t* first_frame_number) override;
   ResultCode ClearStreamValues() override;
 
@@ -34,7 +34,7 @@ class CZorSplitter final : public ByteSplitter {
   ZorParseContext parser_;
   FrameBuffer frame_;
   PictureMerger merger_;
-  ParsedFrameInfo merged_;  // of the first picture that the merger holds
+  ParsedFrameInfo merged_;  // Describes the first picture that the merger holds.
   std::atomic<uint32_t> first_stamp_ms_{kNoneYet};
   std::atomic<uint32_t> first_frame_number_{kNoneYet};
 };

@@ -11,7 +11,7 @@ namespace tessel {
 
 class PacketOrder {
  public:
-  void Reset() { next_.reset(); }  // other packets follow than those expected
+  void Reset() { next_.reset(); }  // The next packet does not follow the last one.
 
   // A packet that came twice, or after those that follow it, would give a wrong frame.
   bool IsOld(const RtpPacket& packet, uint32_t ticks_per_second) const {
@@ -38,7 +38,7 @@ class PacketOrder {
 
  private:
   std::optional<uint16_t> next_;
-  uint32_t last_stamp_ = 0;  // of the packet before that one
+  uint32_t last_stamp_ = 0;  // The stamp of the last packet.
 };
 
 }  // namespace tessel

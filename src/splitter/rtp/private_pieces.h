@@ -13,7 +13,7 @@ namespace tessel {
 
 struct PrivatePiece {
   uint32_t sub_type = 0;         // a PrivateType
-  FrameBuffer* bytes = nullptr;  // null: nothing is complete; they stay until the next packet is taken
+  FrameBuffer* bytes = nullptr;  // Null: no piece is complete. Valid until the next packet is taken.
 };
 
 class PrivatePieces {
@@ -31,8 +31,9 @@ class PrivatePieces {
     FrameBuffer bytes;
     uint32_t sub_type = 0;
     uint32_t stamp = 0;
-    bool open = false;     // more packets of it are expected
-    bool damaged = false;  // some are missing; when it isn't open, maybe the first ones of the next piece
+    bool open = false;  // More packets of the piece are expected.
+    // Packets are missing. If no piece is open, they may have been the first ones of the next piece.
+    bool damaged = false;
   };
 
   PrivatePiece Gather(const RtpPacket& packet, ByteSpan data);
@@ -41,8 +42,8 @@ class PrivatePieces {
   PacketOrder order_;
   struct {
     int missing = 0;     // packets
-    uint32_t stamp = 0;  // of the packet after them
-  } gap_;                // the last one
+    uint32_t stamp = 0;  // The stamp of the packet after the gap.
+  } gap_;                // The last gap in the numbers.
 };
 
 }  // namespace tessel

@@ -3,8 +3,8 @@
 
 #include <cstdint>
 
-#include "format/ts_tables.h"
 #include "format/frame_buffer.h"
+#include "format/ts_tables.h"
 #include "splitter/rtp/rtp_packet.h"
 
 namespace tessel {
@@ -13,10 +13,10 @@ struct RtpFrame {
   FrameBuffer bytes;
   uint32_t stamp = 0;
   EncryptionType encryption = kNotEncrypted;
-  bool has_picture = false;  // or sound; parameter sets alone wait for the picture that they belong to
+  bool has_picture = false;  // The frame holds a picture or sound. Parameter sets alone wait for their picture.
   bool damaged = false;      // some of it did not come
   bool in_unit = false;      // the next packet brings more of the last NAL unit
-  uint32_t missing = 0;      // bytes of an AAC frame that are still to come
+  uint32_t missing = 0;      // How many bytes of an AAC frame are still to come.
 
   void Clear() {
     bytes.Clear();
@@ -25,7 +25,8 @@ struct RtpFrame {
   }
 };
 
-// False: the payload is damaged, or the frame has become too long. `info` is what descriptors say of the track.
+// Adds the payload of a packet to the frame. False: the payload is damaged, or the frame has become too long. `info` is
+// what descriptors say of the track.
 bool AppendPayload(CodecId codec, const RtpPacket& packet, const DescriptorTrackInfo& info, RtpFrame* frame);
 
 }  // namespace tessel

@@ -15,7 +15,7 @@ struct RtpPacket {
   uint32_t stamp = 0;
   uint16_t extension_kind = 0;  // "defined by profile"; 0 without an extension
   ByteSpan extension;
-  EncryptionType encryption = kNotEncrypted;  // of the payload; cameras say it in an extension
+  EncryptionType encryption = kNotEncrypted;  // How the payload is encrypted. Cameras tell it in an extension.
   ByteSpan payload;
 };
 

@@ -21,7 +21,7 @@ bool TakePacket(ByteSpan bytes, RtpUnpackIo* io, RtpUnpackContext* context) {
   }
   if (context->video.Takes(packet.payload_type)) return context->video.Take(packet);
   if (context->audio.Takes(packet.payload_type)) return context->audio.Take(packet);
-  return true;  // reports of the sender, or a stream that nobody asked for
+  return true;  // reports of the sender, or a stream that wasn't asked for
 }
 
 // False when there is nothing to do.

@@ -15,18 +15,18 @@ struct RtpUnpackParam {
 };
 
 struct RtpUnpackContext {
-  void Reset();  // other packets follow than those expected
+  void Reset();  // The next packet does not follow the last one.
 
   RtpTrackState video;
   RtpTrackState audio;
   PrivatePieces pieces;
   DescriptorGlobalInfo program;
-  uint16_t last_sequence = 0;  // of any packet
+  uint16_t last_sequence = 0;  // The number of the last packet, whatever it carried.
 };
 
 struct RtpUnitRecord {
   CodecId codec = kCodecNone;
-  uint32_t private_type = 0;  // of kCodecPrivate
+  uint32_t private_type = 0;  // A PrivateType, for kCodecPrivate only.
   uint32_t stamp = 0;         // in ticks of its track; private data counts as pictures do
   EncryptionType encryption = kNotEncrypted;
   bool damaged = false;          // some of it did not come
@@ -34,12 +34,12 @@ struct RtpUnitRecord {
 };
 
 struct RtpUnpackIo {
-  ByteSpan data;       // what was not consumed is left here
-  bool flush = false;  // no data follows: what is gathered is complete
+  ByteSpan data;       // The unpacker leaves here what it has not consumed.
+  bool flush = false;  // No data follows, so what was gathered is complete.
 
-  // Written.
+  // The unpacker writes these.
   std::optional<RtpUnitRecord> record;  // none: more bytes are needed
-  bool lost = false;                    // packets of pictures, in front of the record or in it
+  bool lost = false;                    // Packets of pictures were lost, before this record or in it.
 };
 
 RtpUnpackContext RTPUNPACK_Create(const RtpUnpackParam& param);
