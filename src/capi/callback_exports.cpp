@@ -17,13 +17,13 @@ ResultCode Set(CPortRecord& record, AppCallback<Function>& callback, const typen
 
 // The two shapes of the player's registrations: with further values after the function, or with one in front of it.
 template <class Register, class... More>
-auto Behind(const CPortRecord& record, Register register_callback, More... more) {
+auto WithValuesAfter(const CPortRecord& record, Register register_callback, More... more) {
   return [=, player = record.player.load()](auto adapter, void* user) {
     return register_callback(player, adapter, user, more...);
   };
 }
 template <class Register, class First>
-auto InFront(const CPortRecord& record, Register register_callback, First first) {
+auto WithValueBefore(const CPortRecord& record, Register register_callback, First first) {
   return [=, player = record.player.load()](auto adapter, void* user) {
     return register_callback(player, first, adapter, user);
   };
@@ -34,7 +34,7 @@ template <class Function, class Adapter, class Register>
 KAVRA_BOOL SetPlain(int32_t port, AppCallback<Function> AppCallbacks::*callback,
                     const typename AppCallback<Function>::Value& value, Adapter adapter, Register register_callback) {
   return Do(port, kWaits, [&](CPortRecord& record) {
-    return Set(record, (*record.callbacks).*callback, value, adapter, Behind(record, register_callback));
+    return Set(record, (*record.callbacks).*callback, value, adapter, WithValuesAfter(record, register_callback));
   });
 }
 
@@ -47,7 +47,7 @@ KAVRA_BOOL SetDisplay(int32_t port, AppCallback<Function> AppCallbacks::*callbac
     const int others = callbacks.display.IsSet() + callbacks.display_ex.IsSet() + callbacks.display_inner.IsSet() -
                        (callbacks.*callback).IsSet();
     if (others != 0) return TQ_ERR_ORDER;
-    return Set(record, callbacks.*callback, value, adapter, Behind(record, register_callback, kMainRegion));
+    return Set(record, callbacks.*callback, value, adapter, WithValuesAfter(record, register_callback, kMainRegion));
   });
 }
 
@@ -94,7 +94,7 @@ ResultCode SetDraw(CPortRecord& record, uint32_t region, const AppCallback<KAVRA
 }
 
 ResultCode SetAddition(CPortRecord& record, uint32_t kind, const AppCallback<KAVRA_ADDITION_DATA_CB>::Value& value) {
-  const auto tell_player = InFront(record, TQ_RegisterAdditionDataCB, kind);
+  const auto tell_player = WithValueBefore(record, TQ_RegisterAdditionDataCB, kind);
   switch (kind) {
     case kPrivateDataKind:
     case 9:
@@ -130,7 +130,7 @@ KAVRA_BOOL Kavra_RegisterIVSDrawFunCB(int32_t port, KAVRA_IVS_DRAW_CB function, 
   return Do(port, kWaits, [&](CPortRecord& record) {
     if (record.callbacks->draw[kMainRegion].IsSet()) return TQ_ERR_ORDER;
     return Set(record, record.callbacks->ivs_draw, {function, user}, OnIVSDraw,
-               Behind(record, TQ_RegisterIVSDrawFunCB, kMainRegion));
+               WithValuesAfter(record, TQ_RegisterIVSDrawFunCB, kMainRegion));
   });
 }
 
@@ -194,7 +194,7 @@ KAVRA_BOOL Kavra_SetSourceBufCallBack(int32_t port, uint32_t threshold, KAVRA_SO
                                       uint32_t) {
   return Do(port, kWaits, [&](CPortRecord& record) {
     return Set(record, record.callbacks->source_buffer, {function, user}, OnSourceBuffer,
-               InFront(record, TQ_RegisterSourceBufCB, threshold));
+               WithValueBefore(record, TQ_RegisterSourceBufCB, threshold));
   });
 }
 
@@ -204,14 +204,14 @@ KAVRA_BOOL Kavra_SetCheckWatermarkCallBack(int32_t port, KAVRA_WATERMARK_CB func
   return Do(port, kWaits, [&](CPortRecord& record) {
     TQ_SetDecodeType(record.player, function ? kDecodingWatermarks : kDecodingNoWatermarks, kPinVideo);
     return Set(record, record.callbacks->watermark, {function, user}, OnWatermark,
-               Behind(record, TQ_RegisterWatermarkCB));
+               WithValuesAfter(record, TQ_RegisterWatermarkCB));
   });
 }
 KAVRA_BOOL Kavra_SetEncryptTypeCallBack(int32_t port, uint32_t kind, KAVRA_ENCRYPT_TYPE_CB function, void* user) {
   return Do(port, kWaits, [&](CPortRecord& record) {
     if (record.callbacks->display.IsSet()) return TQ_ERR_ORDER;
     return Set(record, record.callbacks->encrypt_type, {function, user}, OnEncryptType,
-               InFront(record, TQ_RegisterEncryptTypeCB, kind));
+               WithValueBefore(record, TQ_RegisterEncryptTypeCB, kind));
   });
 }
 KAVRA_BOOL Kavra_SetAdditionDataCallBack(int32_t port, uint32_t kind, KAVRA_ADDITION_DATA_CB function, void* user) {
@@ -220,13 +220,13 @@ KAVRA_BOOL Kavra_SetAdditionDataCallBack(int32_t port, uint32_t kind, KAVRA_ADDI
 KAVRA_BOOL Kavra_SetPrivateDataCallBack(int32_t port, KAVRA_PRIVATE_DATA_CB function, void* user) {
   return Do(port, kWaits, [&](CPortRecord& record) {
     return Set(record, record.callbacks->private_data, {function, user}, OnAdditionData,
-               InFront(record, TQ_RegisterAdditionDataCB, kPrivateDataKind));
+               WithValueBefore(record, TQ_RegisterAdditionDataCB, kPrivateDataKind));
   });
 }
 KAVRA_BOOL Kavra_SetTextCallBack(int32_t port, KAVRA_TEXT_CB function, void* user) {
   return Do(port, kWaits, [&](CPortRecord& record) {
     return Set(record, record.callbacks->text, {function, user}, OnTextData,
-               InFront(record, TQ_RegisterAdditionDataCB, kTextKind));
+               WithValueBefore(record, TQ_RegisterAdditionDataCB, kTextKind));
   });
 }
 KAVRA_BOOL Kavra_SetPreRecordCallBack(int32_t port, KAVRA_PRE_RECORD_CB function, void* user) {
@@ -239,6 +239,6 @@ KAVRA_BOOL Kavra_SetRunTimeInfoCallBack(int32_t port, KAVRA_RUNTIME_INFO_CB func
 KAVRA_BOOL Kavra_SetRunTimeInfoCallBackEx(int32_t port, int32_t module, KAVRA_RUNTIME_INFO_CB function, void* user) {
   return Do(port, kWaits, [&](CPortRecord& record) {
     return Set(record, record.callbacks->run_time_ex, {function, user}, OnRunTimeInfoEx,
-               InFront(record, TQ_RegisterRunTimeInfoCBEx, module));
+               WithValueBefore(record, TQ_RegisterRunTimeInfoCBEx, module));
   });
 }

@@ -1,7 +1,11 @@
 // Play, pause, speed, steps and groups.
+#include <algorithm>
+#include <iterator>
+
 #include "capi/port_call.h"
 #include "capi/port_operations.h"
 #include "capi/public_time.h"
+#include "core/player/play_status.h"
 
 namespace tessel {
 namespace {
@@ -9,31 +13,15 @@ namespace {
 constexpr int32_t kSyncGroups = 4;
 constexpr int32_t kNoSyncGroup = -1;
 
-// The ladder of speeds; a negative one divides. A step beyond its ends gives kNoSpeed.
-constexpr int32_t kSpeeds[] = {-16, -8, -4, -2, 1, 2, 4, 8, 16};
 constexpr int32_t kNormalSpeed = 1;
-constexpr int32_t kNoSpeed = 0;
 
-int32_t FastSpeedStep(int32_t speed) {
-  for (size_t i = 1; i < std::size(kSpeeds); ++i) {
-    if (kSpeeds[i - 1] == speed) return kSpeeds[i];
-  }
-  return kNoSpeed;
-}
-
-int32_t SlowSpeedStep(int32_t speed) {
-  for (size_t i = 1; i < std::size(kSpeeds); ++i) {
-    if (kSpeeds[i] == speed) return kSpeeds[i - 1];
-  }
-  return kNoSpeed;
-}
-
-KAVRA_BOOL StepSpeed(int32_t port, int32_t (*step)(int32_t speed)) {
-  return Do(port, kActs, [step](CPortRecord& record) {
-    int32_t speed = kNoSpeed;
+// Goes so many steps along kSpeeds. Fails beyond its ends.
+KAVRA_BOOL StepSpeed(int32_t port, ptrdiff_t steps) {
+  return Do(port, kActs, [steps](CPortRecord& record) {
+    int32_t speed = 0;
     if (const ResultCode result = TQ_GetPlaySpeed(record.player, &speed); result != TQ_OK) return result;
-    const int32_t next = step(speed);
-    return next != kNoSpeed ? TQ_SetPlaySpeed(record.player, next) : TQ_ERR_ORDER;
+    const ptrdiff_t next = std::ranges::find(kSpeeds, speed) - std::begin(kSpeeds) + steps;
+    return next >= 0 && next < std::ssize(kSpeeds) ? TQ_SetPlaySpeed(record.player, kSpeeds[next]) : TQ_ERR_ORDER;
   });
 }
 
@@ -69,8 +57,8 @@ KAVRA_BOOL Kavra_Pause(int32_t port, uint32_t pause) {
   return Forward(port, kActs, TQ_Pause, static_cast<int32_t>(pause));
 }
 
-KAVRA_BOOL Kavra_Fast(int32_t port) { return StepSpeed(port, FastSpeedStep); }
-KAVRA_BOOL Kavra_Slow(int32_t port) { return StepSpeed(port, SlowSpeedStep); }
+KAVRA_BOOL Kavra_Fast(int32_t port) { return StepSpeed(port, 1); }
+KAVRA_BOOL Kavra_Slow(int32_t port) { return StepSpeed(port, -1); }
 KAVRA_BOOL Kavra_SpeedNormal(int32_t port) { return Forward(port, kActs, TQ_SetPlaySpeed, kNormalSpeed); }
 
 KAVRA_BOOL Kavra_OneByOne(int32_t port) { return Forward(port, kActs, TQ_FrameForward); }

@@ -32,7 +32,7 @@ Picture Describe(const VideoUnit& unit, const CodecJob& job, uint32_t index) {
   record.colours = unit.stream.colours;
   record.interleaved_fields = job.rows != PictureRows::kFrame;
   record.deinterlace = record.interleaved_fields;
-  record.key_frame = unit.IsKey() || info.layer == kLayerNeeded;
+  record.play_can_begin = unit.IsKey() || info.layer == kLayerNeeded;
   record.further_pictures = std::max(job.picture_count, 1u) - 1;
 
   // The further pictures of a unit follow at the stream's interval.
@@ -84,7 +84,7 @@ bool DecodeQueue::IsHeldBack() const {
   return waiting_.size() <= HeldBack() && !waiting_.front().IsKey() && GetWaitingUnits().bytes <= kMostBytes;
 }
 
-void DecodeQueue::Arrive() {
+void DecodeQueue::LetHeldBackGo() {
   for (size_t i = 0; wanted_ != 0 && i + wanted_ < waiting_.size(); ++i) waiting_[i].unseen = !waiting_[i].IsKey();
   wanted_ = 0;
 }

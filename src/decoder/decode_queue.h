@@ -62,8 +62,8 @@ class DecodeQueue {
   bool IsCutOff() const { return cut_off_; }
   // A seek wants only the last pictures before its place, and which those are is known when it arrives there. Until
   // then the last `wanted` units wait. Those before them are decoded only if others refer to them.
-  void Approach(size_t wanted) { wanted_ = wanted; }
-  void Arrive();
+  void HoldBackLast(size_t wanted) { wanted_ = wanted; }
+  void LetHeldBackGo();
   // Gives the next unit to the codec; false when none waits or the codec has no room. A key frame that needs another
   // instance of the codec waits until the pictures before it have been taken.
   bool DecodeVideoFrame(const CodecSettings& settings);

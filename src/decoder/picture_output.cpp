@@ -86,7 +86,7 @@ DecodedUnit PictureOutput::HandOut(Picture picture) {
   handed_out_ = std::move(picture);
   DecodedFrameRecord& record = handed_out_.record;
   record.watermark = handed_out_.watermark;
-  if (record.layer == kLayerNeeded) record.key_frame = false;  // no seek can begin at it alone
+  if (record.layer == kLayerNeeded) record.play_can_begin = false;  // no seek can begin at it alone
   if (PictureMemory deinterlaced = Deinterlace(record)) {
     record.storage = std::move(deinterlaced);
     record.deinterlace = false;

@@ -322,7 +322,7 @@ ResultCode CZOVDecoder::DecodeDirect(const uint8_t* data, uint32_t length, const
     return TQ_OK;
   }
   const ResultCode accepted = Accept({data, length}, info, true);
-  if (!trail_.HasArrived()) queue_->Approach(trail_.WantedBefore(stream_));
+  if (!trail_.HasArrived()) queue_->HoldBackLast(trail_.WantedBefore(stream_));
   // Also a unit that is not decoded lets the pictures go that have waited for it.
   const ResultCode result = GetOutput(out, false);
   return result == TQ_ERR_DECODE && accepted != TQ_OK ? accepted : result;
@@ -335,7 +335,7 @@ ResultCode CZOVDecoder::GetOutput(DecodedUnit* out, bool at_end) try {
   if (!out) return TQ_ERR_PARAM;
   if (!queue_) return TQ_ERR_NOT_SUPPORTED;
   if (trail_.IsExpected()) Reset();
-  if (at_end || trail_.HasArrived()) queue_->Arrive();
+  if (at_end || trail_.HasArrived()) queue_->LetHeldBackGo();
   // On the way the seek waits neither for the codec nor for a picture that needs further units to come out.
   const bool on_way = trail_.HasPlace();
   const bool waits = at_end || !on_way || trail_.HasAllFor(stream_.reorder);
@@ -399,7 +399,7 @@ void CZOVDecoder::BeginSeek(const ParsedFrameInfo& first, ByteSpan unit) {
 void CZOVDecoder::EndSeek() {
   if (trail_.IsExpected()) Reset();
   trail_.End();
-  queue_->Arrive();
+  queue_->LetHeldBackGo();
 }
 
 ResultCode CZOVDecoder::Reset() {

@@ -1,6 +1,7 @@
 #include "platform/audio_output.h"
 
 #include <algorithm>
+#include <atomic>
 #include <memory>
 #include <mutex>
 #include <new>
@@ -17,7 +18,8 @@ constexpr uint32_t kHighestRate = 192'000;
 constexpr int32_t kHighestLevel = 100;
 
 struct Capture {
-  std::mutex mutex;  // guards the function and is held while it runs
+  std::atomic<bool> is_set{false};  // Spares the outputs the lock, which all of the process share.
+  std::mutex mutex;                 // guards the function and is held while it runs
   SoundCapture function;
 };
 Capture& SharedCapture() {
@@ -114,6 +116,7 @@ uint32_t DN_InputData(SoundOutput* output, const uint8_t* pcm, uint32_t length,
     return kFailed;
   }
   Capture& capture = SharedCapture();
+  if (!capture.is_set) return 0;
   const std::lock_guard lock(capture.mutex);
   if (capture.function) capture.function(output->format, pcm, length);
   return 0;
@@ -123,6 +126,7 @@ void DN_SetCapture(SoundCapture capture) {
   Capture& shared = SharedCapture();
   const std::lock_guard lock(shared.mutex);
   shared.function = std::move(capture);
+  shared.is_set = shared.function != nullptr;
 }
 
 }  // namespace tessel

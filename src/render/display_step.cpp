@@ -32,7 +32,7 @@ ResultCode CVideoDisplay::DisplayFrame(uint32_t region) {
   }
 
   // Before the callbacks, in which the application may ask for a recording that begins with this picture.
-  if (frame->record.key_frame) group_stamp_ms_ = frame->record.stamp_ms;
+  if (frame->record.play_can_begin) group_stamp_ms_ = frame->record.stamp_ms;
   Report(*frame, region);
   fisheye_.Take(*frame, picture_count_);
   fisheye_.DrawViews();

@@ -47,7 +47,7 @@ void PictureQueue::PassDiverted(float frame_rate) {
 void PictureQueue::InheritAnalysis(FrameNode& computed) {
   const FrameNode* const earlier = display_queue_->GetHeldNode();
   if (!earlier) return;
-  computed.second.Assign(earlier->second.Bytes());  // without memory it goes without
+  computed.attached.Assign(earlier->attached.Bytes());  // without memory it goes without
   std::ranges::copy(earlier->record.additional_info, computed.record.additional_info);
 }
 

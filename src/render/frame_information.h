@@ -24,14 +24,14 @@ inline _TQ_FRAME_INFO_ DescribePicture(const FrameNode& frame, const uint8_t* da
 
 // The picture's analysis record. Empty, with a null pointer, when it has none.
 inline ByteSpan AnalysisOf(const FrameNode& frame) {
-  return frame.second.size() != 0 ? frame.second.Bytes() : ByteSpan();
+  return frame.attached.size() != 0 ? frame.attached.Bytes() : ByteSpan();
 }
 
 // The answer to a question: without the picture's bytes, which may be replaced at any moment.
 inline _TQ_FRAME_INFO_ DescribeFrame(const FrameNode& frame) {
   const DecodedFrameRecord& record = frame.record;
   _TQ_FRAME_INFO_ info = DescribePicture(frame, nullptr);
-  info.key_frame = record.key_frame;
+  info.key_frame = record.play_can_begin;
   info.computed = record.computed;
   info.absolute_frame_number = record.absolute_frame_number;
   info.further_pictures = record.further_pictures;

@@ -27,12 +27,8 @@ ResultCode CVideoDisplay::GetNextFrameStamp(uint32_t* stamp_ms) {
   return LookAhead([&](const FrameNode& frame) { *stamp_ms = StampOf(frame.record); });
 }
 
-ResultCode CVideoDisplay::GetNextFrameSpeed(float* rate) {
-  return LookAhead([&](const FrameNode& frame) { *rate = frame.record.play_speed; });
-}
-
-ResultCode CVideoDisplay::GetNextFrameUnits(uint32_t* units_ms) {
-  return LookAhead([&](const FrameNode& frame) { *units_ms = frame.record.units_ms; });
+ResultCode CVideoDisplay::GetNextFrameDistance(FrameDistance* distance) {
+  return LookAhead([&](const FrameNode& frame) { *distance = {frame.record.play_speed, frame.record.units_ms}; });
 }
 
 ResultCode CVideoDisplay::GetNextFrameTime(_TQ_SYSTEM_TIME_* time) {

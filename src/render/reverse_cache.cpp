@@ -26,13 +26,13 @@ bool ReverseCache::Accept(DecodedFrameRecord* record) {
   if (!key_seen_) return false;
   // By its number: the same picture comes again when there was no room for it.
   if (!group_start_) group_start_ = record->frame_number;
-  if (group_start_ == record->frame_number) record->key_frame = true;
+  if (group_start_ == record->frame_number) record->play_can_begin = true;
   return true;
 }
 
 // A key picture inside a group goes on in time; the next group lies before it.
 bool ReverseCache::BeginsGroup(const DecodedFrameRecord& record) const {
-  return record.key_frame && static_cast<int32_t>(record.stamp_ms - last_stamp_ms_) <= 0;
+  return record.play_can_begin && static_cast<int32_t>(record.stamp_ms - last_stamp_ms_) <= 0;
 }
 
 ResultCode ReverseCache::GetWriteNode(const DecodedFrameRecord& record, CDataQueue& display, FrameNode** node) {

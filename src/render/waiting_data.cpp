@@ -65,7 +65,7 @@ void WaitingData::Give(const Entry& entry, uint32_t sections, FrameNode& picture
 }
 
 void WaitingData::HandTo(FrameNode& picture, std::optional<uint32_t> first_ms) {
-  picture.second.Clear();
+  picture.attached.Clear();
   const uint32_t stamp_ms = picture.record.stamp_ms;
   const int64_t interval_ms = FrameIntervalMs(picture.record.frame_rate);
   int64_t most_earlier_ms = interval_ms + kMostEarlierMs;
@@ -74,7 +74,7 @@ void WaitingData::HandTo(FrameNode& picture, std::optional<uint32_t> first_ms) {
 }
 
 void WaitingData::HandToFound(FrameNode& picture) {
-  picture.second.Clear();
+  picture.attached.Clear();
   if (const auto standing = std::move(standing_); standing && standing->mask != 0 && picture.MakePrivateInfo()) {
     MergePrivateInfo(*standing, kAllSections, picture.PrivateInfo());
   }

@@ -3,24 +3,9 @@
 #include <algorithm>
 #include <utility>
 
+#include "format/stamp_ticks.h"
+
 namespace tessel {
-namespace {
-
-uint32_t TicksPerMs(SystemFormat format) {
-  switch (format) {
-    case kFormatOwn:
-      return 1;
-    case kFormatRtp:
-      return 90;
-    case kFormatMp4:
-      return 0;
-    default:
-      return 45;  // the 33 bits of a stamp are halved
-  }
-}
-
-}  // namespace
-
 SplitterBase::SplitterBase(IStageOwner& owner, uint32_t channel, SystemFormat format)
     : owner_(owner), channel_(channel), format_(format), timeline_(TicksPerMs(format)) {}
 

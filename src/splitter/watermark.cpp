@@ -1,10 +1,10 @@
 #include "splitter/watermark.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "base/bytes/annex_b.h"
 #include "base/media/private_keys.h"
+#include "codec/common/watermark_block.h"
 #include "splitter/aes.h"
 #include "splitter/crc32.h"
 #include "splitter/jpeg_scan.h"
@@ -55,10 +55,8 @@ ByteSpan Watermark::DecryptWatermark(std::span<uint8_t> watermark, int rounds) c
   StoreLe32(key + keys.watermark.size(), Crc32Mpeg(block_));
   AES_DecryptBlocks(watermark.data(), watermark.size(), AES_ExpandKey(key, rounds));
 
-  constexpr size_t kHead = 6;  // "ZWMI" or "NWMI" and the length of what follows
-  const bool known = std::memcmp(watermark.data(), "ZWMI", 4) == 0 || std::memcmp(watermark.data(), "NWMI", 4) == 0;
-  if (!known || LoadLe16(&watermark[4]) != watermark.size() - kHead) return {};
-  return watermark.subspan(kHead);
+  const ByteSpan block = FindWatermarkBlock(watermark);
+  return block.size() == watermark.size() ? WatermarkPayload(block) : ByteSpan();
 }
 
 }  // namespace tessel

@@ -30,7 +30,7 @@ class ReversePlay : public testing::Test {
   void BringGroup(uint32_t first, uint32_t end, uint32_t width = 64) {
     for (uint32_t number = first; number < end; ++number) {
       DecodedFrameRecord record = RecordOf(width, 48, number);
-      record.key_frame = number == first;
+      record.play_can_begin = number == first;
       Bring(record);
     }
   }
@@ -77,7 +77,7 @@ TEST_F(ReversePlay, GoesOnWithAnotherPictureSize) {
 TEST_F(ReversePlay, LeavesPicturesOutOfGroupsThatAreTooLong) {
   for (uint32_t number = 0; number < 1000; ++number) {  // the cache holds 400 of them
     DecodedFrameRecord record = RecordOf(64, 48, number);
-    record.key_frame = number == 0;
+    record.play_can_begin = number == 0;
     Bring(record);
   }
   const Numbers shown = TakeAll();
@@ -97,7 +97,7 @@ TEST_F(ReversePlay, FindsTheGroupsOfLayeredStreams) {
     DecodedFrameRecord record = RecordOf(64, 48, number);
     record.stream_flags = kFlagLayered;
     record.layer = layer;
-    record.key_frame = layer != kLayerSkippable;
+    record.play_can_begin = layer != kLayerSkippable;
     Bring(record);
   }
   EXPECT_EQ((Numbers{23, 22, 21, 16, 15, 12, 11}), TakeAll());
@@ -110,7 +110,7 @@ TEST_F(ReversePlay, GathersAndShowsAtTheSameTime) {
     for (uint32_t i = 0; i < kGroups * kGroupLength; ++i) {
       const uint32_t number = (kGroups - 1 - i / kGroupLength) * kGroupLength + i % kGroupLength;
       DecodedFrameRecord record = RecordOf(64, 48, number);
-      record.key_frame = i % kGroupLength == 0;
+      record.play_can_begin = i % kGroupLength == 0;
       const Picture picture(64, 48, static_cast<uint8_t>(number));
       while (queue_.Put(picture.bytes.data(), picture.Size(), record) == TQ_ERR_NO_ROOM) std::this_thread::yield();
     }

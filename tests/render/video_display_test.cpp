@@ -189,7 +189,7 @@ TEST_F(VideoDisplay, GivesTheClockItsStamps) {
   DecodedFrameRecord record = RecordOf(64, 48, 3);
   record.running_time_ms = 5000;
   record.stream_flags = kFlagRunningTime;
-  record.key_frame = true;
+  record.play_can_begin = true;
   ASSERT_EQ(TQ_OK, Put(small_, record));
   for (const auto& [live, expected] : {std::pair{false, 5000u}, {true, 120u}}) {
     stand_.settings.Set(&PlayerSettings::live, live);
@@ -209,7 +209,7 @@ TEST_F(VideoDisplay, GivesTheClockItsStamps) {
 TEST_F(VideoDisplay, TellsOfThePictureThatWaits) {
   _TQ_FRAME_INFO_ info;
   _TQ_SYSTEM_TIME_ time;
-  float speed = 0;
+  FrameDistance distance;
   EXPECT_EQ(TQ_ERR_ORDER, display_.GetNextFrameInfo(&info));
   EXPECT_EQ(TQ_ERR_NO_OBJECT, display_.GetNextFrameTime(&time));
   PutAndShow(small_, 2);
@@ -225,8 +225,8 @@ TEST_F(VideoDisplay, TellsOfThePictureThatWaits) {
   EXPECT_EQ(5000u, info.stamp_ms);
   ASSERT_EQ(TQ_OK, display_.GetNextFrameTime(&time));
   EXPECT_EQ(17, time.minute);
-  ASSERT_EQ(TQ_OK, display_.GetNextFrameSpeed(&speed));
-  EXPECT_EQ(4, speed);
+  ASSERT_EQ(TQ_OK, display_.GetNextFrameDistance(&distance));
+  EXPECT_EQ(4, distance.play_speed);
 
   display_.DisplayFrame(0);
   EXPECT_EQ(TQ_ERR_ORDER, display_.GetNextFrameInfo(&info));

@@ -61,19 +61,19 @@ class Chain : public test::SplitterStandIn {
   }
 
   ResultCode ConnectPin(uint32_t, uint32_t media_type) override {
-    format = media_type;
-    if (format == kFormatMp4) {
+    format_ = static_cast<SystemFormat>(media_type);
+    if (format_ == kFormatMp4) {
       splitter_ = std::make_unique<CMPEG4Splitter>(decoder_, 0);
-    } else if (format == kFormatOwn) {
+    } else if (format_ == kFormatOwn) {
       splitter_ = std::make_unique<CZorSplitter>(decoder_, 0);
     } else {
-      splitter_ = std::make_unique<CMPEG2Splitter>(decoder_, 0, static_cast<SystemFormat>(format));
+      splitter_ = std::make_unique<CMPEG2Splitter>(decoder_, 0, format_);
     }
     return TQ_OK;
   }
   ResultCode Deliver(uint32_t, const uint8_t* data, uint32_t length, const UnitInfo& info) override {
     SourceChunk* const chunk = std::get<SourceChunk*>(info);
-    if (format != kFormatMp4 && chunk->frame_number != 0)
+    if (format_ != kFormatMp4 && chunk->frame_number != 0)
       splitter_->SetNextFrameNumber(chunk->frame_number - 1, chunk->stamp_ms);
     const ResultCode result = splitter_->InputData(data, length, chunk);
     if (result == TQ_OK) splitter_->DeliverFrame();
@@ -125,6 +125,7 @@ class Chain : public test::SplitterStandIn {
 
   test::Recorder<uint64_t> counts_;
   test::UnitCollector decoder_;
+  SystemFormat format_ = kFormatUnknown;
   std::unique_ptr<ISplitter> splitter_;
 
  public:

@@ -29,9 +29,9 @@ enum PrivateDelivery : uint32_t {
 struct DecodedFrameRecord : PictureInfo {
   FrameKind kind = kKindPicture;
   PrivateDelivery delivery = kDeliverRecord;  // Only for private data.
-  bool key_frame = false;
-  bool computed = false;   // Motion flow has computed the picture. It has the number of the one after it.
-  PictureColours colours;  // Only for pictures.
+  bool play_can_begin = false;  // A key frame, or a picture that needs the last key frame alone (kLayerNeeded).
+  bool computed = false;        // Motion flow has computed the picture. It has the number of the one after it.
+  PictureColours colours;       // Only for pictures.
   // True: the lines of the two fields take turns. False: the top field stands above the bottom field.
   bool interleaved_fields = false;
   bool deinterlace = false;  // The renderer must deinterlace the picture.

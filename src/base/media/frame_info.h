@@ -43,6 +43,12 @@ struct PictureInfo {
   uint32_t time_zone_minutes = 0;  // 0 where the stream tells none.
 };
 
+// What makes a picture lie far from the one before it.
+struct FrameDistance {
+  float play_speed = 0;   // see PictureInfo
+  uint32_t units_ms = 0;  // likewise
+};
+
 // A larger step from one unit to the next is a jump of the stamps, not a pause of the recording.
 inline constexpr uint32_t kLongestUnitMs = 17000;
 

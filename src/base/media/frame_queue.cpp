@@ -64,20 +64,20 @@ bool FrameNode::SetWatermark(ByteSpan watermark) {
 }
 
 PrivateInfoRecord* FrameNode::PrivateInfo() {
-  return second.size() >= sizeof(PrivateInfoRecord) ? reinterpret_cast<PrivateInfoRecord*>(second.data()) : nullptr;
+  return attached.size() >= sizeof(PrivateInfoRecord) ? reinterpret_cast<PrivateInfoRecord*>(attached.data()) : nullptr;
 }
 
 PrivateInfoRecord* FrameNode::MakePrivateInfo() {
   if (PrivateInfoRecord* info = PrivateInfo()) return info;
-  if (!second.Resize(sizeof(PrivateInfoRecord))) return nullptr;
-  memset(second.data(), 0, second.size());  // not every application looks at the mask
+  if (!attached.Resize(sizeof(PrivateInfoRecord))) return nullptr;
+  memset(attached.data(), 0, attached.size());  // not every application looks at the mask
   return PrivateInfo();
 }
 
 void FrameNode::Clear() {
   data_ = cover_ = nullptr;
   size_ = 0;
-  second.Clear();
+  attached.Clear();
   watermark_.Clear();
   record.watermark = {};
   record.storage.reset();
@@ -109,8 +109,10 @@ ResultCode CDataQueue::Put(uint32_t size, Fill fill) {
   return TQ_OK;
 }
 
-ResultCode CDataQueue::PutFrame(const uint8_t* data, uint32_t size, const DecodedFrameRecord& record, ByteSpan second) {
-  return Put(size, [&](FrameNode& node) { return node.SetFrame(data, size, record) && node.second.Assign(second); });
+ResultCode CDataQueue::PutFrame(const uint8_t* data, uint32_t size, const DecodedFrameRecord& record,
+                                ByteSpan attached) {
+  return Put(size,
+             [&](FrameNode& node) { return node.SetFrame(data, size, record) && node.attached.Assign(attached); });
 }
 
 ResultCode CDataQueue::PutAudio(const uint8_t* data, uint32_t size, const AudioBlockFormat& format) {

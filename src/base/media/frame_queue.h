@@ -70,7 +70,7 @@ class FrameNode {
   NodeType type = NodeType::kFrame;
   DecodedFrameRecord record;  // Only for pictures.
   AudioBlockFormat audio;     // Only for sound.
-  NodeBuffer second;          // a PrivateInfoRecord, or what else the owner of the queue keeps with its frames
+  NodeBuffer attached;        // A PrivateInfoRecord, or what else the owner of the queue keeps with its frames.
 
  private:
   uint8_t* data_ = nullptr;  // Points into picture_ or record.storage, or is a surface of the decoder.
@@ -93,7 +93,7 @@ class CDataQueue {
   explicit CDataQueue(uint32_t node_count, Order order = kInOrder);  // 1 to 400 nodes. Any other number gives 9.
 
   // TQ_ERR_NO_ROOM when full, TQ_ERR_PARAM without a size, TQ_ERR_ALLOC; nothing is queued then.
-  ResultCode PutFrame(const uint8_t* data, uint32_t size, const DecodedFrameRecord& record, ByteSpan second = {});
+  ResultCode PutFrame(const uint8_t* data, uint32_t size, const DecodedFrameRecord& record, ByteSpan attached = {});
   ResultCode PutAudio(const uint8_t* data, uint32_t size, const AudioBlockFormat& format);
 
   // To fill a node in its place, take it, write it and commit it. Null when the queue is full or memory runs out.

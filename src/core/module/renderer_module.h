@@ -80,11 +80,8 @@ class CRenderer final : public StageModule<CRenderer, IRenderer, CRendererInput>
     return Call(kPinVideo, 0, &IRenderer::CheckFrameDue, ticks, period_ms, speed);
   }
   void RestartPacing() { Call(kPinVideo, TQ_OK, &IRenderer::RestartPacing, 1u); }
-  ResultCode GetNextFrameSpeed(float* rate) {
-    return Call(kPinVideo, TQ_ERR_ORDER, &IRenderer::GetNextFrameSpeed, rate);
-  }
-  ResultCode GetNextFrameUnits(uint32_t* units_ms) {
-    return Call(kPinVideo, TQ_ERR_ORDER, &IRenderer::GetNextFrameUnits, units_ms);
+  ResultCode GetNextFrameDistance(FrameDistance* distance) {
+    return Call(kPinVideo, TQ_ERR_ORDER, &IRenderer::GetNextFrameDistance, distance);
   }
   ResultCode GetNextFrameTime(_TQ_SYSTEM_TIME_* time) {
     return Call(kPinVideo, TQ_ERR_ORDER, &IRenderer::GetNextFrameTime, time);

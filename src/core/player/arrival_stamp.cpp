@@ -2,14 +2,10 @@
 
 #include "format/own_groups.h"
 #include "format/rtp_tracks.h"
+#include "format/stamp_ticks.h"
 
 namespace tessel {
 namespace {
-
-uint32_t TicksPerMs(SystemFormat format) {
-  constexpr uint32_t kOwn = 1, kRtp = 90, kPes = 45;  // the 33 bits of a stamp are halved
-  return format == kFormatOwn ? kOwn : format == kFormatRtp ? kRtp : kPes;
-}
 
 bool IsPlausible(const ZorGroupHeader& group) {
   constexpr uint32_t kMostBlocks = 16;

@@ -26,7 +26,7 @@ void DisplayClock::Reset(bool live) {
 Ms DisplayClock::TimeUntilPicture(const Head& head, float speed_factor, bool backwards, Ms now) {
   const int64_t sign = backwards ? -1 : 1;
   const int64_t gap_ms = sign * static_cast<int32_t>(head.stamp_ms - shown_stamp_ms_.value_or(head.stamp_ms));
-  const float fast_speed = std::max(head.thinned_for_speed, 1.0f);
+  const float fast_speed = std::max(head.distance.play_speed, 1.0f);
   bool resync = resync_.exchange(false) | (std::exchange(fast_speed_, fast_speed) != fast_speed);
   // Not from the picture on the screen: one that took the place of a dropped one was shown without being timed.
   const uint32_t before_ms = std::exchange(timed_stamp_ms_, head.stamp_ms);
@@ -35,8 +35,8 @@ Ms DisplayClock::TimeUntilPicture(const Head& head, float speed_factor, bool bac
   const auto until_due = [&](uint32_t stamp_ms) { return TimeUntil(sign * SinceAnchor(stamp_ms), speed, now); };
   const bool too_early =
       live_ && step_ms > kLongestLiveGapMs && until_due(head.stamp_ms) > Ms(latency_.Target() + kLongestLiveGapMs);
-  if (!resync &&
-      (step_ms < 0 || step_ms > kLongestUnitMs + head.units_ms || too_early || sign * SinceAnchor(head.stamp_ms) < 0)) {
+  if (!resync && (step_ms < 0 || step_ms > kLongestUnitMs + head.distance.units_ms || too_early ||
+                  sign * SinceAnchor(head.stamp_ms) < 0)) {
     // Where a recording was joined, the last picture still has its time: the sound after it has no other.
     const Ms rest = until_due(shown_stamp_ms_.value_or(before_ms)) + Ms(interval_ms_) / speed;
     if (!live_ && rest > kSoon && rest <= Ms(kLongestStayMs)) {

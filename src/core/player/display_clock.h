@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <optional>
 
+#include "base/media/frame_info.h"
 #include "core/player/latency_control.h"
 #include "core/player/play_status.h"
 
@@ -18,10 +19,7 @@ class DisplayClock {
 
   struct Head {  // the next picture
     uint32_t stamp_ms = 0;
-    // The speed for which pictures around it were left out, so that it lies too far from its neighbours for slower
-    // play.
-    float thinned_for_speed = 0;
-    uint32_t units_ms = 0;  // See PictureInfo. Explains the distance from the picture before it.
+    FrameDistance distance = {};
   };
 
   explicit DisplayClock(LatencyControl& latency) : latency_(latency) {}
@@ -56,7 +54,7 @@ class DisplayClock {
   std::atomic<bool> resync_{true};
   bool live_ = false;
   Anchor anchor_;
-  float fast_speed_ = 1.0f;      // thinned_for_speed of the last picture
+  float fast_speed_ = 1.0f;      // FrameDistance::play_speed of the last picture
   uint32_t timed_stamp_ms_ = 0;  // The stamp of the picture that was asked about last.
   int64_t interval_ms_ = 0;      // The step to it from the picture before it.
   std::optional<uint32_t> shown_stamp_ms_;

@@ -29,7 +29,7 @@ bool Follows(const DecodedFrameRecord& earlier, const DecodedFrameRecord& later)
 DecodedFrameRecord HalfwayRecord(const DecodedFrameRecord& earlier, const DecodedFrameRecord& later) {
   DecodedFrameRecord record = later;
   record.computed = true;
-  record.key_frame = false;
+  record.play_can_begin = false;
   record.watermark = {};
   record.storage = nullptr;
   record.frame_rate = 2 * later.frame_rate;

@@ -6,7 +6,6 @@
 namespace tessel {
 namespace {
 
-constexpr int32_t kSpeeds[] = {-16, -8, -4, -2, 1, 2, 4, 8, 16};
 constexpr std::chrono::milliseconds kLongestWaitForStep{100};  // its callback may wait for a lock that the caller holds
 
 }  // namespace

@@ -29,7 +29,8 @@ enum class SourceKind {
   kPacedStream,    // stream mode 1: nothing is lost, the display paces the input
 };
 
-// Speeds are 1, 2, 4, 8 and 16, and -2 to -16 for their inverses.
+// A negative speed is slow: -2 plays at half the speed.
+inline constexpr int32_t kSpeeds[] = {-16, -8, -4, -2, 1, 2, 4, 8, 16};
 inline float SpeedFactor(int32_t speed) {
   return speed > 0 ? static_cast<float>(speed) : -1.0f / static_cast<float>(speed);
 }

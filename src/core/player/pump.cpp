@@ -42,28 +42,26 @@ void Pump::Restart() {
 }
 
 // A step back leaves the chain right after its picture; the next one would only throw away what was read on.
-bool Pump::MayRun() {
+bool Pump::MayRun() const {
   const PlayState state = status_.state;
-  const bool runs = state != kPaused && state != kStopped && state != kSteppingBackward && !status_.reverse_waits;
+  return state != kPaused && state != kStopped && state != kSteppingBackward && !status_.reverse_waits;
+}
+
+// What KeepTime waits for comes later by the time that the pump stands.
+void Pump::CountPause(bool stands) {
   const Ms now = GetPerfMs();
   next_read_ += now - stands_since_.value_or(now);
-  stands_since_ = runs ? std::nullopt : std::optional(now);
-  return runs;
+  stands_since_ = stands ? std::optional(now) : std::nullopt;
 }
 
 // One pass of the loop; answers how long there will be nothing to do.
 Ms Pump::PumpLoop() {
   Ms wait = kIdle;
   bool has_ended = false;
-  if (const Turn::Step step(turn_); step && MayRun()) {
-    const bool had_ended = end_reported_;
-    chain_.link.pump_reads = true;
-    wait = Step();
-    // Nothing may follow for a while, and the picture that the last data belongs to would be shown without it.
-    if (wait != kAtOnce) chain_.decoder.EndPrivateData();
-    chain_.link.pump_reads = wait == kAtOnce;
-    if (HandOnUntimedSound()) wait = std::min(wait, kPoll);
-    if (chain_.decoder.IsBusy()) wait = std::min<Ms>(wait, kBusyPoll);
+  if (const Turn::Step step(turn_); step) {
+    const bool had_ended = end_reported_, runs = MayRun();
+    CountPause(!runs);
+    if (runs) wait = Run();
     has_ended = end_reported_ && !had_ended;
   }
   // Between two steps, so that the application may seek in it. Not when a seek or a stop has come first.
@@ -74,6 +72,17 @@ Ms Pump::PumpLoop() {
   return wait;
 }
 
+Ms Pump::Run() {
+  chain_.link.pump_reads = true;
+  Ms wait = Step();
+  // Nothing may follow for a while, and the picture that the last data belongs to would be shown without it.
+  if (wait != kAtOnce) chain_.decoder.EndPrivateData();
+  chain_.link.pump_reads = wait == kAtOnce;
+  if (HandOnUntimedSound()) wait = std::min(wait, kPoll);
+  if (chain_.decoder.IsBusy()) wait = std::min<Ms>(wait, kBusyPoll);
+  return wait;
+}
+
 // Empty calls first: the decoders hand on what is finished. Then one unit is read, unless a queue is full and the
 // other one can wait.
 Ms Pump::Step() {
@@ -81,7 +90,7 @@ Ms Pump::Step() {
   if (sound_held_) sound_held_ = chain_.decoder.Flush(kPinAudio) == TQ_ERR_AUDIO_OUT_FULL;
   if (sound_held_ && (pictures_held || !ReadsOnForPictures())) return kPoll;
   if (pictures_held && !ReadsOnForSound()) return kUntilRung;
-  if (IsFarEnough()) return kUntilRung;
+  if (KeyFrameWaits()) return kUntilRung;
   if (phase_ == Phase::kEndingSegment) return EndSegment();
   const bool sound_alone = status_.IsFile() && !status_.IsBackwards() && !chain_.HasPictures();
   const Ms until_due = next_read_ - GetPerfMs();
@@ -105,7 +114,7 @@ void Pump::KeepTime() {
 
 // While a key frame waits for its time the units after it stay unread. So slower play can always go on there, and the
 // decoder need not keep more than one group of what it leaves out.
-bool Pump::IsFarEnough() {
+bool Pump::KeyFrameWaits() {
   if (status_.IsLive() || status_.IsBackwards() || status_.audible || !chain_.decoder.IsUndecided()) return false;
   bool decoded = true;
   chain_.decoder.IsQueueEmpty(&decoded);

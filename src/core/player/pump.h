@@ -41,9 +41,11 @@ class Pump {
   };
 
   Ms PumpLoop();
-  bool MayRun();
+  bool MayRun() const;
+  void CountPause(bool stands);
+  Ms Run();
   Ms Step();
-  bool IsFarEnough();
+  bool KeyFrameWaits();
   bool ReadsOnForPictures();  // True: reads on for pictures, although the sound decoder is held.
   bool ReadsOnForSound();     // True: reads on for sound, although the picture decoder is held.
   uint32_t Queued(_TQ_BUFFER_ kind);
@@ -67,8 +69,8 @@ class Pump {
   Phase phase_ = Phase::kReading;
   bool sound_held_ = false;  // The sound decoder holds a block for which the queue had no room.
   uint32_t failed_reads_ = 0;
-  Ms next_read_{0};  // see KeepTime
-  std::optional<Ms> stands_since_;
+  Ms next_read_{0};                 // See KeepTime.
+  std::optional<Ms> stands_since_;  // While the pump may not run.
   std::optional<uint32_t> read_stamp_ms_;
   Ms last_drain_{0};       // When the pump last looked whether the recording has ended.
   Ms left_out_passed_{0};  // How much of the stream's time has passed since the last picture, see HavePassedLeftOut.

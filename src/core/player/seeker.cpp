@@ -228,7 +228,7 @@ ResultCode Seeker::SearchFromHere(const SeekTarget& target, bool may_go_back, co
       return before ? present(*before) : result;  // the file ends before the target
     }
     const int64_t beyond = Beyond(picture.record, target);
-    if (picture.record.key_frame) {  // not every intra picture is in the index
+    if (picture.record.play_can_begin) {  // not every intra picture is in the index
       in_vain += beyond <= nearest;
       nearest = std::max(nearest, beyond);
     }

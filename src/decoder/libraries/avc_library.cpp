@@ -1,12 +1,12 @@
 #include "decoder/libraries/avc_library.h"
 
 #include <algorithm>
-#include <cstring>
 #include <new>
 
 #include "base/bytes/annex_b.h"
 #include "base/bytes/bit_reader.h"
 #include "codec/avc/avcdec.h"
+#include "codec/common/watermark_block.h"
 
 namespace tessel {
 namespace {
@@ -33,14 +33,11 @@ PictureRows RowsOf(const AvcPictureReport& report) {
   return report.field_picture ? kByMissingField[report.missing_field] : PictureRows::kFrame;
 }
 
-// A watermark block is 4 bytes that name it, 16 bits of length, then the payload.
 void FetchWatermark(AvcDecoder* decoder, int32_t context, CodecJob* job) try {
-  constexpr uint32_t kNameBytes = 4, kHeaderBytes = 6;
   const uint8_t* block = nullptr;
   const uint32_t size = AVCDEC_GetWatermark(decoder, context, &block);
-  if (!block || size <= kHeaderBytes) return;
-  if (std::memcmp(block, "ZWMI", kNameBytes) != 0 && std::memcmp(block, "NWMI", kNameBytes) != 0) return;
-  job->watermark.assign(block + kHeaderBytes, block + size);
+  const ByteSpan payload = block ? WatermarkPayload({block, size}) : ByteSpan();
+  job->watermark.assign(payload.begin(), payload.end());
 } catch (const std::bad_alloc&) {  // the picture goes without it
 }
 

@@ -1,30 +1,24 @@
-#include <algorithm>
-
 #include "format/mpeg2/demuxer.h"
+#include "format/stream_types.h"
 #include "source/probe/container_probes.h"
 
 namespace tessel {
 namespace {
 
-// The stream types that the probe names: ISO/IEC 13818-1, table 2-34, and what recorders put into the private range.
-// Broadcasters use some of those for other things, so they count in program streams only.
-struct KnownType {
-  uint8_t type;
-  CodecId codec;
-  bool program_streams_only = false;
-};
-constexpr KnownType kVideoTypes[] = {{0x01, kCodecMpeg2}, {0x02, kCodecMpeg2},      {0x10, kCodecMpeg4},
-                                     {0x1B, kCodecH264},  {0x80, kCodecSvac, true}, {0xB0, kCodecOwnH264},
-                                     {0xB1, kCodecMjpeg}, {0xB2, kCodecH265, true}};
-constexpr KnownType kAudioTypes[] = {{0x03, kCodecMpegAudio}, {0x04, kCodecMpegAudio}, {0x0F, kCodecAac},
-                                     {0x90, kCodecG711A},     {0x91, kCodecG711Mu},    {0x92, kCodecG7221},
-                                     {0x93, kCodecSilent2},   {0x96, kCodecG726},      {0x98, kCodecG726At16k},
-                                     {0x99, kCodecSilent3},   {0x9C, kCodecPcm2},      {0x9D, kCodecPcm}};
-
-uint32_t NameCodec(std::span<const KnownType> known, SystemFormat format, const PsTsStreamRecord& stream) {
-  const auto found = std::ranges::find(known, stream.type, &KnownType::type);
-  if (found == known.end() || (found->program_streams_only && format != kFormatProgramStream)) return kCodecNone;
-  return found->codec;
+// The codec that the media header names. Applications know it from there, also where the splitter knows better.
+uint32_t NameCodec(SystemFormat format, const PsTsStreamRecord& stream) {
+  constexpr uint8_t kHevc = 0x24, kRecorderHevc = 0xB2, kRecorderSvac = 0x80, kPcm = 0x9D;
+  switch (stream.type) {
+    case kHevc:
+      return kCodecNone;  // the first picture tells
+    case kRecorderHevc:
+    case kRecorderSvac:  // broadcasters use these two for other things
+      return format == kFormatProgramStream ? StreamTypeToCodecId(stream.type) : kCodecNone;
+    case kPcm:
+      return kCodecPcm;
+    default:
+      return StreamTypeToCodecId(stream.type);
+  }
 }
 
 // Reads on until it is known what would be played.
@@ -39,8 +33,8 @@ bool ProbeStream(SystemFormat format, ByteSpan bytes, MediaHeader* found) {
   if (!demuxer->has_map) return false;
 
   *found = {.system_format = format};
-  found->video_codec = NameCodec(kVideoTypes, format, demuxer->program.Video());
-  found->audio_codec = audio.HeldCodec() == kCodecAac ? kCodecAac : NameCodec(kAudioTypes, format, audio);
+  found->video_codec = NameCodec(format, demuxer->program.Video());
+  found->audio_codec = audio.HeldCodec() == kCodecAac ? kCodecAac : NameCodec(format, audio);
   if (audio.track.channels == 0) return true;
   found->channels = audio.track.channels;
   found->bits_per_sample = audio.track.bits_per_sample;

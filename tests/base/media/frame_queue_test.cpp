@@ -97,7 +97,7 @@ TEST(FrameQueue, KeepsCopiesButOnlyTheAddressOfASurface) {
     EXPECT_EQ(4, node->data()[3]);
     EXPECT_NE(mark, node->record.watermark.data());
     EXPECT_EQ(6, node->record.watermark[1]);
-    EXPECT_EQ(2u, node->second.size());
+    EXPECT_EQ(2u, node->attached.size());
     queue.PopReadNode();
   }
   EXPECT_EQ(TQ_ERR_PARAM, queue.PutFrame(data, 0, record));

@@ -27,7 +27,7 @@ TEST(HalfwayRecord, LiesHalfAnIntervalOnButNotBeyondHalfway) {
   const uint8_t mark[4] = {};
   for (const auto& row : rows) {
     DecodedFrameRecord later = record_at(8, row.later_ms);
-    later.key_frame = true;
+    later.play_can_begin = true;
     later.watermark = mark;
     const DecodedFrameRecord got = HalfwayRecord(record_at(7, row.earlier_ms), later),
                              wanted = record_at(8, row.halfway_ms);
@@ -36,7 +36,7 @@ TEST(HalfwayRecord, LiesHalfAnIntervalOnButNotBeyondHalfway) {
     };
     EXPECT_EQ(times(got), times(wanted)) << row.later_ms;
     EXPECT_EQ(got.frame_rate, 50);
-    EXPECT_TRUE(!got.key_frame && got.watermark.empty());
+    EXPECT_TRUE(!got.play_can_begin && got.watermark.empty());
   }
 }
 

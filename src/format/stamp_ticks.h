@@ -1,0 +1,25 @@
+// The clocks by which containers count their stamps.
+#pragma once
+
+#include <cstdint>
+
+#include "base/media/ids.h"
+#include "format/ts_packets.h"
+
+namespace tessel {
+
+// 0 for MP4: its tables give the time in milliseconds, and it never jumps.
+constexpr uint32_t TicksPerMs(SystemFormat format) {
+  switch (format) {
+    case kFormatOwn:
+      return 1;
+    case kFormatRtp:
+      return 90;
+    case kFormatMp4:
+      return 0;
+    default:
+      return kMpeg2TicksPerMs;
+  }
+}
+
+}  // namespace tessel
