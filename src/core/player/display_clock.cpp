@@ -49,8 +49,9 @@ Ms DisplayClock::TimeUntilPicture(const Head& head, float speed_factor, bool bac
     interval_ms_ = step_ms;
   }
   if (resync) {
-    // The picture on the screen stays for its time. A head that does not follow it comes at once.
-    const bool follows = gap_ms > 0 && gap_ms <= kLongestStayMs;
+    // The picture on the screen stays for its time. A head that does not follow it comes at once. In fast play of key
+    // frames alone, those follow each other from farther away.
+    const bool follows = gap_ms > 0 && gap_ms <= (fast_speed > 1.0f ? kLongestUnitMs : kLongestStayMs);
     anchor_ = {follows ? *shown_stamp_ms_ : head.stamp_ms, now};
     if (!follows) return Ms::zero();
   }

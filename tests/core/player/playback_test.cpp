@@ -330,6 +330,17 @@ TEST(Speed, PlayAndStepsGoOnFromTheLastPictureOfFastPlay) {
   }
 }
 
+// A seek in fast play must show its place, not the key frame after it.
+TEST(Speed, FastPlayLeavesThePictureOfASeekItsTime) {
+  TestPlayer player(LargeClip());
+  player.OpenFile();
+  player.PauseAt(kLargeGroup + 2);
+  const auto begin = Clock::now();
+  ASSERT_EQ(TQ_SetPlaySpeed(player, 8), TQ_OK);
+  ASSERT_TRUE(Eventually([&] { return player.Frame() >= 2 * kLargeGroup; }));
+  EXPECT_GE(Clock::now() - begin, (kLargeGroup - 2) * 1000ms / 12 / 8 - 10ms);
+}
+
 TEST(Speed, KeyFramesFarApartAreNoJumpsAndTheLastGroupHasItsTimeToo) {
   TestVideo slides = SmallVideo(60);
   slides.rate = 1;
