@@ -64,11 +64,10 @@ class PlaceCounter {
     int64_t near;       // Up to so far ahead a value is near.
     int64_t longest;    // The longest step within a recording.
     int64_t reordered;  // How much earlier than the latest picture another may be shown (B pictures).
-    // Steps longer than `longest` are pauses of the recording, and keep their length. 0: they are not. If the values
-    // wrap during a pause, it can be told from a new beginning only up to this length,
+    // Steps longer than `longest` are pauses of the recording, and keep their length. 0: there are no pauses. Where the
+    // values have wrapped, one that lies further ahead than this is a new beginning.
     int64_t pause;
-    // and only once the values have passed this one again, since a camera that was started counts from 0.
-    int64_t start;
+    int64_t start;  // Where they have wrapped, a lower one than this is a new beginning too: cameras count from 0.
   };
   struct Mark {
     uint32_t value = 0;
