@@ -51,6 +51,7 @@ class Display : private CatchUp::Queues {
   Ms DisplayLoop();
   Ms SyncDisplay(uint32_t stamp_ms, Ms now);
   Ms TimedDisplay(uint32_t stamp_ms, Ms now);
+  Ms TimeUntilPicture(uint32_t stamp_ms, Ms now);
   bool MayDropLatePicture();
   bool HasBacklog();  // True: more than one picture of the stream waits.
   void DisplayOneFrame();

@@ -28,7 +28,7 @@ Ms DisplayClock::TimeUntilPicture(const Head& head, float speed_factor, bool bac
   const int64_t gap_ms = sign * static_cast<int32_t>(head.stamp_ms - shown_stamp_ms_.value_or(head.stamp_ms));
   const float fast_speed = std::max(head.distance.play_speed, 1.0f);
   bool resync = resync_.exchange(false) | (std::exchange(fast_speed_, fast_speed) != fast_speed);
-  // Not from the picture on the screen: one that took the place of a dropped one was shown without being timed.
+  // Not from the picture on the screen: late ones after it may have been dropped.
   const uint32_t before_ms = std::exchange(timed_stamp_ms_, head.stamp_ms);
   const int64_t step_ms = sign * static_cast<int32_t>(head.stamp_ms - before_ms);
   const float speed = fast_speed > 1.0f ? fast_speed : speed_factor;

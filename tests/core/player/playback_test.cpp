@@ -330,15 +330,24 @@ TEST(Speed, PlayAndStepsGoOnFromTheLastPictureOfFastPlay) {
   }
 }
 
-// A seek in fast play must show its place, not the key frame after it.
+// A seek in fast play must show its place, not the key frame after it, also when pictures between them are late and
+// left out.
 TEST(Speed, FastPlayLeavesThePictureOfASeekItsTime) {
-  TestPlayer player(LargeClip());
-  player.OpenFile();
-  player.PauseAt(kLargeGroup + 2);
-  const auto begin = Clock::now();
-  ASSERT_EQ(TQ_SetPlaySpeed(player, 8), TQ_OK);
-  ASSERT_TRUE(Eventually([&] { return player.Frame() >= 2 * kLargeGroup; }));
-  EXPECT_GE(Clock::now() - begin, (kLargeGroup - 2) * 1000ms / 12 / 8 - 10ms);
+  for (const auto held_up : {0ms, 120ms}) {
+    SCOPED_TRACE(held_up.count());
+    TestPlayer player(LargeClip());
+    player.OpenFile();
+    std::atomic<bool> fast = false;
+    player.on_picture = [&](const TestPlayer::Shown&) {
+      if (fast.exchange(false)) std::this_thread::sleep_for(held_up);
+    };
+    player.PauseAt(kLargeGroup + 2);
+    fast = true;
+    const auto begin = Clock::now();
+    ASSERT_EQ(TQ_SetPlaySpeed(player, 8), TQ_OK);
+    ASSERT_TRUE(Eventually([&] { return player.Frame() >= 2 * kLargeGroup; }));
+    EXPECT_GE(Clock::now() - begin, (kLargeGroup - 2) * 1000ms / 12 / 8 - 10ms);
+  }
 }
 
 TEST(Speed, KeyFramesFarApartAreNoJumpsAndTheLastGroupHasItsTimeToo) {
