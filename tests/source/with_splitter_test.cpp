@@ -529,6 +529,27 @@ TEST(SourceWithSplitterOfJoinedFiles, ReachEveryPicture) {
   }
 }
 
+// The last packet of the first one is longer than what is left of it. Its picture is lost, and no other.
+TEST(SourceWithSplitterOfJoinedFiles, ReachEveryPictureBehindOneThatWasCutOff) {
+  constexpr int kBefore = 45;
+  test::TestVideo first = kPlain;
+  first.frames = kBefore + 1;
+  for (const Container container : {Container::kRecorderStream, Container::kProgramStream}) {
+    SCOPED_TRACE(static_cast<int>(container));
+    std::vector<uint8_t> bytes = test::ReadAll(test::MakeClipToPlay(container, {first}).file);
+    bytes.resize(bytes.size() - 400);
+    const std::vector<uint8_t> second = test::ReadAll(test::MakeClipToPlay(container, {kPlain}).file);
+    bytes.insert(bytes.end(), second.begin(), second.end());
+    const test::ScratchFile file(bytes);
+    Chain chain;
+    EXPECT_EQ(chain.OpenWithScan(file.path()), kBefore + kFrames);
+    const std::vector<Frame> frames = chain.PlayToEnd();
+    ASSERT_EQ(frames.size(), kBefore + kFrames);
+    EXPECT_TRUE(frames[kBefore].key);
+    EXPECT_EQ(frames.back().stamp_ms, (kBefore + kFrames - 1) * 40);
+  }
+}
+
 // Each recording has tables of its own, and not every key frame comes with some.
 TEST(SourceWithSplitterOfJoinedTransportStreams, ReachEveryPicture) {
   const auto stream = [](test::TestVideo video, int key_distance, const std::string& options = "") {

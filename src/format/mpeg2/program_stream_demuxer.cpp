@@ -23,6 +23,9 @@ CodecId NameCodec(ByteSpan picture) {
   return is_hevc ? kCodecH265 : kCodecH264;
 }
 
+// Whether a pack's start code is no part of such pictures.
+constexpr bool ExcludesPacks(CodecId codec) { return IsVideo(codec) && codec != kCodecOwnH264 && codec != kCodecMjpeg; }
+
 }  // namespace
 
 void ProgramStreamDemuxer::Reset() {
@@ -120,6 +123,7 @@ bool ProgramStreamDemuxer::BeginPes(PsTsDemuxIo* io) {
   Consume(header.header_size, io);
   payload_left_ = header.packet_size - header.header_size;
   stream_ = stream;
+  may_be_cut_off_ = ExcludesPacks(stream->codec) && header.scrambling == 0;
   ends_frame_ = program.IsFromOurDevice() && (header.marks & kMarkFrameEnd) && !MarksSlices(stream->codec);
   return true;
 }
@@ -131,14 +135,38 @@ bool ProgramStreamDemuxer::SkipPacket(ByteSpan bytes) {
   return true;
 }
 
+// A recording that was cut off ends within a packet, whose length reaches into the one that was joined to it.
+// True: only `size` bytes are its payload. Otherwise the piece may have become a little smaller.
+bool ProgramStreamDemuxer::IsCutOff(size_t* size, ByteSpan bytes) {
+  constexpr size_t kRest = kPsStartCodeSize - 1;  // may begin a start code that the next piece ends
+  const ByteSpan payload = bytes.first(std::min<size_t>(payload_left_, bytes.size()));
+  const ByteSpan behind = bytes.subspan(payload.size());
+  if (behind.size() >= kPsStartCodeSize && LoadBe32(behind.data()) >> 8 == 1) {  // the next packet: this one is whole
+    may_be_cut_off_ = false;
+    return false;
+  }
+  if (payload.size() < payload_left_) *size = std::min(*size, payload.size() - std::min(payload.size(), kRest));
+  const ByteSpan piece = payload.first(std::min(payload.size(), *size + kRest));
+  const size_t pack = FindPsStartCode(piece, kPackStart);
+  if (pack == piece.size() || piece[pack + kRest] != kPackStart) return false;
+  *size = pack;
+  return true;
+}
+
 bool ProgramStreamDemuxer::ReadPayload(PsTsDemuxIo* io) {
   constexpr size_t kPiece = 8192;  // several pictures may begin in it, and what follows each is copied
   const size_t most = stream_ ? kPiece : io->data.size();
-  const auto size = static_cast<uint32_t>(std::min({size_t{payload_left_}, io->data.size(), most}));
+  size_t size = std::min({size_t{payload_left_}, io->data.size(), most});
+  if (stream_ && may_be_cut_off_ && IsCutOff(&size, io->data)) {
+    Consume(size, io);
+    payload_left_ = 0;
+    Lose(io);
+    return true;
+  }
   if (size == 0) return false;
   if (stream_) program.Append(stream_, io->data.first(size));
   Consume(size, io);
-  payload_left_ -= size;
+  payload_left_ -= static_cast<uint32_t>(size);
   if (payload_left_ > 0 || !stream_) return true;
   if (ends_frame_) program.End(stream_);
   if (param.direct) program.OfferPiece(stream_);
