@@ -550,6 +550,23 @@ TEST(SourceWithSplitterOfJoinedFiles, ReachEveryPictureBehindOneThatWasCutOff) {
   }
 }
 
+// Both begin with the same number and stamp, and their first key frames may get the same place.
+TEST(SourceWithSplitterOfJoinedFiles, GoOnToTheNextKeyFrameBehindASinglePicture) {
+  test::TestVideo single = kPlain;
+  single.frames = 1;
+  for (const Container container :
+       {Container::kOwn, Container::kRecorderStream, Container::kProgramStream, Container::kTransportStream}) {
+    SCOPED_TRACE(static_cast<int>(container));
+    std::vector<uint8_t> bytes = test::ReadAll(test::MakeClipToPlay(container, {single}).file);
+    const std::vector<uint8_t> second = test::ReadAll(test::MakeClipToPlay(container, {kPlain}).file);
+    bytes.insert(bytes.end(), second.begin(), second.end());
+    const test::ScratchFile file(bytes);
+    Chain chain;
+    chain.OpenWithScan(file.path());
+    EXPECT_LE(chain.KeyFrames().size(), 6u);
+  }
+}
+
 // Each recording has tables of its own, and not every key frame comes with some.
 TEST(SourceWithSplitterOfJoinedTransportStreams, ReachEveryPicture) {
   const auto stream = [](test::TestVideo video, int key_distance, const std::string& options = "") {
