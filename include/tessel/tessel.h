@@ -443,8 +443,8 @@ KAVRA_API KAVRA_BOOL Kavra_OneByOne(int32_t port);
 KAVRA_API KAVRA_BOOL Kavra_OneByOneBack(int32_t port);
 /*
  * Plays a file with an index backwards from here, until Kavra_Play. The two steps above then go the other way too.
- * Where a key frame comes after more than 25 pictures in 1080p (100 in 704 x 576), only every second or fourth picture
- * is shown.
+ * Of the pictures from one key frame to the next it shows at most 25 in 1080p (100 in 704 x 576): of more than that
+ * every second one, every fourth, and so on.
  */
 KAVRA_API KAVRA_BOOL Kavra_ReversePlay(int32_t port);
 /* Draws the current picture again, after a setting has changed during a pause. Covered windows repaint themselves. */
