@@ -40,7 +40,6 @@ class PsTsProgramRecord {
   const PsTsStreamRecord& Video() const { return streams_[kVideo]; }
   const PsTsStreamRecord& Audio() const { return streams_[kAudio]; }
   bool HasVideo() const { return Video().id != 0; }
-  const DescriptorGlobalInfo& Descriptors() const { return program_; }
   bool IsFromOurDevice() const { return program_.our_device; }
 
   // Null: the stream is not played.

@@ -5,12 +5,13 @@
 namespace tessel {
 namespace {
 
-// The codec that the media header names. Applications know it from there, also where the splitter knows better.
-uint32_t NameCodec(SystemFormat format, const PsTsStreamRecord& stream) {
+// What the media header says of a stream. The splitter knows more codecs, but applications read and store the header as
+// it has always been.
+uint32_t CodecInHeader(SystemFormat format, const PsTsStreamRecord& stream) {
   constexpr uint8_t kHevc = 0x24, kRecorderHevc = 0xB2, kRecorderSvac = 0x80, kPcm = 0x9D;
   switch (stream.type) {
     case kHevc:
-      return kCodecNone;  // the first picture tells
+      return kCodecNone;
     case kRecorderHevc:
     case kRecorderSvac:  // broadcasters use these two for other things
       return format == kFormatProgramStream ? StreamTypeToCodecId(stream.type) : kCodecNone;
@@ -33,8 +34,8 @@ bool ProbeStream(SystemFormat format, ByteSpan bytes, MediaHeader* found) {
   if (!demuxer->has_map) return false;
 
   *found = {.system_format = format};
-  found->video_codec = NameCodec(format, demuxer->program.Video());
-  found->audio_codec = audio.HeldCodec() == kCodecAac ? kCodecAac : NameCodec(format, audio);
+  found->video_codec = CodecInHeader(format, demuxer->program.Video());
+  found->audio_codec = audio.HeldCodec() == kCodecAac ? kCodecAac : CodecInHeader(format, audio);
   if (audio.track.channels == 0) return true;
   found->channels = audio.track.channels;
   found->bits_per_sample = audio.track.bits_per_sample;

@@ -578,9 +578,15 @@ TEST(Idle, WhilePausedAndAtTheEnd) {
   ExpectIdle();
 }
 
-TEST(Idle, DuringAndBehindARecordingOfSoundAlone) {
+Clip SoundAlone(const std::string& seconds) {
   Clip clip;
-  clip.file = MakeFile("ffmpeg -nostdin -y -v error -f lavfi -i sine=sample_rate=16000 -t 0.7 -f mp4 {out}", "mp4");
+  clip.file =
+      MakeFile("ffmpeg -nostdin -y -v error -f lavfi -i sine=sample_rate=16000 -t " + seconds + " -f mp4 {out}", "mp4");
+  return clip;
+}
+
+TEST(Idle, DuringAndBehindARecordingOfSoundAlone) {
+  const Clip clip = SoundAlone("0.7");
   Listener listener;
   TestPlayer player(clip);
   player.OpenFile(TestPlayer::kNoIndex);
@@ -595,8 +601,7 @@ TEST(Idle, DuringAndBehindARecordingOfSoundAlone) {
 
 TEST(Sound, WithoutPicturesEndsAfterItsLengthWhenItIsMutedOnTheWay) {
   constexpr Ms kLength{2500}, kPause{200}, kMostBehind{150};  // the last block may be shorter than its stamps say
-  Clip clip;
-  clip.file = MakeFile("ffmpeg -nostdin -y -v error -f lavfi -i sine=sample_rate=16000 -t 2.5 -f mp4 {out}", "mp4");
+  const Clip clip = SoundAlone("2.5");
   Listener listener;
   TestPlayer player(clip);
   player.OpenFile(TestPlayer::kNoIndex);
