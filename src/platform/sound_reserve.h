@@ -88,8 +88,6 @@ class SoundReserve {
 
   Ms looked_at_{0};         // When the device was last asked.
   Ms step_{0};              // The most that the device took in advance. Slowly forgotten.
-  Ms usual_reserve_{0};     // The lowest reserve. Slowly forgotten.
-  bool settled_ = false;    // The sound was compared with its time at least once since it began.
   size_t left_out_ = 0;     // So many frames of the next blocks are left out.
   double stretch_ = 0;      // The next blocks are played longer by this share.
   double owed_frames_ = 0;  // The part of a frame that they still have to be longer.
