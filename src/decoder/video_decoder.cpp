@@ -167,7 +167,11 @@ bool CZOVDecoder::GoBackTo(uint32_t stamp_ms) {
   if (units.empty()) return false;
   Reset();
   SetPlayMode(kPlayFrom, stamp_ms + 1);
-  for (VideoUnit& unit : units) Enqueue(std::move(unit));
+  for (VideoUnit& unit : units) {
+    unit.for_seek = false;
+    fast_play_.OnFrame(unit);
+    Enqueue(std::move(unit));
+  }
   return true;
 }
 
