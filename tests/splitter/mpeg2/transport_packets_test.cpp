@@ -117,7 +117,7 @@ const struct {
        s->Video(kFrameP, 40);
        s->packets.back().resize(100);
      },
-     {0, 120}},
+     {0, 80, 120}},
     {"PictureWithoutEnd",
      [](Stream* s) {
        s->Add(kVideoPid, Pes(0xE0, 40, ByteWriter().Add(Picture(kFrameP, 1)).Fill(FrameBuffer::kMaxPayload, 2).bytes));
