@@ -8,6 +8,7 @@ namespace tessel {
 class ProgramStreamDemuxer final : public PsTsDemuxContext {
  public:
   bool ReadPacket(PsTsDemuxIo* io) override;
+  void Finish(PsTsDemuxIo* io) override;
   void Reset() override;
 
  private:
