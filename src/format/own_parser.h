@@ -48,6 +48,7 @@ struct ZorParseContext {
   // Receives the blocks, if set. Each call then reads all that it can.
   std::function<void(const ZorPayload&)> callback;
   MediaHeader header;
+  MediaHeaderBytes header_bytes{};  // The same as it was read.
   ZorGroupHeader group;
   size_t group_size = 0;    // The size of the group up to the next block.
   uint32_t next_block = 0;  // The index of the next block in the group.
