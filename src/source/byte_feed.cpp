@@ -38,8 +38,8 @@ ResultCode ByteFeed::MoveTo(float ratio) {
   const double share = ratio > 0 ? std::min(ratio, 1.0f) : 0;
   const auto place = static_cast<uint64_t>(static_cast<double>(FileSize()) * share);
   // The number of the frame there is not known.
-  if (place > data_start) return Start(place, {place}, std::nullopt, {});
-  return Start(data_start, {data_start}, std::nullopt, {.frame_number = 1});
+  if (place > data_start) return Start(TablesAt(place, nullptr), {place}, std::nullopt, {});
+  return Start(TablesAt(data_start, &description_.header), {data_start}, std::nullopt, {.frame_number = 1});
 }
 
 ResultCode ByteFeed::MoveTo(const KeyFrameEntry& key_frame) { return Start(key_frame, kFileEnd); }
@@ -64,22 +64,33 @@ ResultCode ByteFeed::Start(const KeyFrameEntry& key_frame, uint64_t end) {
   };
   const Stretch frames{key_frame.offset - key_frame.map_distance, end};
   const KeyFrameEntry::Reference& reference = key_frame.reference;
-  if (reference.size == 0) return Start(key_frame.offset, frames, std::nullopt, jump_to(key_frame));
+  std::vector<uint8_t> tables = TablesAt(key_frame.offset, key_frame.header.get());
+  if (reference.size == 0) return Start(std::move(tables), frames, std::nullopt, jump_to(key_frame));
   const uint64_t offset = key_frame.offset - reference.distance;
-  if (description_.needs_whole_group) return Start(offset, {offset, end}, std::nullopt, jump_to(reference));
-  return Start(offset, {offset, offset + reference.size}, frames, jump_to(reference));
+  if (description_.needs_whole_group) {
+    return Start(std::move(tables), {offset, end}, std::nullopt, jump_to(reference));
+  }
+  return Start(std::move(tables), {offset, offset + reference.size}, frames, jump_to(reference));
 }
 
-ResultCode ByteFeed::Start(uint64_t picture, Stretch stretch, std::optional<Stretch> then, const SourceChunk& jump) {
+// Where recordings were joined, each has its own, and the splitter may have read those of another one last. `header`
+// is that of the own format, if it is known.
+std::vector<uint8_t> ByteFeed::TablesAt(uint64_t picture, const MediaHeaderBytes* header) {
+  const SystemFormat format = description_.info.system_format;
+  if (format == kFormatOwn && header) return {header->begin(), header->end()};
+  if (format != kFormatTransportStream) return {};
+  std::vector<uint8_t> tables = FindTables(file_.get(), picture);
+  return tables.empty() ? description_.tables : tables;
+}
+
+ResultCode ByteFeed::Start(std::vector<uint8_t> tables, Stretch stretch, std::optional<Stretch> then,
+                           const SourceChunk& jump) {
   if (stretch.position > FileSize()) return TQ_ERR_END_OF_DATA;  // a stored index of another file
   buffer_->Clear();
   reading_ = stretch;
   then_ = then;
   jump_ = jump;
-  if (description_.info.system_format == kFormatTransportStream) {
-    tables_ = FindTables(file_.get(), picture);
-    if (tables_.empty()) tables_ = description_.tables;
-  }
+  tables_ = std::move(tables);
   end_frame_ = 0;
   return TQ_OK;
 }

@@ -41,8 +41,8 @@ class ByteFeed final : public FileFeed {
   };
 
   ResultCode Start(const KeyFrameEntry& key_frame, uint64_t end);
-  // `picture` is where the first picture begins. Its map or private data may lie in front.
-  ResultCode Start(uint64_t picture, Stretch stretch, std::optional<Stretch> then, const SourceChunk& jump);
+  ResultCode Start(std::vector<uint8_t> tables, Stretch stretch, std::optional<Stretch> then, const SourceChunk& jump);
+  std::vector<uint8_t> TablesAt(uint64_t picture, const MediaHeaderBytes* header);
   void NoteProgress(uint32_t unread);
   void Announce();
   ResultCode ReadMore(uint32_t taken);
@@ -58,7 +58,7 @@ class ByteFeed final : public FileFeed {
   std::atomic<float> progress_{0};
 
   bool header_written_ = false;
-  // A jump that the splitter has not been told yet, and the tables that hold there.
+  // A jump that the splitter has not been told yet, and the tables or the media header that hold there.
   SourceChunk jump_;
   std::vector<uint8_t> tables_;
   uint32_t end_frame_ = 0;  // see SourceChunk

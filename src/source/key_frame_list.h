@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/media/system_time.h"
+#include "format/media_header.h"
 
 namespace tessel {
 
@@ -19,6 +20,7 @@ struct KeyFrameEntry {
 
   // Stored index data does not hold the members below.
   uint32_t map_distance = 0;  // the table that tells its date, or its analysis data, begins so many bytes before it
+  std::shared_ptr<const MediaHeaderBytes> header{};  // Own format: that of its recording. Several may be joined.
   // Pictures that are decoded after this one and shown before it. They need the key frame before this one.
   uint32_t leading = 0;
   uint32_t last_leading = 0;  // frame number

@@ -597,6 +597,26 @@ TEST(SourceWithSplitterOfJoinedTransportStreams, ReachEveryPicture) {
   }
 }
 
+// Behind a jump the splitter must read each recording by its own header, not by the one that it has read last.
+TEST(SourceWithSplitterOfJoinedFiles, ReachEveryPictureAndSoundOfAnotherCodec) {
+  test::TestVideo second = kPlain;
+  second.codec = "mpeg4";
+  std::vector<uint8_t> bytes = test::ReadAll(test::MakeClipToPlay(Container::kOwn, {kPlain, kCodecG711A}).file);
+  const std::vector<uint8_t> other = test::ReadAll(test::MakeClipToPlay(Container::kOwn, {second, kCodecG711Mu}).file);
+  bytes.insert(bytes.end(), other.begin(), other.end());
+  const test::ScratchFile file(bytes);
+  ExpectAll(file.path(), 2 * kFrames, (2 * kFrames - 1) * 40);
+
+  Chain chain;
+  chain.OpenWithScan(file.path());
+  for (const auto& [frame, sounds] : {std::pair{kFrames, std::set{kCodecG711Mu}}, {0, {kCodecG711A, kCodecG711Mu}}}) {
+    chain.sound_codecs.clear();
+    ASSERT_EQ(chain.source.SetPosition(kPosFrame, {.value = static_cast<uint32_t>(frame), .time = {}}), TQ_OK);
+    chain.PlayToEnd();
+    EXPECT_EQ(chain.sound_codecs, sounds);
+  }
+}
+
 // The last packet of one file has the counter of the first one in the next, and both begin a picture.
 TEST(SourceWithSplitterOfJoinedFiles, TakeNoPictureForARepeatedPacket) {
   std::vector<uint8_t> bytes = test::ReadAll(test::MakeClipToPlay(Container::kTransportStream, {kTiny}).file);

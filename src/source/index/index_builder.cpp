@@ -74,7 +74,8 @@ void IndexBuilder::AddKeyFrame(const IndexedPicture& picture) {
                       .frame_number = picture.frame_number,
                       .size = picture.size,
                       .time = picture.date,
-                      .map_distance = picture.map_distance};
+                      .map_distance = picture.map_distance,
+                      .header = picture.header};
   if (picture.access == IndexedPicture::kSeekPoint) {
     entry.reference = {.size = reference_.size,
                        .distance = Distance(reference_.offset, picture.offset),

@@ -20,8 +20,9 @@ struct IndexedPicture {
   uint64_t offset = 0;
   uint32_t size = 0;  // 0: up to the next picture
   uint32_t map_distance = 0;
-  uint32_t frame_number = 0;  // The number that the index gives the picture.
-  int64_t time_ms = 0;        // when it is shown, by the container's clock
+  std::shared_ptr<const MediaHeaderBytes> header{};  // see KeyFrameEntry
+  uint32_t frame_number = 0;                         // The number that the index gives the picture.
+  int64_t time_ms = 0;                               // when it is shown, by the container's clock
   _TQ_SYSTEM_TIME_ date{};
 };
 

@@ -1,5 +1,7 @@
 #include "source/index/zor_source.h"
 
+#include "source/media_description.h"
+
 namespace tessel {
 
 ResultCode CZorSource::GetFileInfo() {
@@ -11,6 +13,7 @@ ResultCode CZorSource::GetFileInfo() {
   do {
     if (!NextPicture(&first)) return TQ_ERR_DECODE;
   } while (!first.key_frame);
+  if (parser_.header_bytes != description_.header) DescribeRecording();
   first_ = {first.stamp_ms, first.frame_number};
   Info().width = first.size.width;
   Info().height = first.size.height;
@@ -26,6 +29,14 @@ ResultCode CZorSource::GetFileInfo() {
   return TQ_OK;
 }
 
+// The file begins with the rest of another recording, which cannot be played.
+void CZorSource::DescribeRecording() {
+  description_.header = parser_.header_bytes;
+  ReadMediaHeader(description_.header, &header_);
+  Info() = DescribeHeader(header_);
+  Info().video_tracks = 1;
+}
+
 void CZorSource::IndexScan() {
   file_.Seek(Info().data_start);
   Restart(false);
@@ -34,10 +45,15 @@ void CZorSource::IndexScan() {
 
 CKeyFrameList CZorSource::ReadToEnd() {
   RecordingIndex index(first_, Info().data_start, 0, 1);
+  std::shared_ptr<const MediaHeaderBytes> header;
   for (ZorPayload picture; NextPicture(&picture);) {
+    if (!header || *header != parser_.header_bytes) {
+      header = std::make_shared<const MediaHeaderBytes>(parser_.header_bytes);
+    }
     AddPicture({.access = picture.key_frame ? IndexedPicture::kKeyFrame : IndexedPicture::kNoAccess,
                 .offset = OffsetOf(picture),
                 .size = static_cast<uint32_t>(picture.group_size),
+                .header = header,
                 .date = picture.time},
                {picture.stamp_ms, picture.frame_number}, &index);
   }

@@ -10,6 +10,7 @@ class CZorSource final : public IIndexSource {
   ResultCode GetFileInfo() override;
   void IndexScan() override;
 
+  void DescribeRecording();
   CKeyFrameList ReadToEnd();  // Also notes where the pictures end.
 
   void Restart(bool counts_all);          // Call it when reading goes on somewhere else in the file.
