@@ -178,6 +178,7 @@ bool ZORPARSE_ParseHeader(ByteSpan bytes, ZorParseContext* context) {
   context->header = header;
   std::copy_n(bytes.begin(), kMediaHeaderSize, context->header_bytes.begin());
   context->deflicker = false;
+  context->damaged = true;  // Another recording may begin, whose first pictures must not refer to the last ones.
   context->DropGroup();
   return true;
 }

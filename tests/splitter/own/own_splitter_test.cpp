@@ -177,6 +177,21 @@ TEST_F(OwnGroupTest, JoinsPicturesOfTheOwnCodec) {
   EXPECT_EQ(units, expected);
 }
 
+// But a live stream may repeat its header, and runs on.
+TEST_F(OwnGroupTest, BeginsAJoinedRecordingWithItsKeyFrame) {
+  Header(kCodecOwnH264);
+  Group(10, {{kI, 1}});
+  Header(kCodecOwnH264);
+  Group(11, {{kP, 2}});
+  Header(kCodecOwnH264);
+  Group(3, {{kP, 3}});
+  Group(4, {{kI, 4}});
+  Play();
+  std::vector<uint8_t> shown;
+  for (const DeliveredUnit& unit : owner_.units) shown.push_back(unit.bytes[20]);
+  EXPECT_EQ(shown, (std::vector<uint8_t>{1, 2, 4}));
+}
+
 struct SizeCase {
   const char* name;
   uint32_t version, standard, header_size, group_size;
