@@ -14,7 +14,8 @@
 namespace tessel {
 
 // In front of the payload there is room for the header of a video frame, so that a unit is never moved. The memory
-// stays for the next frame. Nothing that a stream says makes a frame larger than the cap.
+// stays for the next frame, unless it is more than pictures take. Nothing that a stream says makes a frame larger than
+// the cap.
 class FrameBuffer {
  public:
   static constexpr uint32_t kMaxPayload = 32u << 20;
@@ -27,7 +28,10 @@ class FrameBuffer {
     size_ += static_cast<uint32_t>(bytes.size());
     return true;
   }
-  void Clear() { size_ = 0; }
+  void Clear() {
+    size_ = 0;
+    if (capacity_ > kMostKept) *this = {};
+  }
   void Truncate(uint32_t size) { size_ = std::min(size, size_); }
   void DropFront(uint32_t count) {
     count = std::min(count, size_);
@@ -42,7 +46,7 @@ class FrameBuffer {
   std::span<uint8_t> unit() const { return {bytes_.get(), size_t{size_} + kVideoFrameHeaderSize}; }
 
  private:
-  static constexpr uint32_t kFirstCapacity = 64u << 10;
+  static constexpr uint32_t kFirstCapacity = 64u << 10, kMostKept = 4u << 20;
 
   uint8_t* payload() const { return bytes_.get() + kVideoFrameHeaderSize; }
   bool Reserve(uint32_t size) {
