@@ -38,7 +38,7 @@ class CStreamSource final : public ISource {
   };
   Stream Current();
   bool CheckStreamHeader(const MediaHeaderBytes& bytes, MediaHeader* header);
-  void ReportLowBuffer(uint32_t unread);
+  void ReportLowBuffer(CStreamBuffer& buffer);
   void DeliverHeader(const Stream& stream);
 
   IStageOwner& owner_;
