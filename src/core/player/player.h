@@ -108,12 +108,19 @@ class CPlayer {
 
   static constexpr uint32_t kUsualSourceBufferSize = 0x387000;
 
+  enum class InputEnd {
+    kNone,
+    kMark,        // (null, 0xFFFFFFFF): the pump plays all that has come, then reports the end.
+    kEmptyBlock,  // Nothing is known to follow, but the stream goes on as if this had not been.
+  };
+
   void ResetSettings();
   void ForgetInput();
   ResultCode MakeRoomForInput();
   ResultCode OpenKnownStream(const uint8_t* header, uint32_t length);
   ResultCode ProbeInput(ByteSpan bytes);
   void SampleLiveTiming(ByteSpan bytes);
+  bool HasPlayedAll();
 
   ResultCode Start();
   void SetState(PlayState state);
@@ -146,7 +153,7 @@ class CPlayer {
   std::atomic<uint32_t> display_type_bits_{1};
   std::atomic<uint32_t> video_tracks_{0};
   std::atomic<uint32_t> audio_tracks_{0};
-  std::atomic<bool> end_of_input_{false};
+  std::atomic<InputEnd> input_end_{InputEnd::kNone};
 
   // Only operations use these.
   DisplayMode display_mode_ = kDisplayByThread;
