@@ -22,6 +22,7 @@
 #include "core/player/play_status.h"
 #include "core/player/pump.h"
 #include "core/player/seeker.h"
+#include "format/media_header.h"
 
 namespace tessel {
 
@@ -119,6 +120,7 @@ class CPlayer {
   ResultCode MakeRoomForInput();
   ResultCode OpenKnownStream(const uint8_t* header, uint32_t length);
   ResultCode ProbeInput(ByteSpan bytes);
+  ResultCode OpenFoundStream(const MediaHeader& found, ByteSpan earlier);
   void SampleLiveTiming(ByteSpan bytes);
   bool HasPlayedAll();
 
