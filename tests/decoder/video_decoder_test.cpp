@@ -265,7 +265,8 @@ TEST_F(VideoDecoderTest, ACamerasPictureLeavesWithoutTheNextUnit) {
 // Live cameras lose packets every day.
 TEST_F(VideoDecoderTest, ADamagedUnitCostsPicturesUntilTheNextKeyFrame) {
   constexpr size_t kDistance = 10, kBad = 13;
-  enum Damage { kLost, kCut, kFirstBytes };
+  enum Damage { kLost, kCut, kFirstBytes, kSoundPacket };
+  constexpr uint8_t kSoundHeader[] = {0, 0, 1, 0xC0, 0x01, 0x48, 0x84, 0x80, 0x05};  // of a program stream
   const struct {
     const char* name;
     const char* codec;
@@ -284,6 +285,7 @@ TEST_F(VideoDecoderTest, ADamagedUnitCostsPicturesUntilTheNextKeyFrame) {
       {"HevcHeader", kX265, kFirstBytes, kBad, 7},
       {"HevcBeforeTheKey", kX265, kFirstBytes, 2 * kDistance - 1, 1},
       {"HevcKeyHeader", kX265, kFirstBytes, kDistance, 10},
+      {"HevcSoundPacket", kX265, kSoundPacket, kBad, 7},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
@@ -296,6 +298,7 @@ TEST_F(VideoDecoderTest, ADamagedUnitCostsPicturesUntilTheNextKeyFrame) {
       if (i == c.bad && c.damage == kLost) continue;
       if (i == c.bad && c.damage == kCut) unit.bytes.resize(unit.bytes.size() / 2);
       if (i == c.bad && c.damage == kFirstBytes) std::fill_n(unit.bytes.begin() + kVideoFrameHeaderSize + 4, 16, 0xFF);
+      if (i == c.bad && c.damage == kSoundPacket) std::ranges::copy(kSoundHeader, unit.bytes.end() - 99);
       Pump(decoder, unit);
     }
     owner_.Drain(decoder);

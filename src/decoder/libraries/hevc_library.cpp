@@ -75,7 +75,8 @@ class HevcLibrary final : public NalLibrary {
   NalRole RoleOf(ByteSpan nal) const override {
     BitReader bits(nal, BitReader::kSkipEmulation);
     const NalHeader header = ReadNalHeader(bits);
-    if (header.layer != 0) return {.unreferenced = true};  // no codec sees it
+    // No codec sees these. Damage leaves start codes of the container in a picture, and that of sound reads as a VPS.
+    if (header.layer != 0 || header.forbidden) return {.unreferenced = true};
     if (IsHevcSlice(header.type)) {
       return {.kind = NalRole::kSlice,
               .names = ReadSliceHead(bits, header.type).pps_id,
