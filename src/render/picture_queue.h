@@ -71,6 +71,10 @@ class PictureQueue {
     return ReadNode(&CDataQueue::GetReadNode, read);
   }
   template <class Read>
+  bool ReadFollowing(Read read) {
+    return ReadNode(&CDataQueue::GetFollowingNode, read);
+  }
+  template <class Read>
   bool ReadShown(Read read) {
     return ReadNode(&CDataQueue::GetHeldNode, read);
   }

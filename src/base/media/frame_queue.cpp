@@ -142,6 +142,11 @@ FrameNode* CDataQueue::GetReadNode() {
   return readable_ > 0 ? At(0).get() : nullptr;
 }
 
+FrameNode* CDataQueue::GetFollowingNode() {
+  std::lock_guard lock(mutex_);
+  return readable_ > 1 ? At(1).get() : nullptr;
+}
+
 bool CDataQueue::PopReadNode() {
   std::lock_guard lock(mutex_);
   if (readable_ == 0) return false;

@@ -100,7 +100,8 @@ class CDataQueue {
   FrameNode* GetWriteNode();
   bool CommitWriteNode();  // false when the node is empty
 
-  FrameNode* GetReadNode();  // the oldest, null when nothing can be read
+  FrameNode* GetReadNode();       // the oldest, null when nothing can be read
+  FrameNode* GetFollowingNode();  // the one behind it, likewise
   // Lets go of the oldest node. Its frame becomes the held one, and the node's address stays good until the next pop. A
   // kRefresh leaves the held frame alone.
   bool PopReadNode();

@@ -53,6 +53,7 @@ class Display : private CatchUp::Queues {
   Ms TimedDisplay(uint32_t stamp_ms, Ms now);
   Ms TimeUntilPicture(uint32_t stamp_ms, Ms now);
   bool MayDropLatePicture();
+  bool IsFollowingDue(uint32_t stamp_ms, Ms until_due);
   bool HasBacklog();  // True: more than one picture of the stream waits.
   void DisplayOneFrame();
   bool MustCatchUp();

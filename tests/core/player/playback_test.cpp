@@ -406,6 +406,23 @@ TEST(Speed, FastPlayLeavesThePictureOfASeekItsTime) {
   }
 }
 
+// The last picture before a pause of the recording may be late, but stands for all of it.
+TEST(Speed, FastPlayLeavesOutNoPictureThatStandsLong) {
+  for (const uint32_t last : {8, 9}) {
+    CodedVideo video = Encode({.width = 128, .height = 96, .frames = 20, .more = "-bf 0"});
+    for (CodedVideo::Unit& unit : video.units) unit.place += unit.place > last ? 250 : 0;
+    const Clip clip = MakeClip(Container::kTransportStream, video);
+    TestPlayer player(clip);
+    player.OpenFile();
+    player.PauseAt(0);
+    player.on_picture = [](const TestPlayer::Shown&) { std::this_thread::sleep_for(60ms); };
+    ASSERT_EQ(TQ_SetPlaySpeed(player, 2), TQ_OK);
+    EXPECT_TRUE(Eventually([&] { return player.Frame() >= static_cast<int>(last); }));
+    EXPECT_TRUE(Eventually([&] { return player.shown.Entries().back().frame_number >= last; }));
+    EXPECT_EQ(player.shown.Entries().back().frame_number, last);
+  }
+}
+
 TEST(Speed, KeyFramesFarApartAreNoJumpsAndTheLastGroupHasItsTimeToo) {
   TestVideo slides = SmallVideo(60);
   slides.rate = 1;
