@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 #include <vector>
 
 #include "base/media/media_info.h"
@@ -10,16 +11,14 @@
 namespace tessel {
 
 struct FileDescription {
+  std::string path;
+  int32_t video_track = 0;      // The track that the application has chosen, in containers with several.
   MediaHeaderBytes header{};    // The file's own header, or one made from what the probe has found.
   std::vector<uint8_t> tables;  // what a splitter must have read before it can start in the middle of the file
   _TQ_MEDIA_INFO_ info;
   bool seek_points = false;  // The index also lists P frames at which playing can begin.
   // A decoder cannot jump from the key frame to such a P frame: it needs all pictures between them.
   bool needs_whole_group = false;
-
-  // Only for a file whose frames have no numbers: how it ends. With a stored index that is enough to count them all.
-  uint64_t last_key_offset = 0;
-  uint32_t frames_behind_last_key = 0;
 };
 
 }  // namespace tessel

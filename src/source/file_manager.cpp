@@ -77,6 +77,12 @@ std::unique_ptr<IFileDemux> CreateFileDemux(SystemFormat format) {
 
 }  // namespace
 
+uint32_t CountFramesBehind(uint64_t key_frame, const FileDescription& file) {
+  const std::unique_ptr<IIndexSource> index = CreateIndexSource(file.info.system_format);
+  const bool opened = index && index->Open(file.path.c_str(), file.header, file.video_track) == TQ_OK;
+  return opened ? index->CountFramesBehind(key_frame) : 0;
+}
+
 ResultCode CFileManager::Open(const char* path, FileDescription* description, int32_t video_track) {
   Release();
   MediaHeaderBytes header_bytes;

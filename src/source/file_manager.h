@@ -9,6 +9,9 @@
 
 namespace tessel {
 
+// The frames behind the last key frame of a file that was opened before, where only reading them all can tell.
+uint32_t CountFramesBehind(uint64_t key_frame, const FileDescription& file);
+
 class CFileManager {
  public:
   ~CFileManager() { Release(); }

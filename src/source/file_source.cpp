@@ -130,19 +130,25 @@ void CFileSource::BuildKeyFrameTable() {
 
 // False when there are key frames already, or none come.
 bool CFileSource::TakeStoredIndex(CKeyFrameList list) {
-  if (list.empty()) return false;
+  if (list.empty() || HasKeyFrameIndex()) return false;
+  const FileDescription file = Description();
+  VideoTrackInfo video = file.info.video[0];
+  const KeyFrameEntry& last = list.back();
+  if (video.last_frame == video.first_frame) {  // no scan may come to count the frames
+    video.last_frame = std::max(video.first_frame, uint64_t{last.frame_number} + CountFramesBehind(last.offset, file));
+  }
+
   auto shared = std::make_shared<const CKeyFrameList>(std::move(list));
   std::lock_guard lock(mutex_);
   if (key_frames_) return false;
   key_frames_ = std::move(shared);
-
-  // No scan may come to count the frames.
-  VideoTrackInfo& video = description_.info.video[0];
-  if (video.last_frame != video.first_frame) return true;
-  const KeyFrameEntry& last = key_frames_->back();
-  const uint32_t behind = last.offset == description_.last_key_offset ? description_.frames_behind_last_key : 0;
-  video.last_frame = std::max(video.first_frame, uint64_t{last.frame_number} + behind);
+  description_.info.video[0] = video;
   return true;
+}
+
+FileDescription CFileSource::Description() {
+  std::lock_guard lock(mutex_);
+  return description_;
 }
 
 SharedKeyFrames CFileSource::KeyFrames() {

@@ -53,6 +53,7 @@ class CFileSource final : public ISource {
   void OnIndexDone();
   void BuildKeyFrameTable();
   bool TakeStoredIndex(CKeyFrameList list);
+  FileDescription Description();
   SharedKeyFrames KeyFrames();
   std::shared_ptr<FileFeed> Feed();
   ResultCode FindPosition(_TQ_POS_TYPE_ kind, uint32_t value, bool next, TQ_FRAME_POS* found);

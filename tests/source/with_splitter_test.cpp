@@ -208,6 +208,16 @@ std::vector<uint8_t> WithMaps(ByteSpan stream) {
 constexpr auto WithUnknownType = &WithMaps<12, 0x06>;
 constexpr auto WithoutDate = &WithMaps<10, 0x4F>;  // in place of descriptor 0x40; 0x41 is left
 
+// A last picture so large that the last key frame lies far from the end.
+std::vector<uint8_t> WithLongEnd(ByteSpan stream) {
+  constexpr size_t kLength = 50'000 * kTsPacketSize;
+  constexpr uint8_t kNothing[] = {0x47, 0x1F, 0xFF, 0x10};
+  std::vector<uint8_t> bytes(stream.begin(), stream.end());
+  const auto end = bytes.insert(bytes.end() - kTsPacketSize, kLength, 0xFF);
+  for (size_t at = 0; at < kLength; at += kTsPacketSize) std::ranges::copy(kNothing, end + static_cast<ptrdiff_t>(at));
+  return bytes;
+}
+
 const Case kCases[] = {
     {"mp4", Container::kMp4, {kWithB, kCodecAac}},
     {"mp4_open_groups", Container::kMp4, {kOpenGroups}},
@@ -236,6 +246,7 @@ const Case kCases[] = {
      Container::kTransportStream,
      {kWithB, kCodecAac},
      Repacked<test::Packing::kStandingCounter>},
+    {"ts_long_end", Container::kTransportStream, {kPlain}, WithLongEnd},
     {"ps_untyped", Container::kProgramStream, {kPlain, kCodecG711A}, WithUnknownType},
     {"ps_untyped_hevc", Container::kProgramStream, {kHevc}, WithUnknownType},
     {"recorder_without_date", Container::kRecorderStream, {kWithB, kCodecG711Mu}, WithoutDate},

@@ -10,10 +10,10 @@ namespace tessel {
 
 ResultCode IIndexSource::Open(const char* path, const MediaHeaderBytes& header, int32_t video_track) {
   if (!file_.Open(path)) return TQ_ERR_END_OF_DATA;
-  path_ = path;
+  description_.path = path;
+  description_.video_track = video_track;
   file_size_ = file_.FileSize();
   ReadMediaHeader(header, &header_);
-  video_track_ = video_track;
   description_.header = header;
   Info() = DescribeHeader(header_);
   Info().video_tracks = 1;  // also when the header names no codec
@@ -48,7 +48,7 @@ float IIndexSource::GetScanProgress() const {
 // --- reading through the frame reader
 
 SysFile* IIndexSource::ChunkFile() {
-  if (!chunk_file_) chunk_file_.reset(SYS_OpenFile(path_.c_str(), kFileReadShared));
+  if (!chunk_file_) chunk_file_.reset(SYS_OpenFile(description_.path.c_str(), kFileReadShared));
   return chunk_file_.get();
 }
 

@@ -4,7 +4,6 @@
 
 #include <atomic>
 #include <functional>
-#include <string>
 
 #include "base/os/result_code.h"
 #include "source/file_demux.h"
@@ -27,6 +26,8 @@ class IIndexSource {
   // Lists the key frames of the whole file and completes the description. A scan that was stopped is never done.
   void Scan(const IndexDoneCallback& on_done);
   void Stop() { stop_ = true; }  // from any thread; Scan returns soon
+  // In place of Scan, for a file whose frames have no numbers: reads on from a key frame and counts those behind it.
+  virtual uint32_t CountFramesBehind(uint64_t /*key_frame*/) { return 0; }
 
   const FileDescription& Description() const { return description_; }
   SharedKeyFrames GetKeyFrameList() const { return key_frames_; }  // The list belongs to the scan until that is done.
@@ -64,14 +65,12 @@ class IIndexSource {
 
   FileWindow file_;
   MediaHeader header_;
-  int32_t video_track_ = 0;  // The track that the application has chosen, in containers with several.
   FileDescription description_;
   const std::shared_ptr<CKeyFrameList> key_frames_ = std::make_shared<CKeyFrameList>();
 
  private:
   SysFile* ChunkFile();
 
-  std::string path_;
   uint64_t file_size_ = 0;
   std::atomic<bool> stop_{false};
   std::atomic<bool> done_{false};

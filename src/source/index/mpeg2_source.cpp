@@ -5,6 +5,7 @@
 
 #include "format/frame_probe.h"
 #include "source/index/entry_points.h"
+#include "source/seek_points.h"
 
 namespace tessel {
 
@@ -43,16 +44,23 @@ void Mpeg2Source::FindLastFrame() {
   Restart();
   SeekToTail(Info().data_start);
   counts_all_ = true;
-  const CKeyFrameList tail = ReadToEnd();
+  ReadToEnd();
   counts_all_ = false;
-  if (first_.number) return;
+  if (!first_.number) Video().last_frame = Video().first_frame;  // only the scan can count them
+}
 
-  // Only the scan can count the frames of such a file.
-  if (!tail.empty()) {
-    description_.last_key_offset = tail.back().offset;
-    description_.frames_behind_last_key = static_cast<uint32_t>(Video().last_frame) - tail.back().frame_number;
+uint32_t Mpeg2Source::CountFramesBehind(uint64_t key_frame) {
+  if (first_.number) return 0;
+  if (Info().system_format == kFormatTransportStream) {
+    std::vector<uint8_t> tables = FindTables(file_.File(), key_frame);
+    if (!tables.empty()) description_.tables = std::move(tables);
+  } else {
+    key_frame -= FindMapDistance(file_.File(), key_frame);
   }
-  Video().last_frame = Video().first_frame;
+  Restart();
+  file_.Seek(key_frame);
+  const CKeyFrameList keys = ReadToEnd();
+  return keys.empty() ? 0 : static_cast<uint32_t>(Video().last_frame) - keys.front().frame_number;
 }
 
 void Mpeg2Source::DescribeAudio() {
@@ -97,7 +105,7 @@ CKeyFrameList Mpeg2Source::ReadToEnd() {
 void Mpeg2Source::Restart() {
   demuxer_ = PSTSDEMUX_Create({header_.system_format});
   demuxer_->program.use = PsTsUse::kIndexing;
-  PsTsDemuxIo tables{.data = description_.tables, .tracks = {video_track_, 0}};
+  PsTsDemuxIo tables{.data = description_.tables, .tracks = {description_.video_track, 0}};
   PSTSDEMUX_Parse(&tables, demuxer_.get());
   demuxer_->Reset();
   previous_ = {};
@@ -106,7 +114,7 @@ void Mpeg2Source::Restart() {
 }
 
 bool Mpeg2Source::NextPicture(Picture* picture) {
-  PsTsDemuxIo io{.data = {}, .tracks = {video_track_, 0}};
+  PsTsDemuxIo io{.data = {}, .tracks = {description_.video_track, 0}};
   for (;;) {
     io.data = file_.Unread();
     demuxer_->position = file_.Position();

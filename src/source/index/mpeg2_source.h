@@ -13,6 +13,9 @@
 namespace tessel {
 
 class Mpeg2Source : public IIndexSource {
+ public:
+  uint32_t CountFramesBehind(uint64_t key_frame) override;
+
  protected:
   ResultCode GetFileInfo() override;
 
