@@ -26,7 +26,7 @@ size_t LocateByTime(const CKeyFrameList& list, uint32_t time_ms) {
 }
 
 size_t LocateByFrameNum(const CKeyFrameList& list, uint32_t frame_number) {
-  return Locate(list, frame_number, [](const KeyFrameEntry& entry) { return entry.frame_number; });
+  return Locate(list, frame_number, [](const KeyFrameEntry& entry) { return entry.NumberShown(); });
 }
 
 // A camera's clock may be put back, and then tells the same hour twice. What it never told is nearest to something.
