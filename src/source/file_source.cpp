@@ -28,14 +28,6 @@ const KeyFrameEntry* FindStart(const CKeyFrameList& list, _TQ_POS_TYPE_ kind, co
   return kind == kPosAbsoluteTime && dated ? &list[LocateByAbsTime(list, place.time)] : nullptr;
 }
 
-// From a key frame to the picture of a date, by the clock of the recording. Up to the next key frame: that one follows
-// when nothing was recorded then.
-uint32_t TimeUntil(const _TQ_SYSTEM_TIME_& date, const CKeyFrameList& list, const KeyFrameEntry& entry) {
-  const int64_t distance = std::max<int64_t>(Milliseconds(date) - Milliseconds(entry.time), 0);
-  const int64_t longest = &entry == &list.back() ? UINT32_MAX : (&entry)[1].time_ms - entry.time_ms;
-  return static_cast<uint32_t>(std::min(distance, longest));
-}
-
 }  // namespace
 
 // --- opening
@@ -125,10 +117,13 @@ bool CFileSource::TakeStoredIndex(CKeyFrameList list) {
   if (list.empty() || HasKeyFrameIndex()) return false;
   const FileDescription file = Description();
   VideoTrackInfo video = file.info.video[0];
-  const KeyFrameEntry& last = list.back();
+  KeyFrameEntry& last = list.back();
   if (video.last_frame == video.first_frame) {  // no scan may come to count the frames
     video.last_frame = std::max(video.first_frame, uint64_t{last.frame_number} + CountFramesBehind(last.offset, file));
   }
+  // Where a group ends is not stored: the next one follows at once, or after a pause that counts as part of it.
+  for (size_t i = 1; i < list.size(); ++i) list[i - 1].end.time_ms = std::max(list[i].time_ms, 1u) - 1;
+  last.end = {static_cast<uint32_t>(video.last_time_ms - video.first_time_ms), video.last_time};
 
   auto shared = std::make_shared<const CKeyFrameList>(std::move(list));
   std::lock_guard lock(mutex_);
@@ -273,8 +268,8 @@ bool CFileSource::LocateKeyFrame(_TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place,
   if (!found || !entry) return false;
   found->kind = kind == kPosFrame ? kPosFrame : kPosTime;
   found->value = ValueOf(*entry, found->kind);
-  found->distance = IsTimeOrFrame(kind) ? std::max(found->value, place.value) - std::min(found->value, place.value)
-                                        : TimeUntil(place.time, *key_frames, *entry);
+  const uint32_t value = kind == kPosAbsoluteTime ? TimeOfDate(*key_frames, place.time) : place.value;
+  found->distance = std::max(found->value, value) - std::min(found->value, value);
   return true;
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <utility>
 
 namespace tessel {
 namespace {
@@ -29,18 +30,32 @@ size_t LocateByFrameNum(const CKeyFrameList& list, uint32_t frame_number) {
   return Locate(list, frame_number, [](const KeyFrameEntry& entry) { return entry.NumberShown(); });
 }
 
-// A camera's clock may be put back, and then tells the same hour twice. What it never told is nearest to something.
 size_t LocateByAbsTime(const CKeyFrameList& list, const _TQ_SYSTEM_TIME_& date) {
-  _TQ_SYSTEM_TIME_ second = date;
-  second.milliseconds = 999;
-  const int64_t wanted = Milliseconds(second);
-  const auto holds = [wanted](const KeyFrameEntry& entry, const KeyFrameEntry& next) {
-    return Milliseconds(entry.time) <= wanted && wanted < Milliseconds(next.time);
+  return LocateByTime(list, TimeOfDate(list, date));
+}
+
+// The clock may have been set at any key frame, and may have told the same hour twice. Up to the next one the player
+// counts on from the date of each, which some recorders round down to the second.
+uint32_t TimeOfDate(const CKeyFrameList& list, const _TQ_SYSTEM_TIME_& date) {
+  constexpr int64_t kSecond = 1000;
+  const int64_t wanted = Milliseconds(date) / kSecond * kSecond;
+  const auto distance = [wanted](const KeyFrameEntry& key) { return wanted - Milliseconds(key.time); };
+
+  const auto holds = [&](const KeyFrameEntry& key) {
+    return distance(key) > -kSecond && distance(key) <= int64_t{key.end.time_ms} - key.time_ms;
   };
-  const auto distance = [wanted](const KeyFrameEntry& entry) { return std::abs(Milliseconds(entry.time) - wanted); };
-  auto found = std::ranges::adjacent_find(list, holds);
-  if (found == list.end()) found = std::ranges::min_element(list, {}, distance);
-  return static_cast<size_t>(found - list.begin());
+  if (const auto key = std::ranges::find_if(list, holds); key != list.end()) {
+    return key->time_ms + static_cast<uint32_t>(std::max<int64_t>(distance(*key), 0));
+  }
+  // So the last pictures before a pause or the end may be of a second that seems to lie behind them.
+  const auto ends_then = [&](const KeyFrameEntry& key) {
+    const int64_t rounded = &key == &list.back() ? kSecond : 1;
+    return distance(key) > 0 && wanted < Milliseconds(key.end.time) + rounded;
+  };
+  if (const auto key = std::ranges::find_if(list, ends_then); key != list.end()) return key->end.time_ms;
+
+  const auto order = [&](const KeyFrameEntry& key) { return std::pair(distance(key) > 0, std::abs(distance(key))); };
+  return std::ranges::min_element(list, {}, order)->time_ms;
 }
 
 }  // namespace tessel

@@ -19,6 +19,10 @@ struct KeyFrameEntry {
   _TQ_SYSTEM_TIME_ time{};    // zero when the file carries no date
 
   // Stored index data does not hold the members below.
+  struct End {  // the last picture that is decoded before the next key frame
+    uint32_t time_ms = 0;
+    _TQ_SYSTEM_TIME_ time{};
+  } end{};
   uint32_t map_distance = 0;  // the table that tells its date, or its analysis data, begins so many bytes before it
   std::shared_ptr<const MediaHeaderBytes> header{};  // Own format: that of its recording. Several may be joined.
   // Pictures that are decoded after this one and shown before it. They need the key frame before this one.
@@ -47,7 +51,10 @@ using SharedKeyFrames = std::shared_ptr<const CKeyFrameList>;
 // be empty.
 size_t LocateByTime(const CKeyFrameList& list, uint32_t time_ms);
 size_t LocateByFrameNum(const CKeyFrameList& list, uint32_t frame_number);
-// To the second: the first that was recorded at or before the date while the next one was later, else the nearest.
 size_t LocateByAbsTime(const CKeyFrameList& list, const _TQ_SYSTEM_TIME_& date);
+
+// The time of the first picture that was recorded in the second of a date. Where there is none, that of the key frame
+// which follows; behind the recording, of the last key frame.
+uint32_t TimeOfDate(const CKeyFrameList& list, const _TQ_SYSTEM_TIME_& date);
 
 }  // namespace tessel

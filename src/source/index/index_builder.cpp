@@ -63,10 +63,18 @@ bool IndexBuilder::IsListed(const IndexedPicture& picture) {
   }
 }
 
+void IndexBuilder::EndGroup() {
+  if (!list_.empty()) list_.back().end = {static_cast<uint32_t>(last_time_ms_ - first_time_ms_), last_date_};
+}
+
 void IndexBuilder::AddKeyFrame(const IndexedPicture& picture) {
+  EndGroup();
   if (list_.size() == kMostEntries) {
     // Where every picture is a key frame, every other one is enough. Forged files must not fill the memory.
-    for (size_t i = 0; i < kMostEntries / 2; ++i) list_[i] = list_[2 * i];
+    for (size_t i = 0; i < kMostEntries / 2; ++i) {
+      list_[i] = list_[2 * i];
+      list_[i].end = list_[2 * i + 1].end;
+    }
     list_.resize(kMostEntries / 2);
   }
   KeyFrameEntry entry{.offset = picture.offset,
@@ -89,6 +97,7 @@ void IndexBuilder::AddKeyFrame(const IndexedPicture& picture) {
 
 CKeyFrameList IndexBuilder::Finish(uint64_t end, VideoTrackInfo* range) {
   if (std::exchange(measuring_, false)) MeasureEntry(end);
+  EndGroup();
   if (!empty_) {
     range->last_frame = last_frame_;
     range->last_time_ms = static_cast<uint64_t>(std::max<int64_t>(0, last_time_ms_));

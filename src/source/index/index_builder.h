@@ -36,6 +36,7 @@ class IndexBuilder {
 
  private:
   void MeasureEntry(uint64_t end);
+  void EndGroup();  // No more pictures come before the next key frame.
   bool IsListed(const IndexedPicture& picture);
   void AddKeyFrame(const IndexedPicture& picture);
 
