@@ -13,14 +13,16 @@ namespace {
 constexpr std::chrono::milliseconds kStepPoll{10};  // also all the time that a stream gets to bring a picture
 constexpr uint32_t kLongestStepMs = 20000;          // a file that cannot be read any more neither brings one nor ends
 
-SeekTarget FrameTarget(uint32_t number, bool not_behind) {
-  SeekTarget target{.kind = kPosFrame, .place = {}, .not_behind = not_behind};
+SeekTarget FrameTarget(uint32_t number) {
+  SeekTarget target{.kind = kPosFrame, .place = {}};
   target.place.value = number;
   return target;
 }
 
 SeekTarget NeighbourOf(const _TQ_FRAME_INFO_& picture, bool towards_begin) {
-  return FrameTarget(towards_begin ? picture.frame_number - 1 : picture.frame_number + 1, towards_begin);
+  SeekTarget target = FrameTarget(towards_begin ? picture.frame_number - 1 : picture.frame_number + 1);
+  target.not_behind = target.steps_back = towards_begin;
+  return target;
 }
 
 }  // namespace
@@ -69,7 +71,7 @@ void CPlayer::FillGap() {
   if (!chain_.decoder.HasGap() || pump_.EndReported()) return;
   if (chain_.renderer.GetCurrentFrameInfo(&shown) != TQ_OK) return;
   if (!chain_.source.HasKeyFrameIndex()) return GoBackTo(shown);
-  status_.IsBackwards() ? StartReverse() : MoveTo(FrameTarget(shown.frame_number, false));
+  status_.IsBackwards() ? StartReverse() : MoveTo(FrameTarget(shown.frame_number));
 }
 
 // Where no seek is possible, the decoder may still have the units that it left out.
@@ -223,7 +225,7 @@ ResultCode CPlayer::ReverseToForward() {
   SetPlaySpeed(1);
   _TQ_FRAME_INFO_ shown;
   if (chain_.renderer.GetCurrentFrameInfo(&shown) != TQ_OK) return TQ_OK;
-  if (status_.IsFile()) return MoveTo(FrameTarget(shown.frame_number, false));
+  if (status_.IsFile()) return MoveTo(FrameTarget(shown.frame_number));
   chain_.decoder.SetPlayMode(kPlayFrom, shown.stamp_ms);  // the application feeds from the key frame on
   return TQ_OK;
 }
