@@ -25,6 +25,7 @@ struct Picture {
   bool shows_reordering = false;  // It is a B picture, or the container tells that pictures are reordered.
   bool left_out = false;          // The unit was not decoded. Only its stamp tells where its picture would be shown.
   bool after_gap = false;         // Pictures before it were lost.
+  bool unseen = false;            // It was passed over on the way of a seek, and has no storage.
 };
 
 // As many pictures wait as the stream tells. Of the streams that tell nothing most come from cameras and must not be

@@ -12,7 +12,7 @@ size_t SeekTrail::ContentOf(ByteSpan unit) {
 }
 
 void SeekTrail::OnUnit(const ParsedFrameInfo& info, size_t key_content, const CodecSettings& settings) {
-  const bool follows = Knows() && info.frame_number == last_.frame_number + 1 && settings == settings_;
+  const bool follows = !keys_.empty() && info.frame_number == last_.frame_number + 1 && settings == settings_;
   if (!follows) Forget();
   if (info.frame_type == kFrameI) {
     keys_.push_back({info.frame_number, key_content});

@@ -26,9 +26,8 @@ class SeekTrail {
   // order.
   void OnUnit(const ParsedFrameInfo& info, size_t key_content, const CodecSettings& settings);
   void OnPicture(const Picture& picture, size_t kept) { pictures_.Add(picture, kept); }
-  void Forget();                                 // The next unit does not follow the last one.
-  bool Knows() const { return !keys_.empty(); }  // True: all units that the codec has had since a key frame are known.
-  void Reset();                                  // The same, and no seek is under way.
+  void Forget();  // The next unit does not follow the last one.
+  void Reset();   // The same, and no seek is under way.
 
   // ---- the way to the place
   void Expect(const SeekPlace& place) { next_place_ = place; }  // A seek begins with the next unit.
@@ -72,7 +71,7 @@ class SeekTrail {
   bool LeadsTo(const SeekPlace& place, const ParsedFrameInfo& first, size_t content, const CodecSettings& settings,
                bool quick) const;
 
-  std::deque<Key> keys_;  // The key frames of the kept pictures, and the last one.
+  std::deque<Key> keys_;  // The key frames of the kept pictures, and the last one. None: units have come in between.
   ParsedFrameInfo last_;  // The unit that went into the codec last, and the settings it was decoded with.
   CodecSettings settings_;
   bool repeating_ = false;

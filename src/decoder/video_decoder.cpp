@@ -345,13 +345,12 @@ ResultCode CZOVDecoder::GetOutput(DecodedUnit* out, bool at_end) try {
   const bool waits = at_end || !on_way || trail_.HasAllFor(stream_.reorder);
   if (on_way) DecodeAhead();
   const bool able = !waits || DecodeWaiting();
-  if (on_way && !trail_.Knows()) return TQ_ERR_NOT_FOUND;
   ResultCode result = !able ? TQ_ERR_VIDEO_OUT_FULL : waits ? TQ_ERR_DECODE : TQ_ERR_NEED_DATA;
   while (able && !IsPicture(result) && cache_.Get(at_end || IsCutOff())) {
     Picture picture = cache_.Pop();
     Keep(picture, SIZE_MAX);
-    if (!picture.record.storage) continue;
-    *out = output_.HandOut(std::move(picture));
+    if (!picture.record.storage && !picture.unseen) continue;
+    *out = picture.unseen ? DecodedUnit{.record = std::move(picture.record)} : output_.HandOut(std::move(picture));
     result = cache_.IsEmpty() ? TQ_OK : TQ_ERR_PICTURE_PENDING;
   }
   NoteState();

@@ -13,7 +13,6 @@
 //   splitter   source       END_OF_DATA         Reverse play: the group is whole.
 //   decoder    seek         PICTURE_PENDING     A picture, and there may be more.
 //   decoder    seek         NEED_DATA           No picture yet that is wanted.
-//   decoder    seek         NOT_FOUND           Pictures were lost on the way: begin anew after a plain reset.
 //   any        pump         any other           The unit is lost. Go on.
 #pragma once
 

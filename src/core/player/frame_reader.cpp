@@ -71,7 +71,6 @@ ResultCode FrameReader::Next(DecodedUnit* unit) {
       const ResultCode result = decoder.GetOutput(unit, ended_);
       more_ = IsPicture(result);
       if (more_) return TQ_OK;
-      if (result == TQ_ERR_NOT_FOUND) return result;
     }
     if (ended_) return TQ_ERR_END_OF_DATA;
 
@@ -84,8 +83,7 @@ ResultCode FrameReader::Next(DecodedUnit* unit) {
       const ResultCode result = decoder.DecodeDirect(frame.data, frame.length, *info, unit);
       more_ = result == TQ_ERR_PICTURE_PENDING;
       if (IsPicture(result)) return TQ_OK;
-      const bool in_vain = result == TQ_ERR_NOT_SUPPORTED || result == TQ_ERR_VIDEO_OUT_FULL;
-      if (in_vain || result == TQ_ERR_NOT_FOUND) return result;
+      if (result == TQ_ERR_NOT_SUPPORTED || result == TQ_ERR_VIDEO_OUT_FULL) return result;
       key_frames += info->frame_type == kFrameI && result != TQ_ERR_NEED_DATA;
     }
   }

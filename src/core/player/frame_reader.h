@@ -17,9 +17,9 @@ class FrameReader {
   // The record of the next video frame, which is not decoded; null at the end. Valid until the next call.
   const ParsedFrameInfo* SkipFrame();
 
-  // The next picture in display order, valid until the next call. TQ_ERR_END_OF_DATA at the end, TQ_ERR_NOT_SUPPORTED
-  // without a decoder, TQ_ERR_DECODE when nothing comes of many key frames, TQ_ERR_NOT_FOUND when the decoder wants a
-  // plain reset. The private data on the way goes to the renderer.
+  // The next picture in display order, valid until the next call; without data when it lies far before the place of the
+  // seek. TQ_ERR_END_OF_DATA at the end, TQ_ERR_NOT_SUPPORTED without a decoder, TQ_ERR_DECODE when nothing comes of
+  // many key frames. The private data on the way goes to the renderer.
   ResultCode Next(DecodedUnit* unit);
 
   // The private data of the last picture may lie after it. The video frame that follows waits for PassOn, which sends

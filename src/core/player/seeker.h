@@ -1,7 +1,9 @@
 // Finds a place in a file: the source jumps to the key frame before it, and frames are decoded on the caller's thread
 // until the wanted picture comes out. The source always goes back to a key frame, for the sake of sound and private
-// data. The decoder need not begin there: see SeekTrail. When it has lost pictures on the way, the seek begins anew and
-// decodes every picture.
+// data. The decoder need not begin there: see SeekTrail.
+//
+// Where the wanted picture is lost, the last good one before it may stand for it. That may lie in an earlier group, or
+// among those that the decoder has passed over on the way. Then another run goes straight there.
 #pragma once
 
 #include <functional>
@@ -36,22 +38,30 @@ class Seeker {
   ResultCode DecodeToTarget(const SeekTarget& target, const std::function<void()>& show);
 
  private:
-  ResultCode Move(_TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place, const SeekPlace& goal = {});
+  struct Start {  // of a run
+    _TQ_POS_TYPE_ kind = kPosFrame;
+    _TQ_POS_INFO_ place{};  // As the index counts. The source goes to the key frame before it.
+    SeekPlace goal{};       // The decoder passes over pictures that lie far before this.
+  };
+
+  ResultCode Move(const Start& start);
   ResultCode MoveByBytes(_TQ_POS_INFO_ place);
   std::optional<ParsedFrameInfo> FindKeyFrame(const _TQ_POS_INFO_& place);  // For a ratio: the next key frame after it.
   uint32_t GuessFrameNumber(const ParsedFrameInfo& frame) const;
+  uint32_t FirstFrame() const { return static_cast<uint32_t>(video_.first_frame); }
   uint32_t IndexPlace(const SeekTarget& target) const;
   int64_t KeyFrameBeyond(const SeekTarget& target);
-  std::optional<uint32_t> EarlierKeyFrame(const SeekTarget& target);
-  ResultCode Search(const SeekTarget& target, bool may_go_back, const std::function<void()>& show);
-  ResultCode SearchFromHere(const SeekTarget& target, bool may_go_back, const std::function<void()>& show);
+  ResultCode Search(const SeekTarget& target, std::optional<Start>* better, const std::function<void()>& show);
+  ResultCode ReadUpTo(const SeekTarget& target, FrameReader* reader, std::optional<DecodedUnit>* before,
+                      std::optional<DecodedUnit>* next);
+  std::optional<Start> StartEarlier(const SeekTarget& target, const std::optional<DecodedUnit>& next);
   ResultCode Queue(const DecodedUnit& picture);
 
   ModuleChain& chain_;
   VideoTrackInfo video_;
   bool has_video_ = false;
   bool mp4_ = false;
-  SeekTarget begin_;  // Where the source has moved last.
+  Start start_;  // Where the source has moved last.
 };
 
 }  // namespace tessel

@@ -2,6 +2,7 @@
 // what nobody will see. Whatever the way, the picture that comes is the one that was asked for.
 #include <unistd.h>
 
+#include <algorithm>
 #include <random>
 
 #include "core/player/test_player.h"
@@ -106,30 +107,60 @@ TEST(LongGroupOfASlowCamera, IsSoughtByTime) {
   EXPECT_EQ(player.Places(), (Numbers{57, 20, 31, 30, 59, 3}));
 }
 
-// All behind the damage is lost up to the next key frame. The last good picture lies far before the one asked for.
-TEST(LongGroupWithDamage, IsLeftBackwards) {
-  constexpr int kDamaged = 40, kNextKey = 120;
+// All behind a damaged picture is lost up to the next key frame that can be decoded.
+struct Damage {
+  const char* name;
+  int key_distance;
+  std::vector<int> pictures;
+  int last_good;
+  int next_good;
+};
+void PrintTo(const Damage& damage, std::ostream* out) { *out << damage.name; }
+
+class LongGroupWithDamage : public testing::TestWithParam<Damage> {};
+
+TEST_P(LongGroupWithDamage, IsLeftBackwardsAndSoughtNearby) {
+  const auto& [name, key_distance, pictures, last_good, next_good] = GetParam();
   TestVideo video = SmallVideo(kFrames);
-  video.key_distance = kNextKey;
+  video.key_distance = key_distance;
   video.more = "-bf 0 -sc_threshold 0";
   const std::vector<uint8_t> bytes = ElementaryStream(video);
   const auto units = CutAccessUnits(bytes, kCodecH264);
   ProgramStream stream({.our_device = true, .width = 128, .height = 96});
   for (int i = 0; i < kFrames; ++i) {
     std::vector<uint8_t> unit(units[i].bytes.begin(), units[i].bytes.end());
-    if (i == kDamaged) unit.resize(unit.size() / 2);
+    if (std::ranges::count(pictures, i) != 0) unit.resize(unit.size() / 2);
     stream.Video(unit, units[i].key, 90000 + 3600 * i);
   }
   Clip clip = ClipOf(Container::kRecorderStream, {video});
-  clip.file = StreamFolder() / ("damaged-group-" + std::to_string(getpid()));
+  clip.file = StreamFolder() / (std::string("damaged-") + name + std::to_string(getpid()));
   WriteAll(clip.file, stream.bytes());
   TestPlayer player(clip);
   player.OpenFile();
-  player.PauseAt(kNextKey + 1);
-  for (int i = 0; i < 4; ++i) EXPECT_EQ(TQ_FrameBackward(player), TQ_OK) << player.Frame();
-  EXPECT_EQ(player.Places(), (Numbers{kNextKey, kDamaged - 1, kDamaged - 2, kDamaged - 3}));
+  player.PauseAt(0);
+  const int lost = last_good + 20;
+  if (next_good < kFrames) {
+    ASSERT_EQ(player.Seek(kPosFrame, next_good + 1), TQ_OK);
+    player.shown.Clear();
+    for (int i = 0; i < 4; ++i) EXPECT_EQ(TQ_FrameBackward(player), TQ_OK) << player.Frame();
+    EXPECT_EQ(player.Places(), (Numbers{next_good, last_good, last_good - 1, last_good - 2}));
+    ASSERT_EQ(player.Seek(kPosFrame, lost), TQ_OK);
+    EXPECT_EQ(player.Frame(), next_good);
+  }
+  // What was on the screen then.
+  ASSERT_EQ(player.Seek(kPosTime, lost * 40 + 12), TQ_OK);
+  EXPECT_EQ(player.Frame(), last_good);
   std::filesystem::remove(clip.file);
 }
+
+const Damage kDamages[] = {
+    {"Picture", 120, {40}, 39, 120},
+    {"KeyFrame", 60, {60}, 59, 120},
+    {"TwoKeyFrames", 40, {40, 80}, 39, 120},
+    {"LastKeyFrame", 120, {120}, 119, kFrames},
+};
+INSTANTIATE_TEST_SUITE_P(Streams, LongGroupWithDamage, testing::ValuesIn(kDamages),
+                         [](const auto& row) { return row.param.name; });
 
 // Reverse play is prepared anew only when it goes on, since that costs the decoder what it has kept for the next step.
 TEST(LongGroupBackwards, StepsLeaveTheDecoderItsPictures) {
