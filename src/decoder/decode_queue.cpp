@@ -59,7 +59,7 @@ void DecodeQueue::LeaveOut(VideoUnit unit, bool missed) {
   if (missed) needs_key_ = true, holds_key_ = false, cut_off_ |= !stands_between;
   if (cut_off_ || !stands_between) return;
   unit.left_out = true;
-  unit.bytes.clear();
+  unit.bytes.reset();
   waiting_.push_back(std::move(unit));
 }
 
@@ -143,7 +143,7 @@ bool DecodeQueue::Suits(const VideoUnit& key) const {
 
 // False when memory runs out.
 bool DecodeQueue::Prepare(Job* job) try {
-  job->bytes = job->unit.bytes;
+  job->bytes = *job->unit.bytes;
   job->info = &job->unit.info;
   job->input = job->bytes.data();
   job->input_length = static_cast<uint32_t>(job->bytes.size());
@@ -243,7 +243,7 @@ void DecodeQueue::SkipToKey() {
 
 WaitingUnits DecodeQueue::GetWaitingUnits() const {
   WaitingUnits units{waiting_.size()};
-  for (const VideoUnit& unit : waiting_) units.bytes += unit.bytes.size();
+  for (const VideoUnit& unit : waiting_) units.bytes += unit.Size();
   return units;
 }
 

@@ -19,9 +19,9 @@
 
 namespace tessel {
 
-// A copy of a unit: it may have to wait, or to be decoded again by another instance of the codec.
+// A unit with bytes of its own: it may have to wait, or to be decoded again by another instance of the codec.
 struct VideoUnit {
-  std::vector<uint8_t> bytes;  // The unit as the library takes it.
+  std::shared_ptr<const std::vector<uint8_t>> bytes;  // The unit as the library takes it, shared by copies of this.
   ParsedFrameInfo info;
   VideoStream stream;          // What the headers of its key frame say.
   bool closed = false;         // Only for key frames: no later picture refers to ones before it.
@@ -39,6 +39,7 @@ struct VideoUnit {
   uint32_t temporal_reference = 0;
 
   bool IsKey() const { return info.frame_type == kFrameI; }
+  size_t Size() const { return bytes ? bytes->size() : 0; }
 };
 
 // The codec's threads only finish their jobs and ring the bell; everything here belongs to one caller at a time.

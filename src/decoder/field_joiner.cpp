@@ -26,7 +26,9 @@ bool FieldJoiner::Join(VideoUnit* unit) {
     return false;
   }
   VideoUnit frame = *std::exchange(first_, std::nullopt);
-  frame.bytes.insert(frame.bytes.end(), unit->bytes.begin(), unit->bytes.end());
+  std::vector<uint8_t> both = *frame.bytes;
+  both.insert(both.end(), unit->bytes->begin(), unit->bytes->end());
+  frame.bytes = std::make_shared<const std::vector<uint8_t>>(std::move(both));
   frame.lone_field = UnitSummary::kNone;
   *unit = std::move(frame);
   return true;

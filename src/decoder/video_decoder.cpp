@@ -146,8 +146,9 @@ ResultCode CZOVDecoder::Accept(ByteSpan unit, const ParsedFrameInfo& info, bool 
   taken.cut_off = info.after_gap && !taken.IsKey() && !summary.has_references;
   taken.lone_field = summary.lone_field;
   taken.temporal_reference = summary.temporal_reference;
-  taken.bytes = std::move(summary.prefix);
-  taken.bytes.insert(taken.bytes.end(), payload.begin(), payload.end());
+  std::vector<uint8_t> bytes = std::move(summary.prefix);
+  bytes.insert(bytes.end(), payload.begin(), payload.end());
+  taken.bytes = std::make_shared<const std::vector<uint8_t>>(std::move(bytes));
   if (std::optional<VideoUnit> lone = fields_.TakeLone(taken)) Enqueue(std::move(*lone));  // to be lost in its turn
   if (!fields_.Join(&taken)) return TQ_OK;
   fast_play_.OnFrame(taken);
@@ -167,10 +168,16 @@ bool CZOVDecoder::GoBackTo(uint32_t stamp_ms) {
   if (units.empty()) return false;
   Reset();
   SetPlayMode(kPlayFrom, stamp_ms + 1);
+  size_t wanted = 0;
   for (VideoUnit& unit : units) {
+    wanted += static_cast<int32_t>(unit.info.stamp_ms - stamp_ms) > 0;
     unit.for_seek = false;
     fast_play_.OnFrame(unit);
     Enqueue(std::move(unit));
+  }
+  if (library_->traits.knows_unseen) {
+    queue_->HoldBackLast(wanted + trail_.WantedBefore(stream_));
+    queue_->LetHeldBackGo();
   }
   return true;
 }

@@ -52,6 +52,7 @@ class Pump {
   bool IsHeard();
   void KeepTime();
   bool HandOnUntimedSound();  // False: no sound was waiting.
+  void TellWhatToKeep();
   Ms ReadStep();
   ResultCode ReadSegment(bool* done);
   void EndOfData(Phase next);

@@ -1,0 +1,33 @@
+// The units from which the picture on the screen and all after it are decoded. Slower play and steps go on in them when
+// fast play has left some out and the player cannot seek.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <deque>
+
+#include "decoder/decode_queue.h"
+
+namespace tessel {
+
+class KeptUnits {
+ public:
+  // Takes every unit in the order of the stream. Drops those of groups that are over on the screen, where the picture
+  // with that stamp is.
+  void Add(const VideoUnit& unit, uint32_t shown_ms);
+  void Clear();
+
+  // All units from the key frame on that the picture with this stamp was decoded from. Empty when that key frame is not
+  // here.
+  std::deque<VideoUnit> TakeFrom(uint32_t stamp_ms);
+
+ private:
+  using Place = std::deque<VideoUnit>::iterator;
+  Place FindKey(uint32_t stamp_ms);  // The last key frame up to that time; the end when there is none.
+  void DropBefore(Place unit);
+
+  std::deque<VideoUnit> units_;  // the first one is a key frame
+  size_t bytes_ = 0;
+};
+
+}  // namespace tessel
