@@ -6,11 +6,10 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
-#include <thread>
 
 namespace tessel {
 
-// The card has a thread of its own, so that a card that hangs does not hold up the caller.
+// The card has a thread of its own, so that a card that hangs holds up no caller, nor does closing wait for it.
 class SoundFeeder {
  public:
   using TimePoint = std::chrono::steady_clock::time_point;
@@ -29,9 +28,9 @@ class SoundFeeder {
 
  private:
   struct Work;
+  class Threads;
 
-  const std::shared_ptr<Work> work_;  // a thread that hangs in the card outlives its feeder
-  std::thread thread_;
+  const std::shared_ptr<Work> work_;  // also held by its thread, which may outlive the feeder
 };
 
 }  // namespace tessel
