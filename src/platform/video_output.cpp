@@ -130,17 +130,17 @@ PictureView Cut(PictureView picture, const Fractions& part) {
   return picture;
 }
 
-void Show(VideoOutput* output, const PictureView& picture, uintptr_t window) {
+bool Show(VideoOutput* output, const PictureView& picture, uintptr_t window) {
   WindowState state;
   const std::shared_ptr<XServer> server = XServer::Find(window, &state);
-  if (!server || !state.viewable) return;
+  if (!server || !state.viewable) return false;
 
   const int width = state.width, height = state.height;
-  if (width > kLargestSide || height > kLargestSide) return;
+  if (width > kLargestSide || height > kLargestSide) return false;
   WindowPicture& target = output->window_picture;
-  if (!target.Prepare(server, width, height)) return;
+  if (!target.Prepare(server, width, height)) return false;
   PictureScaler& scaler = output->scaler;
-  if (!scaler.Holds(width, height) && !scaler.Scale(Cut(picture, output->shown), width, height)) return;
+  if (!scaler.Holds(width, height) && !scaler.Scale(Cut(picture, output->shown), width, height)) return false;
   scaler.Convert(target.pixels());
 
   {
@@ -157,6 +157,7 @@ void Show(VideoOutput* output, const PictureView& picture, uintptr_t window) {
     }
   }
   target.Show(window, state);
+  return true;
 }
 
 }  // namespace
@@ -209,42 +210,44 @@ void OV_SetColours(VideoOutput* output, PictureColours colours) {
   output->scaler.Forget();
 }
 
-void OV_Display(VideoOutput* output, int, uintptr_t window) {
-  if (!output || output->width == 0) return;
+int OV_Display(VideoOutput* output, int, uintptr_t window) {
+  if (!output || output->width == 0) return 0;
   const size_t luma_size = size_t{1} * output->width * output->height;
   const size_t chroma_size = size_t{1} * (output->width / 2) * (output->height / 2);
   const uint8_t* luma = output->picture;
-  Show(output,
-       {.y = luma,
-        .cb = luma + luma_size + chroma_size,
-        .cr = luma + luma_size,
-        .luma_step = output->width,
-        .chroma_step = output->width / 2,
-        .width = output->width & ~1,
-        .height = output->height & ~1,
-        .colours = output->colours},
-       window);
+  return Show(output,
+              {.y = luma,
+               .cb = luma + luma_size + chroma_size,
+               .cr = luma + luma_size,
+               .luma_step = output->width,
+               .chroma_step = output->width / 2,
+               .width = output->width & ~1,
+               .height = output->height & ~1,
+               .colours = output->colours},
+              window);
 }
 
-void OV_DisplaySurface(VideoOutput* output, int, uintptr_t window, VideoSurface* surface) {
+int OV_DisplaySurface(VideoOutput* output, int, uintptr_t window, VideoSurface* surface) {
   uint32_t width, height, pitch;
   const uint8_t* bits;
-  if (!output || !surface || !surface->GetDesc(&width, &height) || !surface->LockRect(&bits, &pitch)) return;
+  if (!output || !surface || !surface->GetDesc(&width, &height) || !surface->LockRect(&bits, &pitch)) return 0;
+  bool shown = false;
   if (width >= 2 && height >= 2 && width <= kLargestSide && height <= kLargestSide && pitch >= width) {
     output->width = output->height = 0;  // it replaces the picture handed last
     output->scaler.Forget();
-    Show(output,
-         {.y = bits,
-          .cb = bits + size_t{pitch} * height,
-          .luma_step = static_cast<int>(pitch),
-          .chroma_step = static_cast<int>(pitch),
-          .width = static_cast<int>(width) & ~1,
-          .height = static_cast<int>(height) & ~1,
-          .interleaved = true,
-          .colours = output->colours},
-         window);
+    shown = Show(output,
+                 {.y = bits,
+                  .cb = bits + size_t{pitch} * height,
+                  .luma_step = static_cast<int>(pitch),
+                  .chroma_step = static_cast<int>(pitch),
+                  .width = static_cast<int>(width) & ~1,
+                  .height = static_cast<int>(height) & ~1,
+                  .interleaved = true,
+                  .colours = output->colours},
+                 window);
   }
   surface->UnlockRect();
+  return shown;
 }
 
 namespace {

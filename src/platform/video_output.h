@@ -71,9 +71,10 @@ int OV_SetDisplayRect(VideoOutput* output, int port, const float rect[4], int re
 // What the samples of the pictures and surfaces mean that are shown from now on.
 void OV_SetColours(VideoOutput* output, PictureColours colours);
 
-// Shows the picture handed last, filling the window's client area. Does nothing before the first picture.
-void OV_Display(VideoOutput* output, int port, uintptr_t window);
-void OV_DisplaySurface(VideoOutput* output, int port, uintptr_t window, VideoSurface* surface);
+// Shows the picture handed last, filling the window's client area. 0 when there is none yet, or the window did not get
+// it.
+int OV_Display(VideoOutput* output, int port, uintptr_t window);
+int OV_DisplaySurface(VideoOutput* output, int port, uintptr_t window, VideoSurface* surface);
 
 // Drawing on the picture, only inside the callback. Points are {x, y} in window pixels, colours {red, green, blue,
 // alpha} from 0 to 1.

@@ -49,20 +49,30 @@ bool WindowPicture::Map(size_t size) {
   if (ftruncate(file, static_cast<off_t>(size)) == 0) {
     memory = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
   }
-  if (memory == MAP_FAILED || !server_->shares_memory()) {
+  if (memory == MAP_FAILED) {
     close(file);
-  } else {
-    const NoBrokenPipe guard;
-    xcb_connection_t* connection = server_->connection();
-    const xcb_shm_seg_t segment = xcb_generate_id(connection);
-    // Takes the file over.
-    const XReply<xcb_generic_error_t> error(
-        xcb_request_check(connection, xcb_shm_attach_fd_checked(connection, segment, file, /*read_only=*/1)));
-    if (!error) segment_ = segment;
+    return false;
   }
-  if (memory == MAP_FAILED) return false;
   pixels_ = static_cast<uint8_t*>(memory);
   capacity_ = size;
+  if (server_->shares_memory()) return Share(file);
+  close(file);
+  return true;
+}
+
+// Takes the file over. False when the server is silent.
+bool WindowPicture::Share(int file) {
+  const NoBrokenPipe guard;
+  xcb_connection_t* connection = server_->connection();
+  segment_ = xcb_generate_id(connection);
+  const auto attached = xcb_shm_attach_fd_checked(connection, segment_, file, /*read_only=*/1);
+  if (!server_->AwaitAnswers()) {
+    server_->Ignore(attached);
+    Release();
+    return false;
+  }
+  const XReply<xcb_generic_error_t> error(xcb_request_check(connection, attached));
+  if (error) segment_ = 0;
   return true;
 }
 

@@ -30,6 +30,7 @@ class WindowPicture {
 
  private:
   bool Map(size_t size);
+  bool Share(int file);
   void Release();
 
   std::shared_ptr<XServer> server_;

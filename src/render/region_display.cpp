@@ -58,9 +58,10 @@ ResultCode CD3DDisplay::Display(FrameNode& frame, const AnalysisState& analysis,
   if (up_to_date_ && !drawn_on) return TQ_OK;
   frame_ = &frame;
   analysis_ = &analysis;
-  surface ? OV_DisplaySurface(output_.get(), kSubPort, window_, surface) : OV_Display(output_.get(), kSubPort, window_);
+  const int shown = surface ? OV_DisplaySurface(output_.get(), kSubPort, window_, surface)
+                            : OV_Display(output_.get(), kSubPort, window_);
   frame_ = nullptr;
-  up_to_date_ = !drawn_on;
+  up_to_date_ = shown && !drawn_on;
   return TQ_OK;
 }
 

@@ -1,6 +1,7 @@
 // Settings and questions that depend on the player's state or need a turn.
 #include "core/module/factories.h"
 #include "core/player/control.h"
+#include "platform/window.h"
 
 namespace tessel {
 namespace {
@@ -152,6 +153,7 @@ ResultCode CPlayer::ResetBuffer(_TQ_BUFFER_ kind) {
 // ---- windows
 
 ResultCode CPlayer::SetVideoWindow(WindowHandle window, uint32_t region) {
+  IsWindow(window);  // Connects to the display server, which may take its time. The display's thread has none.
   const Control control(*this, Control::kDisplay);
   if (!control) return TQ_ERR_ORDER;
   return chain_.renderer.SetVideoWindow(window, region);

@@ -40,8 +40,7 @@ void View::Display(uintptr_t window, bool repaint) {
   if (up_to_date_ && !repaint && !function_ && (!marked || marks_shown_ == shared_.marks)) return;
   up_to_date_ = false;
   if (marked) marks_shown_ = shared_.marks;
-  OV_Display(output_.get(), 0, window_);
-  up_to_date_ = !function_;
+  up_to_date_ = OV_Display(output_.get(), 0, window_) && !function_;
 }
 
 // Asking costs round trips to the display server, so an answer is used for as long as nothing says otherwise.
