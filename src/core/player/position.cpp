@@ -150,8 +150,9 @@ ResultCode CPlayer::WaitForPicture() {
       return has_picture ? TQ_OK : TQ_ERR_DECODE;
     }
     if (waited.ElapsedMs() >= kLongestStepMs) return TQ_ERR_ORDER;
+    if (ended || !pump_.IsRunning()) return TQ_ERR_ORDER;
     // In one of the player's own callbacks this may be the very thread that would have to bring the picture.
-    if (ended || !chain_.renderer.Get(kPinVideo) || (none_comes && InCallback::Of(this))) return TQ_ERR_ORDER;
+    if (!chain_.renderer.Get(kPinVideo) || (none_comes && InCallback::Of(this))) return TQ_ERR_ORDER;
     PortLock::Waits lends;
     chain_.link.display_bell.Wait(seen, kStepPoll);
   }

@@ -26,6 +26,7 @@ class Pump {
   bool StartPumpThreads();  // a single thread: more would only share its turn
   void StopPumpThreads() { loop_.Stop(); }
   Turn& GetTurn() { return turn_; }
+  bool IsRunning() const { return loop_.IsRunning(); }
   bool EndReported() const { return end_reported_; }
 
   // These expect the turn, or that the thread does not run.

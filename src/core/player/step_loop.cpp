@@ -12,6 +12,10 @@ bool StepLoop::Start(const char* name, std::function<Ms()> step) {
   step_ = std::move(step);  // not into the thread's function, which would need memory and could throw
   run_ = true;
   thread_ = SYS_CreateThread(name, [this] {
+    const struct Ends {
+      std::atomic<bool>& run;
+      ~Ends() { run = false; }
+    } ends{run_};
     for (uint64_t seen = bell_.Look(); run_; seen = bell_.Look()) {
       Ms wait(10);  // memory may come back
       try {
