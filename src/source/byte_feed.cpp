@@ -98,7 +98,7 @@ ResultCode ByteFeed::Start(std::vector<uint8_t> tables, Stretch stretch, std::op
 // --- reading
 
 ResultCode ByteFeed::ReadData() {
-  Announce();
+  if (!Announce()) return TQ_ERR_ALLOC;
   const PumpStep step = HandOn(owner_, *buffer_, {.end_frame = end_frame_});
   NoteProgress(step.left);
   return step.result == TQ_ERR_NEED_DATA ? ReadMore(step.taken) : step.result;
@@ -108,7 +108,7 @@ ResultCode ByteFeed::FetchData(SourceFetchRequest* request) {
   buffer_->Consume(request->skip);
   NoteProgress(buffer_->GetUnread());
   if (request->skip_only) return TQ_OK;
-  Announce();
+  if (!Announce()) return TQ_ERR_ALLOC;
   const ResultCode result = ReadMore(request->skip);
   const CStreamBuffer::Window window = buffer_->GetReadWindow();
   request->data = window.data;
@@ -122,20 +122,24 @@ void ByteFeed::NoteProgress(uint32_t unread) {
   progress_ = static_cast<float>(static_cast<double>(place) / static_cast<double>(file_size_));
 }
 
-// What the splitter must know before the bytes come: once the header and the tables, after a jump where it is.
-void ByteFeed::Announce() {
+// What the splitter must know before the bytes come: once the header and the tables, after a jump where it is. False,
+// or an exception: there was no memory for that, and it comes again.
+bool ByteFeed::Announce() {
   const auto deliver = [this](const uint8_t* data, size_t size, SourceChunk chunk) {
-    owner_.Deliver(kPinVideo, data, static_cast<uint32_t>(size), &chunk);
+    return owner_.Deliver(kPinVideo, data, static_cast<uint32_t>(size), &chunk);
   };
   const auto deliver_tables = [&deliver](const std::vector<uint8_t>& tables) {
     if (!tables.empty()) deliver(tables.data(), tables.size(), {});
   };
-  if (!std::exchange(header_written_, true)) {
-    deliver(description_.header.data(), description_.header.size(), {});
+  if (!header_written_) {
+    if (deliver(description_.header.data(), description_.header.size(), {}) == TQ_ERR_ORDER) return false;
     deliver_tables(description_.tables);
+    header_written_ = true;
   }
-  deliver_tables(std::exchange(tables_, {}));
+  deliver_tables(tables_);
+  tables_ = {};
   if (jump_.frame_number != 0) deliver(description_.header.data(), 0, std::exchange(jump_, {}));
+  return true;
 }
 
 // The splitter took `taken` bytes and can make nothing of those that are left. TQ_OK: it should look again.

@@ -44,7 +44,7 @@ class ByteFeed final : public FileFeed {
   ResultCode Start(std::vector<uint8_t> tables, Stretch stretch, std::optional<Stretch> then, const SourceChunk& jump);
   std::vector<uint8_t> TablesAt(uint64_t picture, const MediaHeaderBytes* header);
   void NoteProgress(uint32_t unread);
-  void Announce();
+  bool Announce();
   ResultCode ReadMore(uint32_t taken);
   std::span<uint8_t> MakeRoom();
   uint32_t ReadFile(std::span<uint8_t> room);

@@ -6,13 +6,18 @@
 namespace tessel {
 
 ResultCode Mp4Feed::HandOnFrame(uint32_t number) {
-  path_known_ = true;
   SourceChunk chunk{.frame_number = number};
-  return owner_.Deliver(kPinVideo, reinterpret_cast<const uint8_t*>(path_.data()), static_cast<uint32_t>(path_.size()),
-                        &chunk);
+  const ResultCode result = owner_.Deliver(kPinVideo, reinterpret_cast<const uint8_t*>(path_.data()),
+                                           static_cast<uint32_t>(path_.size()), &chunk);
+  path_known_ = true;
+  return result;
 }
 
-ResultCode Mp4Feed::ReadData() { return HandOnFrame(std::exchange(jump_to_, 0)); }
+ResultCode Mp4Feed::ReadData() {
+  const ResultCode result = HandOnFrame(jump_to_);
+  if (result != TQ_ERR_ORDER) jump_to_ = 0;  // else there was no memory for a splitter, and the jump comes again
+  return result;
+}
 
 ResultCode Mp4Feed::FetchData(SourceFetchRequest* request) {
   if (request->skip_only) return TQ_OK;

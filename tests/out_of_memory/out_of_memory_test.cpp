@@ -1,20 +1,35 @@
-// Memory runs out at each place in turn. That may fail a call, but the port works afterwards.
+// Memory runs out at each place in turn. That may fail a call or cost pictures, but the port goes on.
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 
+#include <cerrno>
 #include <cstdlib>
 #include <new>
 
 #include "capi/port.h"
+#include "support/clip.h"
+#include "support/own_h264.h"
+#include "support/svac/session.h"
+#include "support/xvfb.h"
 
 namespace {
 
-thread_local int allocations_left = -1;  // on this thread before one fails; negative: none will
+const std::thread::id test_thread = std::this_thread::get_id();
+std::atomic<bool> fails_on_test_thread = true;  // else on all others, which are the library's
+std::atomic<int> allocations_left = -1;         // there before one fails; negative: none will
+
+bool Fails() {
+  if (allocations_left < 0 || (std::this_thread::get_id() == test_thread) != fails_on_test_thread) return false;
+  if (allocations_left-- != 0) return false;
+  errno = ENOMEM;
+  return true;
+}
 
 }  // namespace
 
 // Never inlined: the compiler would take `free` on what came from `new` for a mistake.
 [[gnu::noinline]] void* operator new(size_t size, const std::nothrow_t&) noexcept {
-  return allocations_left >= 0 && allocations_left-- == 0 ? nullptr : std::malloc(size);
+  return Fails() ? nullptr : std::malloc(size);
 }
 [[gnu::noinline]] void* operator new(size_t size) {
   void* const memory = operator new(size, std::nothrow);
@@ -23,11 +38,18 @@ thread_local int allocations_left = -1;  // on this thread before one fails; neg
 [[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
 [[gnu::noinline]] void operator delete(void* memory, size_t) noexcept { std::free(memory); }
 
+// Codecs and pictures have theirs from here.
+extern "C" int posix_memalign(void** memory, size_t alignment, size_t size) noexcept {
+  static const auto allocate = reinterpret_cast<decltype(&posix_memalign)>(dlsym(RTLD_NEXT, "posix_memalign"));
+  return Fails() ? ENOMEM : allocate(memory, alignment, size);
+}
+
 namespace tessel::test {
 namespace {
 
 TEST(OutOfMemory, ACallThatFailedCanBeMadeAgain) {
   const std::string file = Recording(3);
+  fails_on_test_thread = true;
   bool failed = true;
   for (int place = 0; failed; ++place) {
     SCOPED_TRACE(place);
@@ -43,6 +65,93 @@ TEST(OutOfMemory, ACallThatFailedCanBeMadeAgain) {
     ASSERT_TRUE(ends.Reach());
   }
 }
+
+struct Case {
+  const char* name;
+  Container container;
+  CodecId sound;
+  TestVideo video;
+  CodedVideo (*coded)() = nullptr;  // in place of it
+  bool live = false;
+};
+class Threads : public testing::TestWithParam<Case> {
+ protected:
+  // A picture, or a block of a recording, has come.
+  static void OnPicture(const _KAVRA_DISPLAY_INFO_* info) { ++static_cast<Calls*>(info->user)->count; }
+  static void OnRecord(int32_t, const _KAVRA_RECORD_DATA_INFO_*, void* user) { ++static_cast<Calls*>(user)->count; }
+
+  void Open(const Clip& clip) {
+    if (GetParam().live) {
+      ASSERT_TRUE(Kavra_SetStreamOpenMode(port_, 1) && test::Open(port_, clip.header));
+      ASSERT_TRUE(Kavra_SetPreRecordFlag(port_, 1) && Kavra_MotionFlow(port_, 1));
+    } else {
+      ASSERT_TRUE(Kavra_SetFileRefCallBack(port_, Calls::Count, &indexed_) && Kavra_OpenFile(port_, clip.file.c_str()));
+    }
+  }
+  // A stream, with a recording of it.
+  void Send(const Clip& clip) {
+    for (const Clip::Piece& piece : clip.live) Feed(port_, piece.bytes);
+    EXPECT_TRUE(Comes([&] { return Kavra_SetPreRecordCallBack(port_, OnRecord, &records_); }));
+    EXPECT_TRUE(records_.Reach());
+    EXPECT_TRUE(Kavra_InputData(port_, nullptr, KAVRA_END_OF_STREAM));
+  }
+
+  Calls ends_, pictures_, indexed_, records_;
+  const Port port_;
+};
+
+TEST_P(Threads, GoOn) {
+  const Case& c = GetParam();
+  const Clip clip =
+      c.coded ? MakeClip(c.container, c.coded(), c.sound) : MakeClipToPlay(c.container, {c.video, c.sound});
+  Xvfb screen;
+  const uintptr_t window = screen.OpenWindow(200, 120);
+  fails_on_test_thread = false;
+  bool failed = true;
+  for (int place = 0; failed && !HasFailure(); ++place) {
+    SCOPED_TRACE(place);
+    ends_.count = pictures_.count = indexed_.count = records_.count = 0;
+    allocations_left = place;
+    Open(clip);
+    ASSERT_TRUE(Kavra_SetFileEndCallback(port_, Calls::Count, &ends_));
+    ASSERT_TRUE(Kavra_SetDisplayCallBackEx(port_, OnPicture, &pictures_));
+    ASSERT_TRUE(Kavra_Play(port_, window) && Kavra_PlaySoundShare(port_));
+    if (c.live) Send(clip);
+    EXPECT_TRUE(c.live || indexed_.Reach());
+    EXPECT_TRUE(ends_.Reach());
+    EXPECT_GT(pictures_.count, 0);
+    failed = allocations_left < 0;
+    allocations_left = -1;
+    ASSERT_TRUE(c.live ? Kavra_CloseStream(port_) : Kavra_CloseFile(port_));
+  }
+}
+
+// Three key frames: what fails may cost one.
+TestVideo Video(const char* codec) {
+  return {.codec = codec, .width = 200, .height = 120, .frames = 6, .rate = 100, .key_distance = 2};
+}
+const TestVideo kForMotionFlow = {.width = 368, .height = 288, .frames = 6, .rate = 30, .key_distance = 2};
+CodedVideo OwnH264() {
+  return EncodeSyntax90({.width = 208, .height = 120, .frames = 6, .rate = 50, .key_distance = 2}, 0);
+}
+CodedVideo Svac() {
+  return MakeSvacVideo(
+      {.format = {.width_in_mbs = 6, .height_in_mbs = 6}, .pictures = 6, .key_distance = 2, .mbs_in_slice = 50});
+}
+
+INSTANTIATE_TEST_SUITE_P(OutOfMemory, Threads,
+                         testing::ValuesIn({
+                             Case{"Mp4", Container::kMp4, kCodecAac, Video("libx264")},
+                             Case{"ProgramStream", Container::kProgramStream, kCodecG711A, Video("libx265")},
+                             Case{"TransportStream", Container::kTransportStream, kCodecMpegAudio, Video("mpeg2video")},
+                             Case{"RecorderStream", Container::kRecorderStream, kCodecG726, {}, Svac},
+                             Case{"OwnFormat", Container::kOwn, kCodecG7221, {}, OwnH264},
+                             Case{"LiveRtp", Container::kRtp, kCodecG711Mu, Video("libx264"), nullptr, true},
+                             Case{"LiveRecorderStream", Container::kRecorderStream, kCodecG711A, kForMotionFlow,
+                                  nullptr, true},
+                             Case{"LiveOwnFormat", Container::kOwn, kCodecG711A, Video("mpeg4"), nullptr, true},
+                         }),
+                         [](const auto& info) { return info.param.name; });
 
 }  // namespace
 }  // namespace tessel::test

@@ -32,8 +32,9 @@ ResultCode CSplitterInput::Receive(const uint8_t* data, uint32_t length, const U
 
 std::shared_ptr<ISplitter> CSplitter::Make(MediaType format, uint32_t channel) {
   std::shared_ptr<ISplitter> splitter = MakeSplitter(format, *this, channel);
-  if (splitter && player_.settings.Get(&PlayerSettings::pre_record)) splitter->SetPreRecordFlag(true);
-  return splitter;
+  const bool records = player_.settings.Get(&PlayerSettings::pre_record);
+  // Without a thread for that there is no splitter either: it is made with the next bytes.
+  return splitter && records && splitter->SetPreRecordFlag(true) == TQ_ERR_ALLOC ? nullptr : splitter;
 }
 
 ResultCode CSplitter::SetSkipType(uint32_t type, bool on) {

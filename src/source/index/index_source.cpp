@@ -1,12 +1,15 @@
 #include "source/index/index_source.h"
 
 #include <algorithm>
+#include <new>
 #include <utility>
 
 #include "source/media_description.h"
 #include "source/written_part.h"
 
 namespace tessel {
+
+constexpr int kMostScans = 3;
 
 ResultCode IIndexSource::Open(const char* path, const MediaHeaderBytes& header, int32_t video_track) {
   if (!file_.Open(path)) return TQ_ERR_END_OF_DATA;
@@ -22,11 +25,20 @@ ResultCode IIndexSource::Open(const char* path, const MediaHeaderBytes& header, 
 
 void IIndexSource::Scan(const IndexDoneCallback& on_done) {
   scanning_ = true;
-  IndexScan();
+  for (int tries = 0; tries < kMostScans && !TryScan(); ++tries) {
+  }
   file_ = {};  // what was listed stays, the buffer need not
   if (Stopped()) return;
   done_ = true;
   on_done();
+}
+
+// False when memory ran out, which may have been for a moment only.
+bool IIndexSource::TryScan() try {
+  IndexScan();
+  return true;
+} catch (const std::bad_alloc&) {
+  return false;
 }
 
 void IIndexSource::AddPicture(const IndexedPicture& picture, const PictureMarks& marks, RecordingIndex* index) {

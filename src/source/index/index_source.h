@@ -23,7 +23,8 @@ class IIndexSource {
   // TQ_ERR_NOT_SUPPORTED: such a file is not played at all. After any other failure it may be played from what its
   // header says, without an index.
   ResultCode Open(const char* path, const MediaHeaderBytes& header, int32_t video_track = 0);
-  // Lists the key frames of the whole file and completes the description. A scan that was stopped is never done.
+  // Lists the key frames of the whole file and completes the description. A scan that was stopped is never done; one
+  // for which there is no memory has found nothing.
   void Scan(const IndexDoneCallback& on_done);
   void Stop() { stop_ = true; }  // from any thread; Scan returns soon
   // In place of Scan, for a file whose frames have no numbers: reads on from a key frame and counts those behind it.
@@ -54,6 +55,7 @@ class IIndexSource {
   // is opened does nothing here.
   virtual void IndexScan() {}
 
+  bool TryScan();
   void AddPicture(const IndexedPicture& picture, const PictureMarks& marks, RecordingIndex* index);
   void SeekToTail(uint64_t not_before);  // Moves to where the last picture is looked for.
   bool Stopped() const { return stop_; }
