@@ -4,19 +4,25 @@
 
 namespace tessel {
 
+std::optional<WindowLook> LookAtWindow(uintptr_t window) {
+  WindowState state;
+  if (!XServer::Find(window, &state)) return std::nullopt;
+  return WindowLook{.client = {.right = state.width, .bottom = state.height}, .visible = state.viewable};
+}
+
 bool IsWindow(uintptr_t window) {
   WindowState state;
-  return XServer::Find(window, &state) != nullptr;
+  return XServer::Find(window, &state, /*waits=*/true) != nullptr;
 }
 
 bool IsWindowVisible(uintptr_t window) {
   WindowState state;
-  return XServer::Find(window, &state) && state.viewable;
+  return XServer::Find(window, &state, /*waits=*/true) && state.viewable;
 }
 
 bool GetClientRect(uintptr_t window, ClientRect* rect) {
   WindowState state;
-  if (!rect || !XServer::Find(window, &state)) return false;
+  if (!rect || !XServer::Find(window, &state, /*waits=*/true)) return false;
   *rect = {.left = 0, .top = 0, .right = state.width, .bottom = state.height};
   return true;
 }

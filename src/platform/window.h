@@ -3,6 +3,7 @@
 
 #include <chrono>
 #include <cstdint>
+#include <optional>
 
 namespace tessel {
 
@@ -13,10 +14,18 @@ struct ClientRect {
   int32_t bottom = 0;
 };
 
-// Each asks the display server, so the answer is true now and costs a round trip of some ten microseconds. Without a
-// server there is no window, nor while another program has grabbed it: nobody waits for the end of that.
+// What a thread that has sound to hand on, and so must not wait, can know of a window. Empty when there is none, and
+// while the display server does not answer: another program may have grabbed it.
+struct WindowLook {
+  ClientRect client;
+  bool visible = false;  // false as well when a window around it is hidden
+};
+std::optional<WindowLook> LookAtWindow(uintptr_t window);
+
+// Each waits for the display server, so the answer is true now. That costs a round trip of some ten microseconds, or as
+// long as another program has grabbed the server. Without a server there is no window.
 bool IsWindow(uintptr_t window);
-bool IsWindowVisible(uintptr_t window);                  // false as well when a window around it is hidden
+bool IsWindowVisible(uintptr_t window);
 bool GetClientRect(uintptr_t window, ClientRect* rect);  // left and top are 0; false when the window is gone
 
 // The time of the last change of any window that was asked about: of its size, of whether it is there, or of what it

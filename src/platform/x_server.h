@@ -30,9 +30,10 @@ struct WindowState {
 class XServer {
  public:
   // The connection through which a window can be reached, opened with the first window and again when the server went
-  // away. Null when there is no such window, or the server is silent. It answers in order: with this answer it has also
-  // finished everything that was asked before, such as reading a shared picture.
-  static std::shared_ptr<XServer> Find(uintptr_t window, WindowState* state);
+  // away. Null when there is no such window or, unless the caller waits to the end, when the server is silent. It
+  // answers in order: with this answer it has also finished everything that was asked before, such as reading a shared
+  // picture.
+  static std::shared_ptr<XServer> Find(uintptr_t window, WindowState* state, bool waits = false);
   static std::chrono::steady_clock::time_point LastChange();  // See LastWindowChange in window.h.
 
   XServer();
@@ -46,14 +47,14 @@ class XServer {
 
   // Waits until the server has done all that was asked of it, so that no answer is waited for afterwards. False: it is
   // silent, since another program has grabbed it. That lasts until it answers, and no thread waits for it again before.
-  bool AwaitAnswers();
+  bool AwaitAnswers(bool to_end = false);
 
   // Sends a request whose failure is of no interest: a window may vanish or change at any moment.
   void Ignore(xcb_void_cookie_t checked_request) { xcb_discard_reply(connection_, checked_request.sequence); }
 
  private:
   static std::shared_ptr<XServer> Get();
-  std::optional<WindowState> Ask(xcb_window_t window);
+  std::optional<WindowState> Ask(xcb_window_t window, bool waits);
   bool IsSilent();
   bool IsAnswered(unsigned question);
   void ReadEvents();

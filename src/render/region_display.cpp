@@ -77,10 +77,10 @@ bool CD3DDisplay::CheckWindow(const Scene& scene) {
   checked_at_ = now;
   checked_for_ = scene.picture;
   up_to_date_ = false;
-  ClientRect client;
-  const bool usable = IsWindowVisible(window_) && GetClientRect(window_, &client) && client.right >= kSmallestWindow &&
-                      client.bottom >= kSmallestWindow;
-  client_ = usable ? std::optional(client) : std::nullopt;
+  const std::optional<WindowLook> look = LookAtWindow(window_);
+  const bool usable =
+      look && look->visible && look->client.right >= kSmallestWindow && look->client.bottom >= kSmallestWindow;
+  client_ = usable ? std::optional(look->client) : std::nullopt;
   return usable;
 }
 

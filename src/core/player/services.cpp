@@ -153,7 +153,7 @@ ResultCode CPlayer::ResetBuffer(_TQ_BUFFER_ kind) {
 // ---- windows
 
 ResultCode CPlayer::SetVideoWindow(WindowHandle window, uint32_t region) {
-  IsWindow(window);  // Connects to the display server, which may take its time. The display's thread has none.
+  LookAtWindow(window);  // Connects to the display server, which may take its time. The display's thread has none.
   const Control control(*this, Control::kDisplay);
   if (!control) return TQ_ERR_ORDER;
   return chain_.renderer.SetVideoWindow(window, region);

@@ -47,8 +47,9 @@ void View::Display(uintptr_t window, bool repaint) {
 void View::CheckWindow(uintptr_t window) {
   if (window == window_ && WindowsRestSince(checked_at_)) return;
   checked_at_ = std::chrono::steady_clock::now();
-  size_ = SizeOf(window);
-  visible_ = size_ && std::max(size_->width, size_->height) <= kLargestSide && IsWindowVisible(window);
+  const std::optional<WindowLook> look = LookAtWindow(window);
+  size_ = look ? std::optional(ViewSize{look->client.right, look->client.bottom}) : std::nullopt;
+  visible_ = look && look->visible && std::max(size_->width, size_->height) <= kLargestSide;
   up_to_date_ = false;
   const std::lock_guard lock(shared_.mutex);
   window_ = window;
@@ -98,8 +99,11 @@ std::span<const CirclePoint> View::BorderSeen() const {
 // Encodes a copy: the display goes on meanwhile.
 bool View::Capture(uint32_t mode, uint8_t* buffer) {
   std::unique_lock lock(shared_.mutex);
+  const uintptr_t shown_in = window_;
+  lock.unlock();
+  const std::optional<ViewSize> window = SizeOf(shown_in);  // may take its time
+  lock.lock();
   if (!shared_.picture.planes) return false;
-  const std::optional<ViewSize> window = SizeOf(window_);
   const ViewSize size = window ? CaptureSize(*window) : kCaptureWithoutWindow;
   ViewPicture of_other_size;  // leaves the window its tables
   ViewPicture& picture = !window || size == Even(*window, 2) ? picture_ : of_other_size;
