@@ -91,6 +91,12 @@ ResultCode ProbeMpeg4(ByteSpan frame, FrameProbeInfo* info) {
   return TQ_ERR_NOT_SUPPORTED;
 }
 
+ResultCode ProbeMjpeg(ByteSpan frame, FrameProbeInfo* info) {
+  constexpr uint16_t kImageStart = 0xFFD8;
+  if (frame.size() < 2 || LoadBe16(frame.data()) != kImageStart) return TQ_ERR_PARAM;
+  return Typed(kFrameI, info);
+}
+
 ResultCode ProbeH264(ByteSpan frame, FrameProbeInfo* info) {
   if (frame.size() < 5 || !BeginsWithStartCode(frame)) return TQ_ERR_PARAM;
   for (size_t at = FindNal(frame); at != kNoStartCode && at < frame.size(); at = FindNal(frame, at)) {
@@ -152,7 +158,7 @@ ResultCode GetFrameInfo(CodecId codec, ByteSpan frame, FrameProbeInfo* info) {
     case kCodecMpeg4:
       return ProbeMpeg4(frame, info);
     case kCodecMjpeg:
-      return Typed(kFrameI, info);
+      return ProbeMjpeg(frame, info);
     case kCodecH265:
       return ProbeH265(frame, info);
     case kCodecSvac:

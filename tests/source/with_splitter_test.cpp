@@ -700,6 +700,25 @@ TEST(SourceWithSplitterOfAReusedDisk, ReachEveryPicture) {
   }
 }
 
+// A recorder's numbers tell it between two packets too. What was cut off in its first bytes is no picture.
+TEST(SourceWithSplitterOfAReusedDisk, WaitForAKeyFrameOfTheOlderRecording) {
+  constexpr size_t kLast = 45, kOlder = kKey - 10;
+  const std::vector<uint8_t> bytes = test::ReadAll(test::MakeClipToPlay(Container::kRecorderStream, {kPlain}).file);
+  std::vector<std::ptrdiff_t> packs;
+  for (size_t at = 0; (at += FindPack(ByteSpan(bytes).subspan(at), bytes.size() - at)) < bytes.size(); ++at) {
+    packs.push_back(static_cast<std::ptrdiff_t>(at));
+  }
+  ASSERT_EQ(packs.size(), kFrames);
+  for (const std::ptrdiff_t begun : {0, 38}) {  // a pack, a PES header and two more bytes
+    SCOPED_TRACE(begun);
+    std::vector<uint8_t> joined(bytes.begin(), bytes.begin() + packs[kLast] + begun);
+    joined.insert(joined.end(), bytes.begin() + packs[kOlder] + 2 * begun, bytes.end());
+    const test::ScratchFile file(joined);
+    constexpr uint32_t kPictures = kLast + kFrames - kKey;
+    ExpectAll(file.path(), kPictures, (kPictures - 1) * 40);
+  }
+}
+
 TEST(SourceWithSplitterOfAnUnreadableKeyFrame, BeginWithTheNextOne) {
   constexpr size_t kFirstPicture = kMediaHeaderSize + ZorGroupHeader::kSize + ZorBlockHeader::kSize;
   constexpr uint32_t kPictures = kFrames - 12;

@@ -188,13 +188,17 @@ std::optional<IndexedPicture::Access> Mpeg2Source::ClassifyFrame(const PsTsOutpu
   return IsEntryPoint(picture.codec, bytes, reference_frames_) ? IndexedPicture::kKeyFrame : IndexedPicture::kIntra;
 }
 
-// Some recorders send a map with every picture. Where the picture can't be read, the map has to do.
-IndexedPicture::Access Mpeg2Source::ClassifyBehindMap(const PsTsOutputRecord& picture) {
+bool Mpeg2Source::IsPicture(const PsTsOutputRecord& picture) {
   FrameProbeInfo probe;
-  const bool typed =
-      stream_probe_.Probe(picture.codec, picture.bytes.bytes(), &probe) == TQ_OK && probe.frame_type != 0;
+  return stream_probe_.Probe(picture.codec, picture.bytes.bytes(), &probe) != TQ_ERR_PARAM;
+}
+
+// Some recorders send a map with every picture.
+std::optional<IndexedPicture::Access> Mpeg2Source::ClassifyBehindMap(const PsTsOutputRecord& picture) {
+  FrameProbeInfo probe;
+  if (stream_probe_.Probe(picture.codec, picture.bytes.bytes(), &probe) != TQ_OK || probe.frame_type == 0) return {};
   description_.needs_whole_group |= !probe.number_gaps;
-  return !typed || probe.frame_type == kFrameI ? IndexedPicture::kKeyFrame : IndexedPicture::kNoAccess;
+  return probe.frame_type == kFrameI ? IndexedPicture::kKeyFrame : IndexedPicture::kNoAccess;
 }
 
 }  // namespace tessel

@@ -22,7 +22,9 @@ class Mpeg2Source : public IIndexSource {
   // What the container tells of a picture's type. Empty: the picture's first bytes tell.
   virtual std::optional<IndexedPicture::Access> ToldAccess(const PsTsOutputRecord& picture) = 0;
   std::optional<IndexedPicture::Access> ClassifyFrame(const PsTsOutputRecord& picture);
-  IndexedPicture::Access ClassifyBehindMap(const PsTsOutputRecord& picture);
+  std::optional<IndexedPicture::Access> ClassifyBehindMap(const PsTsOutputRecord& picture);
+  // False for the rest of one that was cut off at its beginning, say.
+  bool IsPicture(const PsTsOutputRecord& picture);
   const PsTsProgramRecord& Program() const { return demuxer_->program; }
 
  private:

@@ -126,6 +126,7 @@ TEST(IndexOfRecordings, TellsKeyFramesFromOtherPicturesBehindAMap) {
 TEST(IndexOfRecordings, FindsTheKeyFramesOfEncryptedOnes) {
   Recording recording = Program({.our_device = true});
   ChangePackets(&recording.bytes, [](std::span<uint8_t> packet, const PesHeader& header) {
+    packet[6] |= 0x10;  // PES_scrambling_control
     for (uint8_t& byte : packet.subspan(header.header_size)) byte ^= 0xA5;
   });
   ExpectKeyFrames(test::IndexOf(recording.bytes), recording.packs);
@@ -164,7 +165,9 @@ TEST(IndexOfRecordings, CountsBPicturesWhateverTheirNumbers) {
   std::vector<size_t> packs;
   for (const uint64_t place : kPlaces) {
     packs.push_back(stream.bytes().size());
-    stream.Video(Bytes(500, 0x55), place == 0, 3600 * place, place % 3 != 0);
+    Bytes picture(500, 0x55);
+    std::ranges::copy(std::initializer_list<uint8_t>{0, 0, 1, 0xB6, 0}, picture.begin());
+    stream.Video(picture, place == 0, 3600 * place, place % 3 != 0);
   }
   Bytes bytes = stream.bytes();
   Announce(kTwoBPictures, &bytes);
