@@ -646,7 +646,7 @@ TEST(SourceWithSplitterOfJoinedFiles, TakeNoPictureForARepeatedPacket) {
 
 // As a power cut leaves them. The index reads less at once than is missing.
 TEST(SourceWithSplitterOfFilesWithAHole, ReachEveryPicture) {
-  constexpr size_t kHole = 4000 * kTsPacketSize;
+  constexpr size_t kHole = 4000 * kTsPacketSize + 100;
   for (const Container container :
        {Container::kOwn, Container::kRecorderStream, Container::kProgramStream, Container::kTransportStream}) {
     SCOPED_TRACE(static_cast<int>(container));

@@ -226,7 +226,7 @@ void PsTsProgramRecord::End(PsTsStreamRecord* stream) {
 void PsTsProgramRecord::Lose(PsTsStreamRecord* stream) {
   const bool is_whole = stream->IsPaused() || (stream->ended && !whole_packets);
   if (is_whole && IsVideo(*stream)) EndDataOf(stream->frame());
-  if (!is_whole || !stream->End()) stream->Drop();
+  if (!is_whole || !stream->End()) stream->DropUnfinished();
   stream->Miss();
   times_.SettleRate();  // pictures that have waited for it go ahead of the loss
   lost_ = news_ = true;

@@ -202,6 +202,12 @@ bool PsTsStreamRecord::End() {
   return true;
 }
 
+void PsTsStreamRecord::DropUnfinished() {
+  if (frame_.state != State::kWhole || next_.state == State::kNone) return Drop();
+  next_.Clear();
+  in_packet_ = false;
+}
+
 void PsTsStreamRecord::Drop() {
   frame_.Clear();
   next_.Clear();
