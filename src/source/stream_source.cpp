@@ -58,8 +58,10 @@ bool CStreamSource::CheckStreamHeader(const MediaHeaderBytes& bytes, MediaHeader
 
 ResultCode CStreamSource::Close() {
   Stream closed;
-  std::lock_guard lock(mutex_);
-  std::swap(closed, stream_);
+  {
+    std::lock_guard lock(mutex_);
+    std::swap(closed, stream_);
+  }
   if (closed.buffer) closed.buffer->Clear();
   return TQ_OK;
 }

@@ -24,7 +24,7 @@ class DisplayClock {
 
   explicit DisplayClock(LatencyControl& latency) : latency_(latency) {}
 
-  void Reset(bool live);             // Call it when no picture is on the screen.
+  void Reset(bool live);             // Forgets all that was shown. The next picture becomes the anchor.
   void Resync() { resync_ = true; }  // The next picture becomes the new anchor. Any thread may call this.
 
   // Negative: the picture is overdue. Takes a new anchor after Resync and when the stamps jump.
