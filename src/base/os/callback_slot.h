@@ -1,13 +1,12 @@
 // One function of the application with its user value.
 #pragma once
 
-#include <cxxabi.h>
-
 #include <condition_variable>
 #include <cstdint>
 #include <mutex>
 #include <thread>
 
+#include "base/os/drop_exceptions.h"
 #include "base/os/in_callback.h"
 #include "base/os/port_lock.h"
 
@@ -41,12 +40,7 @@ class CallbackSlot {
     Visit visit(*this);
     if (!visit.function) return false;
     InCallback mark(player);
-    try {
-      invoke(visit.function, visit.user);
-    } catch (const abi::__forced_unwind&) {  // the application ends this thread
-      throw;
-    } catch (...) {
-    }
+    DropExceptions([&] { invoke(visit.function, visit.user); });
     return true;
   }
 
