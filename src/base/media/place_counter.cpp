@@ -11,6 +11,7 @@ PlaceCounter PlaceCounter::OfStamps(uint32_t ticks_per_ms) {
   return PlaceCounter({.place = ms,
                        .first = 40 * ms,
                        .rounding = 10 * ms,
+                       .usual = 1000 * ms,
                        .near = 10'000 * ms,
                        .longest = 60'000 * ms,
                        .pause = 5 * 3'600'000 * ms,
@@ -19,7 +20,8 @@ PlaceCounter PlaceCounter::OfStamps(uint32_t ticks_per_ms) {
 
 // B pictures may have numbers in the order of showing.
 PlaceCounter PlaceCounter::OfNumbers() {
-  return PlaceCounter({.place = 1, .first = 1, .rounding = 0, .near = 16, .longest = 100, .pause = 0, .start = 0});
+  return PlaceCounter(
+      {.place = 1, .first = 1, .rounding = 0, .usual = 1, .near = 16, .longest = 100, .pause = 0, .start = 0});
 }
 
 int64_t PlaceCounter::Count(std::optional<uint32_t> value, bool key) {
@@ -92,7 +94,7 @@ bool PlaceCounter::IsNear(int64_t step, bool key) const {
 // index can name it.
 PlaceCounter::Mark PlaceCounter::Due(bool key) const {
   const int64_t last = key ? step_ : lead_;
-  const int64_t ticks = newest_->ticks + (last > 0 && last <= rules_.near ? last : rules_.first);
+  const int64_t ticks = newest_->ticks + (last > 0 && last <= rules_.usual ? last : rules_.first);
   const int64_t whole = (ticks + rules_.place - 1) / rules_.place * rules_.place;
   return {static_cast<uint32_t>(newest_->value + (whole - newest_->ticks)), whole};
 }

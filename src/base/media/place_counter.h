@@ -61,6 +61,7 @@ class PlaceCounter {
     int64_t place;     // The length of one place.
     int64_t first;     // The step between two pictures, until two have told it.
     int64_t rounding;  // The index may round places by so much.
+    int64_t usual;     // A longer step is not taken to come again.
     int64_t near;      // No value that is further from the newest one is near it.
     int64_t longest;   // The longest step within a recording.
     // Steps longer than `longest` are pauses of the recording, and keep their length. 0: there are no pauses. Where the
