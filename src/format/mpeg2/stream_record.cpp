@@ -203,7 +203,7 @@ bool PsTsStreamRecord::End() {
 }
 
 void PsTsStreamRecord::DropUnfinished() {
-  if (frame_.state != State::kWhole || next_.state == State::kNone) return Drop();
+  if (frame_.state != State::kWhole) return Drop();
   next_.Clear();
   in_packet_ = false;
 }

@@ -103,7 +103,7 @@ class PsTsStreamRecord {
   bool IsPaused() const { return paused_at_ == frame_.record.size && !pauses_mislead_; }
   bool End();  // The frame is complete. False when there is none.
   void Drop();
-  void DropUnfinished();  // Keeps a frame that is complete because the next one has begun.
+  void DropUnfinished();  // Keeps a frame that is complete and was not taken yet.
 
   bool HasFrame() const { return HasBegun() && frame_.record.size > 0; }
   bool IsComplete() const { return frame_.state == State::kWhole || frame_.state == State::kSeemsWhole; }
