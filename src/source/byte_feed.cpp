@@ -29,6 +29,7 @@ KeyFrameEntry ByteFeed::Complete(const CKeyFrameList& list, size_t index) {
   const SystemFormat format = description_.info.system_format;
   const bool stored = entry.size == 0;  // a scan measures its entries
   if (stored && format == kFormatProgramStream) entry.map_distance = FindMapDistance(file_.get(), entry.offset);
+  if (stored && format == kFormatOwn) entry.header = FindHeader(file_.get(), list, index, description_.header);
   if (stored && description_.seek_points) entry.reference = FindReference(file_.get(), list, index);
   return entry;
 }

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <optional>
 
+#include "base/media/frame_info.h"
 #include "format/mpeg2/demuxer.h"
+#include "format/own_parser.h"
 #include "source/ps_units.h"
 
 namespace tessel {
@@ -107,6 +109,40 @@ std::vector<uint8_t> FindTables(SysFile* file, uint64_t offset) {
     if (!demuxer->tables.empty() || begin == 0) return demuxer->tables;
   }
   return {};
+}
+
+static bool CanRead(ByteSpan key_frame, const MediaHeaderBytes& bytes) {
+  MediaHeader header;
+  if (key_frame.size() < ZorGroupHeader::kSize + ZorBlockHeader::kSize || !ReadMediaHeader(bytes, &header))
+    return false;
+  const bool own = header.video_codec == kCodecOwnH264;  // or H.264, which the same devices went over to
+  ZorPayload picture;
+  picture.block = key_frame.subspan(ZorGroupHeader::kSize);
+  for (const auto codec : {static_cast<CodecId>(header.video_codec), own ? kCodecH264 : kCodecNone}) {
+    picture.codec = codec;
+    FrameProbeInfo info;
+    if (picture.ProbePicture(&info) == TQ_OK && info.frame_type == kFrameI) return true;
+  }
+  return false;
+}
+
+std::shared_ptr<const MediaHeaderBytes> FindHeader(SysFile* file, const CKeyFrameList& list, size_t index,
+                                                   const MediaHeaderBytes& of_file) {
+  uint8_t bytes[4096];
+  const ByteSpan picture(bytes, SYS_ReadFileAt(file, list[index].offset, sizeof bytes, bytes));
+  if (CanRead(picture, of_file)) return std::make_shared<const MediaHeaderBytes>(of_file);
+  for (size_t i = index + 1; i-- > 0;) {
+    const auto size = static_cast<uint32_t>(std::min<uint64_t>(list[i].offset, sizeof bytes));
+    const ByteSpan before(bytes, SYS_ReadFileAt(file, list[i].offset - size, size, bytes));
+    for (size_t at = before.size(); at-- > 0;) {
+      MediaHeader header;
+      if (!ReadMediaHeader(before.subspan(at), &header) || header.system_format != kFormatOwn) continue;
+      MediaHeaderBytes found;
+      std::copy_n(&before[at], found.size(), found.begin());
+      return std::make_shared<const MediaHeaderBytes>(found);
+    }
+  }
+  return nullptr;
 }
 
 }  // namespace tessel

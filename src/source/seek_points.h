@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <vector>
 
 #include "base/media/ids.h"
@@ -22,5 +23,10 @@ uint32_t FindMapDistance(SysFile* file, uint64_t offset);
 // The packets of a transport stream that tell what is played at an offset; empty when there are none near it. Where
 // recordings were joined, each has its own.
 std::vector<uint8_t> FindTables(SysFile* file, uint64_t offset);
+
+// Own format: the media header by which a key frame is read. That of the file does for all recordings of its codec, any
+// other stands in front of its recording's first key frame. Null: not found.
+std::shared_ptr<const MediaHeaderBytes> FindHeader(SysFile* file, const CKeyFrameList& list, size_t index,
+                                                   const MediaHeaderBytes& of_file);
 
 }  // namespace tessel

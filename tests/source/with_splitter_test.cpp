@@ -618,14 +618,33 @@ TEST(SourceWithSplitterOfJoinedFiles, ReachEveryPictureAndSoundOfAnotherCodec) {
   const test::ScratchFile file(bytes);
   ExpectAll(file.path(), 2 * kFrames, (2 * kFrames - 1) * 40);
 
-  Chain chain;
-  chain.OpenWithScan(file.path());
-  for (const auto& [frame, sounds] : {std::pair{kFrames, std::set{kCodecG711Mu}}, {0, {kCodecG711A, kCodecG711Mu}}}) {
-    chain.sound_codecs.clear();
-    ASSERT_EQ(chain.source.SetPosition(kPosFrame, {.value = static_cast<uint32_t>(frame), .time = {}}), TQ_OK);
-    chain.PlayToEnd();
-    EXPECT_EQ(chain.sound_codecs, sounds);
+  Chain scanned, stored;
+  scanned.OpenWithScan(file.path());
+  uint32_t length = 0;
+  scanned.source.GetRefValue(nullptr, &length);
+  std::vector<uint8_t> index(length);
+  ASSERT_EQ(scanned.source.GetRefValue(index.data(), &length), TQ_OK);
+  stored.Open(file.path());
+  ASSERT_EQ(stored.source.SetRefValue(index.data(), length), TQ_OK);
+  for (Chain* chain : {&scanned, &stored}) {
+    for (const auto& [frame, sounds] : {std::pair{kFrames, std::set{kCodecG711Mu}}, {0, {kCodecG711A, kCodecG711Mu}}}) {
+      chain->sound_codecs.clear();
+      ASSERT_EQ(chain->source.SetPosition(kPosFrame, {.value = static_cast<uint32_t>(frame), .time = {}}), TQ_OK);
+      EXPECT_EQ(std::ssize(chain->PlayToEnd()), 2 * kFrames - frame);
+      EXPECT_EQ(chain->sound_codecs, sounds);
+    }
   }
+}
+
+// Nothing tells whether the last picture is whole. The one before it waits behind its only packet.
+TEST(SourceWithSplitterOfJoinedFiles, LoseOnlyTheLastPictureWhereTheNextFileBeginsWithinAPacket) {
+  std::vector<uint8_t> bytes = test::ReadAll(test::MakeClipToPlay(Container::kTransportStream, {kTiny}).file);
+  const std::vector<uint8_t> next(bytes.begin() + 50, bytes.end());
+  bytes.insert(bytes.end(), next.begin(), next.end());
+  const test::ScratchFile file(bytes);
+  Chain chain;
+  EXPECT_EQ(chain.OpenWithScan(file.path()), 2 * kFrames - 1);
+  EXPECT_EQ(std::ssize(chain.PlayToEnd()), 2 * kFrames - 1);
 }
 
 // The last packet of one file has the counter of the first one in the next, and both begin a picture.
