@@ -74,8 +74,13 @@ bool ReachesTooFar(ByteSpan bytes, size_t block_size) {
           GroupBeginsBetween(bytes, ZorBlockHeader::kSize, block_size));
 }
 
-// The same for a block that is not all there: a damaged length would stop a live view until megabytes have come. A
-// short block is worth the wait, and may be private data that looks like a group.
+// Zeros that reach over its end are a hole in the file, which began within the block.
+bool EndsInHole(ByteSpan bytes, size_t block_size) {
+  return bytes.size() >= block_size + 4 && LoadLe32(&bytes[block_size - 4]) == 0 && LoadLe32(&bytes[block_size]) == 0;
+}
+
+// The same as ReachesTooFar for a block that is not all there: a damaged length would stop a live view until megabytes
+// have come. A short block is worth the wait, and may be private data that looks like a group.
 bool IsOvertaken(ByteSpan bytes, const ZorBlockHeader& block, ZorParseContext* context) {
   if (block.payload_size <= kLongestPrivateBlock || bytes.size() < ZorGroupHeader::kSize) return false;
   const size_t to = bytes.size() - ZorGroupHeader::kSize + 1;
@@ -90,6 +95,18 @@ bool Flickers(const MediaHeader& header, ZorPictureSize size) {
 }
 
 uint32_t ToMs(uint64_t stamp_64) { return static_cast<uint32_t>(stamp_64 * 1000 / 64); }
+
+// Whether pictures are missing in front of this one. Where no byte is damaged only the numbers can tell, and some
+// recorders leave some out: they count once they have run right. H.264 numbers its pictures itself.
+bool IsAfterGap(const ZorPayload& picture, ZorParseContext* context) {
+  constexpr uint32_t kEnough = 3;
+  const bool follows = picture.frame_number == context->next_number;
+  const bool damaged = std::exchange(context->damaged, false);
+  const bool numbers_count = context->in_a_row >= kEnough && picture.codec != kCodecH264;
+  context->in_a_row = follows ? context->in_a_row + 1 : 0;
+  context->next_number = picture.frame_number + 1;
+  return !follows && (damaged || numbers_count);
+}
 
 void DescribePicture(ZorParseContext* context, ZorPayload* payload) {
   // Devices that went over to standard H.264 kept the old header.
@@ -106,9 +123,7 @@ void DescribePicture(ZorParseContext* context, ZorPayload* payload) {
   payload->deflicker = context->deflicker;
   payload->time = DateOf(group.packed_time);
   payload->key_frame = group.type == ZorGroupHeader::kKeyFrame && context->next_block == 0;
-  payload->after_gap = context->damaged && payload->frame_number != context->next_number;
-  context->damaged = false;
-  context->next_number = payload->frame_number + 1;
+  payload->after_gap = IsAfterGap(*payload, context);
 }
 
 // Each of these takes what begins the bytes and tells its size; 0 when it is not all there.
@@ -145,7 +160,7 @@ size_t TakeBlock(ByteSpan bytes, ZorParseContext* context, std::optional<ZorPayl
   }
   if (!reader.Fits(block.payload_size)) return IsOvertaken(bytes, block, context) ? TakeDamage(bytes, context) : 0;
   const size_t size = ZorBlockHeader::kSize + size_t{block.payload_size};
-  if (ReachesTooFar(bytes, size)) return TakeDamage(bytes, context);
+  if (ReachesTooFar(bytes, size) || EndsInHole(bytes, size)) return TakeDamage(bytes, context);
   context->group_size += size;
   if (foreign) {
     ++context->next_block;

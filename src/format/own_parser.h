@@ -27,7 +27,7 @@ struct ZorPayload {
   ZorPictureSize size;
   bool deflicker = false;
   bool key_frame = false;  // The group is marked as a key frame.
-  bool after_gap = false;  // Damage has cost pictures in front of this one.
+  bool after_gap = false;  // Pictures are missing in front of this one.
   _TQ_SYSTEM_TIME_ time;
 
   ByteSpan data() const { return block.subspan(ZorBlockHeader::kSize); }
@@ -57,6 +57,7 @@ struct ZorParseContext {
   bool deflicker = false;
 
   uint32_t next_number = 0;  // The number that the next picture should have.
+  uint32_t in_a_row = 0;     // So many pictures had the number that they should have.
   bool damaged = false;      // Something was damaged since the last picture.
 };
 

@@ -192,6 +192,18 @@ TEST_F(OwnGroupTest, BeginsAJoinedRecordingWithItsKeyFrame) {
   EXPECT_EQ(shown, (std::vector<uint8_t>{1, 2, 4}));
 }
 
+TEST_F(OwnGroupTest, WaitsForAKeyFrameWherePicturesAreMissing) {
+  Header(kCodecOwnH264);
+  Group(0, {{kI, 1}});
+  for (const uint8_t number : {2, 5, 6, 7, 8, 9}) Group(number, {{kP, number}});  // the encoder left some out at first
+  for (const uint8_t number : {11, 12}) Group(number, {{kP, number}});
+  Group(13, {{kI, 13}});
+  Play();
+  std::vector<uint8_t> shown;
+  for (const DeliveredUnit& unit : owner_.units) shown.push_back(unit.bytes[20]);
+  EXPECT_EQ(shown, (std::vector<uint8_t>{1, 2, 5, 6, 7, 8, 9, 13}));
+}
+
 struct SizeCase {
   const char* name;
   uint32_t version, standard, header_size, group_size;
