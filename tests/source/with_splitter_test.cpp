@@ -636,6 +636,21 @@ TEST(SourceWithSplitterOfJoinedFiles, ReachEveryPictureAndSoundOfAnotherCodec) {
   }
 }
 
+// Only the end of a large file is read when it is opened, and the header that holds there may stand far before it.
+TEST(SourceWithSplitterOfJoinedFiles, TellTheLengthWhenTheLastOneHasAnotherCodec) {
+  test::TestVideo second = kPlain;
+  second.codec = "mpeg4";
+  std::vector<uint8_t> bytes = test::ReadAll(test::MakeClipToPlay(Container::kOwn, {kPlain}).file);
+  const std::vector<uint8_t> other = test::ReadAll(test::MakeClipToPlay(Container::kOwn, {second}).file);
+  bytes.insert(bytes.end(), other.begin(), other.begin() + kMediaHeaderSize);
+  bytes.resize(bytes.size() + (9u << 20));
+  bytes.insert(bytes.end(), other.begin() + kMediaHeaderSize, other.end());
+  const test::ScratchFile file(bytes);
+  Chain chain;
+  chain.Open(file.path());
+  EXPECT_EQ(chain.Range().last_frame - chain.Range().first_frame + 1, uint64_t{kFrames});  // both count from 0
+}
+
 // Nothing tells whether the last picture is whole. The one before it waits behind its only packet.
 TEST(SourceWithSplitterOfJoinedFiles, LoseOnlyTheLastPictureWhereTheNextFileBeginsWithinAPacket) {
   std::vector<uint8_t> bytes = test::ReadAll(test::MakeClipToPlay(Container::kTransportStream, {kTiny}).file);

@@ -89,13 +89,14 @@ bool CZorSource::NextPicture(ZorPayload* picture) {
 
 // As the splitter decides. It begins with any intra picture, and the index with those that the recorder marks.
 bool CZorSource::IsPlayed(ZorPayload* picture) {
+  if (counts_all_) return true;  // of any codec: the header of the last recording may not have been read
   lost_ |= picture->after_gap;
   FrameProbeInfo probe;
   if (picture->ProbePicture(&probe) != TQ_OK) return false;
   const bool intra = probe.frame_type == kFrameI;
   lost_ &= !intra;
   picture->key_frame &= intra;
-  return !lost_ || counts_all_;
+  return !lost_;
 }
 
 }  // namespace tessel
