@@ -72,6 +72,7 @@ void PrintTo(const Case& c, std::ostream* out) { *out << c.name; }
 std::vector<Case> Cases() {
   const Bytes own = OwnStream();
   const Bytes groups(own.begin() + 40, own.end());
+  const Bytes program = ProgramStream(false), part(program.begin() + 3, program.begin() + 1000);  // of one packet
   test::TransportStream slow_speech({.audio_type = 0x98});
   slow_speech.Video(Bytes(2000, 0x55), true, 0);
   return {
@@ -81,6 +82,7 @@ std::vector<Case> Cases() {
       {"header_alone", Header(kFormatTransportStream), kFormatTransportStream, kCodecH265, kCodecAac, true},
       {"program_stream", ProgramStream(false), kFormatProgramStream, kCodecH264, kCodecG711A},
       {"program_stream_of_recorder", ProgramStream(true), kFormatProgramStream, kCodecH264, kCodecG711A},
+      {"program_stream_behind_part_of_another", Join(part, program), kFormatProgramStream, kCodecH264, kCodecG711A},
       {"program_stream_behind_header", Join(Header(kFormatProgramStream), ProgramStream(true)), kFormatProgramStream,
        kCodecH264, kCodecG711A},
       {"transport_stream", Ffmpeg("-c:v libx264 -c:a aac", "mpegts"), kFormatTransportStream, kCodecH264, kCodecAac},

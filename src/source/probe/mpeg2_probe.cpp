@@ -30,7 +30,7 @@ bool ProbeStream(SystemFormat format, ByteSpan bytes, MediaHeader* found) {
   PsTsDemuxIo io{.data = bytes, .tracks = {}};
   do {
     PSTSDEMUX_Parse(&io, demuxer.get());
-  } while ((demuxer->tables.empty() || audio.NeedsSync()) && (io.record || io.damaged));
+  } while ((!demuxer->has_map || demuxer->tables.empty() || audio.NeedsSync()) && (io.record || io.damaged));
   if (!demuxer->has_map) return false;
 
   *found = {.system_format = format};
