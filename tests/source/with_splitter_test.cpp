@@ -753,6 +753,17 @@ TEST(SourceWithSplitterOfAReusedDisk, WaitForAKeyFrameOfTheOlderRecording) {
   }
 }
 
+TEST(SourceWithSplitterOfAReusedDisk, KeepTheLastPictureInFrontOfTheRestOfAnOlderOne) {
+  test::TestVideo video = kPlain;
+  video.more += " -qp 5";  // key frames of several packets, of which only the first follows a pack
+  const std::vector<uint8_t> bytes = test::ReadAll(test::MakeClipToPlay(Container::kRecorderStream, {video}).file);
+  const auto key_frame = static_cast<std::ptrdiff_t>(1 + FindPack(ByteSpan(bytes).subspan(1), bytes.size() - 1));
+  std::vector<uint8_t> joined = bytes;
+  joined.insert(joined.end(), bytes.begin() + 1000, bytes.begin() + key_frame - 10);
+  const test::ScratchFile file(joined);
+  ExpectAll(file.path(), kFrames, (kFrames - 1) * 40);
+}
+
 TEST(SourceWithSplitterOfAnUnreadableKeyFrame, BeginWithTheNextOne) {
   constexpr size_t kFirstPicture = kMediaHeaderSize + ZorGroupHeader::kSize + ZorBlockHeader::kSize;
   constexpr uint32_t kPictures = kFrames - 12;

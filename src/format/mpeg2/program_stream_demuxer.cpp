@@ -127,6 +127,9 @@ bool ProgramStreamDemuxer::BeginPes(PsTsDemuxIo* io) {
   if (result == TQ_ERR_DECODE && id == kPrivateStream2 && !program.IsFromOurDevice()) return SkipPacket(io->data);
   if (result != TQ_OK) return WaitOrPass(result, io);
   if (IsCutOff(io->data, header.header_size, header.packet_size)) return WaitOrPass(TQ_ERR_DECODE, io);
+  // Where an older recording goes on behind a new one, the rest of a picture may come.
+  const bool is_rest = is_astray_ && stream->ended && !(header.marks & kMarkFrameStart);
+  if (is_rest) return program.EndAll() || SkipPacket(io->data);
   if (id == kPrivateStream2) {
     header.stamp = last_stamp_;
     header.odd_stamp = false;
@@ -145,7 +148,7 @@ bool ProgramStreamDemuxer::BeginPes(PsTsDemuxIo* io) {
   payload_left_ = header.packet_size - header.header_size;
   stream_ = stream;
   may_be_cut_off_ = true;
-  ends_frame_ = program.IsFromOurDevice() && (header.marks & kMarkFrameEnd) && !MarksSlices(stream->codec);
+  stream->ended = program.IsFromOurDevice() && (header.marks & kMarkFrameEnd);
   return true;
 }
 
@@ -185,7 +188,7 @@ bool ProgramStreamDemuxer::ReadPayload(PsTsDemuxIo* io) {
   Consume(size, io);
   payload_left_ -= static_cast<uint32_t>(size);
   if (payload_left_ > 0 || !stream_) return true;
-  if (ends_frame_) program.End(stream_);
+  if (stream_->ended && !MarksSlices(stream_->codec)) program.End(stream_);
   if (param.direct) program.OfferPiece(stream_);
   return true;
 }
