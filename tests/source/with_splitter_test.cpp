@@ -742,14 +742,19 @@ TEST(SourceWithSplitterOfAReusedDisk, ReachEveryPicture) {
   }
 }
 
+std::vector<std::ptrdiff_t> Packs(ByteSpan bytes) {
+  std::vector<std::ptrdiff_t> packs;
+  for (size_t at = 0; (at += FindPack(bytes.subspan(at), bytes.size() - at)) < bytes.size(); ++at) {
+    packs.push_back(static_cast<std::ptrdiff_t>(at));
+  }
+  return packs;
+}
+
 // A recorder's numbers tell it between two packets too. What was cut off in its first bytes is no picture.
 TEST(SourceWithSplitterOfAReusedDisk, WaitForAKeyFrameOfTheOlderRecording) {
   constexpr size_t kLast = 45, kOlder = kKey - 10;
   const std::vector<uint8_t> bytes = test::ReadAll(test::MakeClipToPlay(Container::kRecorderStream, {kPlain}).file);
-  std::vector<std::ptrdiff_t> packs;
-  for (size_t at = 0; (at += FindPack(ByteSpan(bytes).subspan(at), bytes.size() - at)) < bytes.size(); ++at) {
-    packs.push_back(static_cast<std::ptrdiff_t>(at));
-  }
+  const std::vector<std::ptrdiff_t> packs = Packs(bytes);
   ASSERT_EQ(packs.size(), kFrames);
   for (const std::ptrdiff_t begun : {0, 38}) {  // a pack, a PES header and two more bytes
     SCOPED_TRACE(begun);
@@ -761,13 +766,23 @@ TEST(SourceWithSplitterOfAReusedDisk, WaitForAKeyFrameOfTheOlderRecording) {
   }
 }
 
+// Only the clock tells it in a program stream of others.
+TEST(SourceWithSplitterOfAReusedDisk, WaitForAKeyFrameOfALaterRecording) {
+  constexpr size_t kLast = 10, kLater = kLast + 30, kNextKey = 48;
+  const std::vector<uint8_t> bytes = test::ReadAll(test::MakeClipToPlay(Container::kProgramStream, {kPlain}).file);
+  const std::vector<std::ptrdiff_t> packs = Packs(bytes);
+  std::vector<uint8_t> joined(bytes.begin(), bytes.begin() + packs[kLast]);
+  joined.insert(joined.end(), bytes.begin() + packs[kLater] + 50, bytes.end());
+  const test::ScratchFile file(joined);
+  ExpectAll(file.path(), kLast + kFrames - kNextKey, (kFrames - 1) * 40);
+}
+
 TEST(SourceWithSplitterOfAReusedDisk, KeepTheLastPictureInFrontOfTheRestOfAnOlderOne) {
   test::TestVideo video = kPlain;
   video.more += " -qp 5";  // key frames of several packets, of which only the first follows a pack
   const std::vector<uint8_t> bytes = test::ReadAll(test::MakeClipToPlay(Container::kRecorderStream, {video}).file);
-  const auto key_frame = static_cast<std::ptrdiff_t>(1 + FindPack(ByteSpan(bytes).subspan(1), bytes.size() - 1));
   std::vector<uint8_t> joined = bytes;
-  joined.insert(joined.end(), bytes.begin() + 1000, bytes.begin() + key_frame - 10);
+  joined.insert(joined.end(), bytes.begin() + 1000, bytes.begin() + Packs(bytes)[1] - 10);
   const test::ScratchFile file(joined);
   ExpectAll(file.path(), kFrames, (kFrames - 1) * 40);
 }

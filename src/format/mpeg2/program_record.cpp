@@ -103,14 +103,12 @@ bool PsTsProgramRecord::EndsWith(const PackHeader& header) const {
 bool PsTsProgramRecord::GoesOn(const PackHeader& header, bool behind_damage) const {
   constexpr int64_t kSecond = 1000 * kMpeg2TicksPerMs;
   const int64_t ticks = static_cast<int32_t>(header.clock - clock_);
-  // Some packs tell the stamp of their picture, and B pictures go back.
-  if (!IsNumbered(header) || !pack_number_) {
-    return !behind_damage || (ticks >= -kSecond && ticks <= kLongestUnitMs * kMpeg2TicksPerMs);
-  }
+  const bool is_near = std::abs(ticks) <= kSecond;  // some packs tell the stamp of their picture: B pictures go back
+  if (!IsNumbered(header) || !pack_number_) return is_near || !behind_damage;
   const auto pictures = static_cast<int32_t>(*header.frame_number - *pack_number_);
   if (Video().track.b_frames > 0) {
     constexpr int32_t kMostReordered = 16;
-    return std::abs(pictures) <= kMostReordered || std::abs(ticks) <= kSecond;
+    return is_near || std::abs(pictures) <= kMostReordered;
   }
   const bool follows = pictures == 0 || pictures == 1 || header.frame_number == next_number_;
   if (follows || pictures == pack_step_.pictures) return true;  // the clock may have been put
