@@ -6,6 +6,7 @@
 #include "splitter/mpeg2/mpeg2_splitter.h"
 #include "splitter/splitter_tester.h"
 #include "support/access_units.h"
+#include "support/byte_writer.h"
 #include "support/media_files.h"
 
 namespace tessel::test {
@@ -32,7 +33,11 @@ std::vector<Frame> MakeFrames(const TestVideo& video, CodecId codec) {
   return frames;
 }
 
-std::vector<uint8_t> Sound(size_t i) { return std::vector<uint8_t>(320, static_cast<uint8_t>(i)); }
+// In the middle stands what begins a pack elsewhere.
+std::vector<uint8_t> Sound(size_t i) {
+  const std::vector<uint8_t> half(158, static_cast<uint8_t>(i));
+  return ByteWriter().Add(half).U32(0x000001BA).Add(half).bytes;
+}
 
 struct Case {
   const char* name;
