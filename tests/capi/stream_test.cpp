@@ -46,6 +46,8 @@ TEST(Stream, ForgetsItsBytesWhenItsBufferIsReset) {
   Feed(port, {stream.begin(), middle});
   EXPECT_TRUE(Kavra_ResetSourceBuffer(port));
   EXPECT_EQ(Kavra_GetSourceBufferRemain(port), 0u);
+  EXPECT_TRUE(Kavra_InputData(port, nullptr, KAVRA_END_OF_STREAM));
+  EXPECT_EQ(Kavra_GetSourceBufferRemain(port), 0xFFFFFFFF);  // nothing is left to play
   Feed(port, {middle, stream.end()});
   ASSERT_TRUE(Kavra_Play(port, 0) && decoded.WaitFor(1));
   EXPECT_NEAR(decoded.Entries()[0].luma, GreyOf(50), 3);
