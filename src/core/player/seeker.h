@@ -20,7 +20,7 @@ struct SeekTarget {
   _TQ_POS_INFO_ place;  // frames count from 0
   // When that frame is not decoded, the seek ends at the picture before it instead of the one after it.
   bool not_behind = false;
-  bool steps_back = false;  // see SeekPlace
+  bool is_step = false;  // The seek fails when no picture is left on that side of the target.
   // The seek ends at the first picture from that time on, not at the one that is on the screen then.
   bool not_before = false;
 };

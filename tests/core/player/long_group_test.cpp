@@ -107,6 +107,25 @@ TEST(LongGroupOfASlowCamera, IsSoughtByTime) {
   EXPECT_EQ(player.Places(), (Numbers{57, 20, 31, 30, 59, 3}));
 }
 
+// With the units of some pictures cut in half. The caller removes the file.
+Clip DamagedClip(const std::string& name, int key_distance, const std::vector<int>& pictures) {
+  TestVideo video = SmallVideo(kFrames);
+  video.key_distance = key_distance;
+  video.more = "-bf 0 -sc_threshold 0";
+  const std::vector<uint8_t> bytes = ElementaryStream(video);
+  const auto units = CutAccessUnits(bytes, kCodecH264);
+  ProgramStream stream({.our_device = true, .width = 128, .height = 96});
+  for (int i = 0; i < kFrames; ++i) {
+    std::vector<uint8_t> unit(units[i].bytes.begin(), units[i].bytes.end());
+    if (std::ranges::count(pictures, i) != 0) unit.resize(unit.size() / 2);
+    stream.Video(unit, units[i].key, 90000 + 3600 * i);
+  }
+  Clip clip = ClipOf(Container::kRecorderStream, {video});
+  clip.file = StreamFolder() / ("damaged-" + name + std::to_string(getpid()));
+  WriteAll(clip.file, stream.bytes());
+  return clip;
+}
+
 // All behind a damaged picture is lost up to the next key frame that can be decoded.
 struct Damage {
   const char* name;
@@ -121,20 +140,7 @@ class LongGroupWithDamage : public testing::TestWithParam<Damage> {};
 
 TEST_P(LongGroupWithDamage, IsLeftBackwardsAndSoughtNearby) {
   const auto& [name, key_distance, pictures, last_good, next_good] = GetParam();
-  TestVideo video = SmallVideo(kFrames);
-  video.key_distance = key_distance;
-  video.more = "-bf 0 -sc_threshold 0";
-  const std::vector<uint8_t> bytes = ElementaryStream(video);
-  const auto units = CutAccessUnits(bytes, kCodecH264);
-  ProgramStream stream({.our_device = true, .width = 128, .height = 96});
-  for (int i = 0; i < kFrames; ++i) {
-    std::vector<uint8_t> unit(units[i].bytes.begin(), units[i].bytes.end());
-    if (std::ranges::count(pictures, i) != 0) unit.resize(unit.size() / 2);
-    stream.Video(unit, units[i].key, 90000 + 3600 * i);
-  }
-  Clip clip = ClipOf(Container::kRecorderStream, {video});
-  clip.file = StreamFolder() / (std::string("damaged-") + name + std::to_string(getpid()));
-  WriteAll(clip.file, stream.bytes());
+  const Clip clip = DamagedClip(name, key_distance, pictures);
   TestPlayer player(clip);
   player.OpenFile();
   player.PauseAt(0);
@@ -161,6 +167,32 @@ const Damage kDamages[] = {
 };
 INSTANTIATE_TEST_SUITE_P(Streams, LongGroupWithDamage, testing::ValuesIn(kDamages),
                          [](const auto& row) { return row.param.name; });
+
+TEST(LongGroupsAtBothEnds, AreNotSteppedIntoWhenTheyAreLost) {
+  const Clip clip = DamagedClip("ends", 40, {0, 120});
+  TestPlayer player(clip);
+  player.OpenFile();
+  player.PauseAt(41);
+  EXPECT_EQ(TQ_FrameBackward(player), TQ_OK);
+  EXPECT_EQ(TQ_FrameBackward(player), TQ_ERR_NO_OBJECT);
+  EXPECT_EQ(TQ_FrameForward(player), TQ_OK);
+  EXPECT_EQ(player.Places(), (Numbers{40, 41}));
+
+  ASSERT_EQ(TQ_BackPlay(player), TQ_OK);
+  ASSERT_EQ(TQ_Pause(player, 1), TQ_OK);
+  ASSERT_EQ(player.Seek(kPosFrame, 118), TQ_OK);
+  player.shown.Clear();
+  EXPECT_EQ(TQ_FrameBackward(player), TQ_OK);
+  EXPECT_EQ(TQ_FrameBackward(player), TQ_ERR_NO_OBJECT);
+  EXPECT_EQ(TQ_FrameForward(player), TQ_OK);
+  EXPECT_EQ(player.Places(), (Numbers{119, 118}));
+
+  ASSERT_EQ(player.Seek(kPosFrame, 40), TQ_OK);
+  player.shown.Clear();
+  EXPECT_NE(TQ_FrameForward(player), TQ_OK);
+  EXPECT_EQ(player.Places(), Numbers{});
+  std::filesystem::remove(clip.file);
+}
 
 // Reverse play is prepared anew only when it goes on, since that costs the decoder what it has kept for the next step.
 TEST(LongGroupBackwards, StepsLeaveTheDecoderItsPictures) {
