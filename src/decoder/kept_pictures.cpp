@@ -56,6 +56,10 @@ bool KeptPictures::EndBefore(const SeekPlace& place) const {
   return !pictures_.empty() && place.Beyond(pictures_.back().record) < 0;
 }
 
+bool KeptPictures::BeginBefore(uint32_t frame_number) const {
+  return !pictures_.empty() && pictures_.front().record.frame_number < frame_number;
+}
+
 const Picture* KeptPictures::Find(uint32_t frame_number) const {
   if (pictures_.empty()) return nullptr;
   const uint32_t index = frame_number - pictures_.front().record.frame_number;

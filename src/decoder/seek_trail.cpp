@@ -16,7 +16,8 @@ void SeekTrail::OnUnit(const ParsedFrameInfo& info, size_t key_content, const Co
   if (!follows) Forget();
   if (info.frame_type == kFrameI) {
     keys_.push_back({info.frame_number, key_content});
-    while (keys_.size() > 1 && !pictures_.Find(keys_[1].number - 1)) keys_.pop_front();
+    // One more than the kept pictures need: those that lead a key frame are sought from the one before it.
+    while (keys_.size() > 2 && !pictures_.BeginBefore(keys_[2].number)) keys_.pop_front();
   }
   last_ = info;
   settings_ = settings;

@@ -71,7 +71,7 @@ class SeekTrail {
   bool LeadsTo(const SeekPlace& place, const ParsedFrameInfo& first, size_t content, const CodecSettings& settings,
                bool quick) const;
 
-  std::deque<Key> keys_;  // The key frames of the kept pictures, and the last one. None: units have come in between.
+  std::deque<Key> keys_;  // The key frames from which kept pictures are sought, and the last two. None: see Forget.
   ParsedFrameInfo last_;  // The unit that went into the codec last, and the settings it was decoded with.
   CodecSettings settings_;
   bool repeating_ = false;
