@@ -85,7 +85,9 @@ bool DecodeQueue::IsHeldBack() const {
 }
 
 void DecodeQueue::LetHeldBackGo() {
-  for (size_t i = 0; wanted_ != 0 && i + wanted_ < waiting_.size(); ++i) waiting_[i].unseen = !waiting_[i].IsKey();
+  if (wanted_ == 0) return;
+  for (size_t i = 0; i + wanted_ < waiting_.size(); ++i) waiting_[i].unseen = !waiting_[i].IsKey();
+  coded_pool_.KeepSpare(wanted_);
   wanted_ = 0;
 }
 

@@ -65,6 +65,9 @@ class DecodeQueue {
   // then the last `wanted` units wait. Those before them are decoded only if others refer to them.
   void HoldBackLast(size_t wanted) { wanted_ = wanted; }
   void LetHeldBackGo();
+  // The pictures that the player drops for a seek leave their memory to those that it brings. Until it knows how many
+  // those are, all is kept.
+  void KeepMemory(bool for_seek) { coded_pool_.KeepSpare(for_seek ? SIZE_MAX : 0); }
   // Gives the next unit to the codec; false when none waits or the codec has no room. A key frame that needs another
   // instance of the codec waits until the pictures before it have been taken.
   bool DecodeVideoFrame(const CodecSettings& settings);

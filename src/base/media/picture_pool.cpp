@@ -1,5 +1,6 @@
 #include "base/media/picture_pool.h"
 
+#include <algorithm>
 #include <array>
 #include <cstring>
 #include <mutex>
@@ -11,7 +12,7 @@ namespace tessel {
 
 struct PicturePool::Shelf {
   // Enough for a queue that fills and empties in bursts; the long one of reverse play goes back to the system.
-  static constexpr size_t kMostSpare = 6;
+  static constexpr size_t kUsualRoom = 6, kMostRoom = 64;
 
   explicit Shelf(size_t bytes) : size(bytes) {}
 
@@ -21,13 +22,21 @@ struct PicturePool::Shelf {
   }
   void Give(AlignedBytes bytes) {
     const std::lock_guard lock(mutex);
-    if (count < kMostSpare) spare[count++] = std::move(bytes);
+    if (count < room) spare[count++] = std::move(bytes);
+  }
+  void SetRoom(size_t pictures) {
+    for (AlignedBytes dropped;; dropped.reset()) {  // frees without the lock
+      const std::lock_guard lock(mutex);
+      room = std::clamp(pictures, kUsualRoom, kMostRoom);
+      if (count <= room) return;
+      dropped = std::move(spare[--count]);
+    }
   }
 
   const size_t size;
   std::mutex mutex;  // guards the members below; a leaf
-  std::array<AlignedBytes, kMostSpare> spare;
-  size_t count = 0;
+  std::array<AlignedBytes, kMostRoom> spare;
+  size_t count = 0, room = kUsualRoom;
 };
 
 PictureMemory PicturePool::Take(size_t size, bool clear_new) {
@@ -42,6 +51,10 @@ PictureMemory PicturePool::Take(size_t size, bool clear_new) {
     AlignedBytes owned(returned, free);
     if (const std::shared_ptr<Shelf> shelf = home.lock()) shelf->Give(std::move(owned));
   });
+}
+
+void PicturePool::KeepSpare(size_t pictures) {
+  if (shelf_) shelf_->SetRoom(pictures);
 }
 
 }  // namespace tessel

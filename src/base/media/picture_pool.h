@@ -15,6 +15,8 @@ class PicturePool {
   // Null when memory runs out. Spare memory of another size is freed. With `clear_new` it holds zeros or an earlier
   // picture, never what the application has left on the heap.
   PictureMemory Take(size_t size, bool clear_new = false);
+  // From now on the memory of so many pictures may wait for further ones; never less than the usual few.
+  void KeepSpare(size_t pictures);
 
  private:
   struct Shelf;
