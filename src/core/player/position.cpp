@@ -79,6 +79,7 @@ void CPlayer::FillGap() {
 void CPlayer::GoBackTo(const _TQ_FRAME_INFO_& shown) {
   if (status_.IsBackwards() || !chain_.decoder.GoBackTo(shown.stamp_ms)) return;
   chain_.renderer.ResetBuffer(kPinVideo);
+  if (pump_.EndReported()) pump_.Restart();  // the units that were left out may be the last ones
   display_.Resync();
 }
 

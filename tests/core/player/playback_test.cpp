@@ -391,6 +391,21 @@ TEST(Speed, PlayGoesOnInTheMiddleOfAGroup) {
   }
 }
 
+TEST(Speed, StepsFindThePicturesBehindTheLastKeyFrameWithoutAnIndex) {
+  TestPlayer player(SmallClip(Container::kRecorderStream, 25));
+  player.OpenFile(TestPlayer::kNoIndex);
+  player.PauseAt(0);
+  ASSERT_EQ(TQ_SetDecodeType(player, kDecodingKeyFrames, kPinVideo), TQ_OK);
+  while (TQ_FrameForward(player) == TQ_OK) {
+  }
+  EXPECT_EQ(player.Frame(), 20);
+  ASSERT_TRUE(player.WaitForEnd());
+  player.shown.Clear();
+  ASSERT_EQ(TQ_SetDecodeType(player, kDecodingAll, kPinVideo), TQ_OK);
+  EXPECT_EQ(StepTwice(player), TQ_OK);
+  EXPECT_EQ(player.Places(), (Numbers{21, 22}));
+}
+
 // A seek in fast play must show its place, not the key frame after it, also when pictures between them are late and
 // left out.
 TEST(Speed, FastPlayLeavesThePictureOfASeekItsTime) {
