@@ -200,11 +200,6 @@ ResultCode Seeker::DecodeToTarget(const SeekTarget& target, const std::function<
 // Shows the picture at the target, or the neighbour that stands for it. When only another run can bring that one,
 // nothing is shown and `better` tells where it starts.
 ResultCode Seeker::Search(const SeekTarget& target, std::optional<Start>* better, const std::function<void()>& show) {
-  const auto present = [&](const DecodedUnit& picture) {
-    const ResultCode result = Queue(picture);
-    if (result == TQ_OK) show();
-    return result;
-  };
   FrameReader reader(chain_);
   std::optional<DecodedUnit> before, next;
   const ResultCode read = ReadUpTo(target, &reader, &before, &next);
@@ -215,6 +210,7 @@ ResultCode Seeker::Search(const SeekTarget& target, std::optional<Start>* better
   const bool shows_before = before && (!next || (passed && StandsFor(Beyond(before->record, target), target)));
   const DecodedUnit& shown = shows_before ? *before : *next;
   const int64_t beyond = Beyond(shown.record, target);
+  // Where a step finds nothing, the search comes back to the picture on the screen.
   if (target.is_step && (target.not_behind ? beyond > 0 : beyond < 0)) return TQ_ERR_NO_OBJECT;
   if (!shown.data) {  // The decoder had passed it over when it came to the loss.
     if (!better) return TQ_ERR_DECODE;
@@ -222,7 +218,8 @@ ResultCode Seeker::Search(const SeekTarget& target, std::optional<Start>* better
     return TQ_OK;
   }
   if (!shows_before) reader.ReadPrivateData();
-  const ResultCode result = present(shown);
+  const ResultCode result = Queue(shown);
+  if (result == TQ_OK) show();
   if (shows_before && next) Queue(*next);
   reader.PassOn();
   return result;

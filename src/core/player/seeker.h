@@ -20,7 +20,8 @@ struct SeekTarget {
   _TQ_POS_INFO_ place;  // frames count from 0
   // When that frame is not decoded, the seek ends at the picture before it instead of the one after it.
   bool not_behind = false;
-  bool is_step = false;  // The seek fails when no picture is left on that side of the target.
+  // The seek is a step from the target's neighbour. It fails when no picture is left at the target or further on.
+  bool is_step = false;
   // The seek ends at the first picture from that time on, not at the one that is on the screen then.
   bool not_before = false;
 };
