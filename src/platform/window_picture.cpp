@@ -62,8 +62,8 @@ bool WindowPicture::Map(size_t size) {
 
 // Takes the file over. False when the server is silent.
 bool WindowPicture::Share(int file) {
-  const NoBrokenPipe guard;
   xcb_connection_t* connection = server_->connection();
+  const NoBrokenPipe guard(connection);
   segment_ = xcb_generate_id(connection);
   const auto attached = xcb_shm_attach_fd_checked(connection, segment_, file, /*read_only=*/1);
   if (!server_->AwaitAnswers()) {
@@ -78,7 +78,7 @@ bool WindowPicture::Share(int file) {
 
 void WindowPicture::Release() {
   if (segment_ != 0) {
-    const NoBrokenPipe guard;
+    const NoBrokenPipe guard(server_->connection());
     server_->Ignore(xcb_shm_detach_checked(server_->connection(), segment_));
     xcb_flush(server_->connection());
   }
@@ -92,8 +92,8 @@ void WindowPicture::Show(uintptr_t window, const WindowState& state) {
   if (state.pixels == WindowPixels::kUnknown) return;
   if (state.pixels != WindowPixels::kRgb24) Repack(pixels_, size_t{1} * row_pixels_ * state.height, state.pixels);
 
-  const NoBrokenPipe guard;
   xcb_connection_t* connection = server_->connection();
+  const NoBrokenPipe guard(connection);
   const auto id = static_cast<xcb_window_t>(window);
   const auto row_pixels = static_cast<uint16_t>(row_pixels_);
   const auto width = static_cast<uint16_t>(state.width);
