@@ -179,7 +179,8 @@ NoBrokenPipe::NoBrokenPipe(xcb_connection_t* connection) : connection_(connectio
   sigaddset(&pipe_, SIGPIPE);
   pthread_sigmask(SIG_BLOCK, &pipe_, &before_);
   sigset_t pending;
-  was_pending_ = sigismember(&before_, SIGPIPE) != 0 && sigpending(&pending) == 0 && sigismember(&pending, SIGPIPE) != 0;
+  was_pending_ =
+      sigismember(&before_, SIGPIPE) != 0 && sigpending(&pending) == 0 && sigismember(&pending, SIGPIPE) != 0;
 }
 
 NoBrokenPipe::~NoBrokenPipe() {
