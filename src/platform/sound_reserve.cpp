@@ -19,7 +19,7 @@ constexpr Ms kFirstReserve{60}, kReserve{25};
 
 constexpr Ms kWatch{300};
 constexpr Ms kUnnoticed{10};  // by which sound may be off its time
-constexpr Ms kJump{60};       // by more, it would take too long to get there unheard
+constexpr Ms kJump{100};      // by more, it would take too long to get there unheard
 constexpr Ms kSlowly{1500};   // in which it gets there
 constexpr double kMostStretch = 0.016;
 
