@@ -445,7 +445,10 @@ KAVRA_API KAVRA_BOOL Kavra_Slow(int32_t port);
 KAVRA_API KAVRA_BOOL Kavra_SpeedNormal(int32_t port);
 /* Shows the next picture and stands still; Kavra_Play goes on. */
 KAVRA_API KAVRA_BOOL Kavra_OneByOne(int32_t port);
-/* Shows the previous picture and stands still. Files with an index only. */
+/*
+ * Shows the previous picture and stands still. Files with an index only. The first step into a group of pictures
+ * decodes up to all of it and keeps the last ones for further steps: half a second in 4K or in long groups.
+ */
 KAVRA_API KAVRA_BOOL Kavra_OneByOneBack(int32_t port);
 /*
  * Plays a file with an index backwards from here, until Kavra_Play. The two steps above then go the other way too.
