@@ -4,27 +4,10 @@
 
 namespace tessel {
 
-std::optional<WindowLook> LookAtWindow(uintptr_t window) {
+std::optional<WindowLook> LookAtWindow(uintptr_t window, bool waits) {
   WindowState state;
-  if (!XServer::Find(window, &state)) return std::nullopt;
-  return WindowLook{.client = {.right = state.width, .bottom = state.height}, .visible = state.viewable};
-}
-
-bool IsWindow(uintptr_t window) {
-  WindowState state;
-  return XServer::Find(window, &state, /*waits=*/true) != nullptr;
-}
-
-bool IsWindowVisible(uintptr_t window) {
-  WindowState state;
-  return XServer::Find(window, &state, /*waits=*/true) && state.viewable;
-}
-
-bool GetClientRect(uintptr_t window, ClientRect* rect) {
-  WindowState state;
-  if (!rect || !XServer::Find(window, &state, /*waits=*/true)) return false;
-  *rect = {.left = 0, .top = 0, .right = state.width, .bottom = state.height};
-  return true;
+  if (!XServer::Find(window, &state, waits)) return std::nullopt;
+  return WindowLook{.width = state.width, .height = state.height, .visible = state.viewable};
 }
 
 std::chrono::steady_clock::time_point LastWindowChange() { return XServer::LastChange(); }

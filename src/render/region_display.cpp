@@ -43,7 +43,7 @@ ResultCode CD3DDisplay::Display(FrameNode& frame, const AnalysisState& analysis,
   const PicturePart part =
       ShownPart(settings, static_cast<int32_t>(frame.record.width), static_cast<int32_t>(frame.record.height));
   // A window that small shows no more of a picture than of its half, which is cheaper to handle.
-  if (part.Width() >= 2 * client_->right && part.Height() >= 2 * client_->bottom) settings.half_size = true;
+  if (part.Width() >= 2 * look_->width && part.Height() >= 2 * look_->height) settings.half_size = true;
   PlayerCallbacks& callbacks = owner_.Callbacks();
   scene.built_in = !callbacks.display_inner[region_].IsSet() && !callbacks.ivs_draw[region_].IsSet();
   scene.samples = frame.data();
@@ -70,18 +70,16 @@ ResultCode CD3DDisplay::Display(FrameNode& frame, const AnalysisState& analysis,
 bool CD3DDisplay::CheckWindow(const Scene& scene) {
   const Clock::time_point now = Clock::now();
   const bool known =
-      window_ == scene.settings.window && (client_ || checked_for_ == scene.picture) && WindowsRestSince(checked_at_);
-  if (known) return client_.has_value();
+      window_ == scene.settings.window && (look_ || checked_for_ == scene.picture) && WindowsRestSince(checked_at_);
+  if (known) return look_.has_value();
 
   window_ = scene.settings.window;
   checked_at_ = now;
   checked_for_ = scene.picture;
   up_to_date_ = false;
-  const std::optional<WindowLook> look = LookAtWindow(window_);
-  const bool usable =
-      look && look->visible && look->client.right >= kSmallestWindow && look->client.bottom >= kSmallestWindow;
-  client_ = usable ? std::optional(look->client) : std::nullopt;
-  return usable;
+  look_ = LookAtWindow(window_);
+  if (look_ && (!look_->visible || std::min(look_->width, look_->height) < kSmallestWindow)) look_.reset();
+  return look_.has_value();
 }
 
 // Makes the output for pictures of this kind, unless it is there. False when memory runs out.

@@ -58,8 +58,8 @@ class CD3DDisplay {
   // What is known of the window since it was last checked.
   WindowHandle window_ = 0;
   Clock::time_point checked_at_;
-  uint64_t checked_for_ = 0;          // The number of the picture for which it was checked.
-  std::optional<ClientRect> client_;  // Empty: nothing can be shown in the window.
+  uint64_t checked_for_ = 0;        // The number of the picture for which it was checked.
+  std::optional<WindowLook> look_;  // Empty: nothing can be shown in the window.
 
   std::unique_ptr<VideoOutput, DestroyOutput> output_;
   bool shows_surfaces_ = false;

@@ -47,6 +47,13 @@ Output OutputWithFourCorners() {
   return output;
 }
 
+// With the answer, the server has done all that was asked before.
+bool IsWindow(uintptr_t window) { return LookAtWindow(window, /*waits=*/true).has_value(); }
+bool IsWindowVisible(uintptr_t window) {
+  const std::optional<WindowLook> look = LookAtWindow(window, /*waits=*/true);
+  return look && look->visible;
+}
+
 // On a busy machine the server may be slow to answer, and miss a picture.
 void Show(const Output& output, uintptr_t window) {
   for (int tries = 0; tries < 100 && !OV_Display(output.get(), 0, window); ++tries) IsWindow(window);
@@ -268,14 +275,14 @@ TEST(VideoOutput, OutlivesWindowsAndServers) {
   const auto show = [&] { Show(output, window); };
   show();
 
-  ClientRect rect;
   display->ResizeWindow(window, 1, 1);
   show();
   display->ResizeWindow(window, 500, 400);
   show();
-  ASSERT_TRUE(GetClientRect(window, &rect));
-  EXPECT_EQ(rect.right - rect.left, 500);
-  EXPECT_EQ(rect.bottom - rect.top, 400);
+  const std::optional<WindowLook> look = LookAtWindow(window, /*waits=*/true);
+  ASSERT_TRUE(look);
+  EXPECT_EQ(look->width, 500);
+  EXPECT_EQ(look->height, 400);
   ExpectCorners(display->Look(window), kRed, kGreen, kBlue, kYellow);
 
   display->HideWindow(window);
@@ -285,7 +292,6 @@ TEST(VideoOutput, OutlivesWindowsAndServers) {
   display->CloseWindow(window);
   show();
   EXPECT_FALSE(IsWindow(window));
-  EXPECT_FALSE(GetClientRect(window, &rect));
 
   display.reset();
   show();

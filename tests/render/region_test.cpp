@@ -48,7 +48,7 @@ class Regions : public testing::Test {
     ASSERT_EQ(TQ_OK, display_.DisplayFrame(0));
   }
   // A question on the connection that shows the pictures: with its answer they are there, and all news of windows here.
-  void CatchUp(uintptr_t window) { EXPECT_TRUE(IsWindow(window)); }
+  void CatchUp(uintptr_t window) { EXPECT_TRUE(LookAtWindow(window, /*waits=*/true)); }
   Screenshot Look(uintptr_t window, const std::string& name) {
     CatchUp(window);
     const Screenshot shot = server_.Look(window);

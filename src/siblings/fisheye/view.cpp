@@ -13,10 +13,8 @@ constexpr int kLargestSide = 16384;  // the output shows no more
 constexpr ViewSize kLargestCapture = {1920, 1080}, kCaptureWithoutWindow = {1280, 720};
 constexpr int kSmallestCaptureSide = 32;
 
-std::optional<ViewSize> SizeOf(uintptr_t window) {
-  ClientRect client;
-  if (!GetClientRect(window, &client)) return std::nullopt;
-  return ViewSize{client.right, client.bottom};
+std::optional<ViewSize> SizeOf(const std::optional<WindowLook>& look) {
+  return look ? std::optional(ViewSize{look->width, look->height}) : std::nullopt;
 }
 
 ViewSize Even(ViewSize size, int smallest) {
@@ -48,7 +46,7 @@ void View::CheckWindow(uintptr_t window) {
   if (window == window_ && WindowsRestSince(checked_at_)) return;
   checked_at_ = std::chrono::steady_clock::now();
   const std::optional<WindowLook> look = LookAtWindow(window);
-  size_ = look ? std::optional(ViewSize{look->client.right, look->client.bottom}) : std::nullopt;
+  size_ = SizeOf(look);
   visible_ = look && look->visible && std::max(size_->width, size_->height) <= kLargestSide;
   up_to_date_ = false;
   const std::lock_guard lock(shared_.mutex);
@@ -101,7 +99,7 @@ bool View::Capture(uint32_t mode, uint8_t* buffer) {
   std::unique_lock lock(shared_.mutex);
   const uintptr_t shown_in = window_;
   lock.unlock();
-  const std::optional<ViewSize> window = SizeOf(shown_in);  // may take its time
+  const std::optional<ViewSize> window = SizeOf(LookAtWindow(shown_in, /*waits=*/true));
   lock.lock();
   if (!shared_.picture.planes) return false;
   const ViewSize size = window ? CaptureSize(*window) : kCaptureWithoutWindow;
