@@ -386,6 +386,30 @@ TEST_F(VideoDecoderTest, PicturesBehindALostKeyFrameAreNotShownWithOldReferences
   }
 }
 
+// A recording that began earlier goes on behind a loss, in the middle of a group, where its numbers happen to fit.
+TEST_F(VideoDecoderTest, PicturesOfAnotherRecordingAreNotShownWithOldReferences) {
+  constexpr uint32_t kLast = 22, kRound = 16;
+  for (const TestVideo& video :
+       {TestVideo{.frames = 40, .key_distance = 40, .more = "-bf 0"},
+        {.codec = kX265,
+         .frames = 40,
+         .key_distance = 40,
+         .more = "-x265-params log-level=0:open-gop=0:bframes=0:scenecut=0:log2-max-poc-lsb=4"}}) {
+    SCOPED_TRACE(video.codec);
+    const VideoStreamData& stream = StreamOf(video);
+    owner_.shown.clear();
+    CZOVDecoder decoder(owner_, kPinVideo, CodecOf(video));
+    for (uint32_t i = 0; i <= kLast; ++i) Pump(decoder, stream.units[i]);
+    for (uint32_t i = kLast + 1 - kRound; i < kLast; ++i) {
+      VideoUnitData unit = stream.units[i];
+      unit.info.after_gap = i == kLast + 1 - kRound;
+      Pump(decoder, unit);
+    }
+    owner_.Drain(decoder);
+    EXPECT_EQ(owner_.shown.size(), kLast + 1);
+  }
+}
+
 // The pictures that lead a key frame refer to those before it, and must not take its whole group with them.
 TEST_F(VideoDecoderTest, ALossInAnOpenGroupEndsAtTheNextKeyFrame) {
   const TestVideo videos[] = {

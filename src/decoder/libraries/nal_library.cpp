@@ -24,13 +24,19 @@ ByteSpan NalBetween(ByteSpan unit, size_t begin, size_t next) {
 uint32_t LossMeter::Take(uint32_t stamp_ms, bool key) {
   constexpr int64_t kMostReordered = 16;
   const int64_t usual_ms = std::min(group_step_ms_, former_step_ms_);
+  const int64_t furthest_back_ms = group_reorders_ || former_reorders_ ? kMostReordered * usual_ms : 0;
   const auto step_ms = static_cast<uint32_t>(std::abs(static_cast<int32_t>(stamp_ms - last_ms_)));
   const int64_t ahead_ms = static_cast<int32_t>(stamp_ms - newest_ms_);
   last_ms_ = stamp_ms;
   if (step_ms != 0) group_step_ms_ = std::min(group_step_ms_, step_ms);
-  if (key) former_step_ms_ = std::exchange(group_step_ms_, UINT32_MAX);
+  if (key) {
+    former_step_ms_ = std::exchange(group_step_ms_, UINT32_MAX);
+    former_reorders_ = std::exchange(group_reorders_, false);
+  } else {
+    group_reorders_ |= ahead_ms < 0;
+  }
   if (key || ahead_ms > 0) newest_ms_ = stamp_ms;
-  if (usual_ms == UINT32_MAX || ahead_ms < -kMostReordered * usual_ms) return UINT32_MAX;
+  if (usual_ms == UINT32_MAX || ahead_ms < -furthest_back_ms) return UINT32_MAX;
   return static_cast<uint32_t>(std::max<int64_t>((ahead_ms + usual_ms / 2) / usual_ms - 1, 0));
 }
 

@@ -33,6 +33,7 @@ class LossMeter {
   uint32_t last_ms_ = 0, newest_ms_ = 0;
   // The shortest step between stamps in this group, and in the one before.
   uint32_t group_step_ms_ = UINT32_MAX, former_step_ms_ = UINT32_MAX;
+  bool group_reorders_ = false, former_reorders_ = false;  // pictures were shown before ones that had come earlier
 };
 
 // A library whose units are runs of NAL units.
