@@ -586,6 +586,22 @@ TEST(SourceWithSplitterOfAFileThatWasCutOff, LeaveOutItsLastPicture) {
   }
 }
 
+std::vector<uint8_t>::iterator FirstVideoPacket(std::vector<uint8_t>* bytes) {
+  auto at = bytes->begin();
+  while ((LoadBe16(&at[1]) & 0x1FFF) != kVideoPid) at += kTsPacketSize;
+  return at;
+}
+
+// Some writers' counters are wrong all the time. Only further packets can show that this one's are right.
+TEST(SourceWithSplitterOfALostPacket, NoticeItInTheFirstKeyFrame) {
+  std::vector<uint8_t> bytes = test::ReadAll(test::MakeClipToPlay(Container::kTransportStream, {kPlain}).file);
+  const auto lost = FirstVideoPacket(&bytes) + kTsPacketSize;
+  bytes.erase(lost, lost + kTsPacketSize);
+  const test::ScratchFile file(bytes);
+  constexpr uint32_t kPictures = kFrames - 12;
+  ExpectAll(file.path(), kPictures, (kPictures - 1) * 40);
+}
+
 // Both begin with the same number and stamp, and their first key frames may get the same place.
 TEST(SourceWithSplitterOfJoinedFiles, GoOnToTheNextKeyFrameBehindASinglePicture) {
   test::TestVideo single = kPlain;
