@@ -602,6 +602,15 @@ TEST(SourceWithSplitterOfALostPacket, NoticeItInTheFirstKeyFrame) {
   ExpectAll(file.path(), kPictures, (kPictures - 1) * 40);
 }
 
+TEST(SourceWithSplitterOfFilesWithoutABeginning, ReachEveryPictureInFrontOfTheFirstTables) {
+  test::TestVideo video = kPlain;
+  video.key_distance = kFrames;
+  std::vector<uint8_t> bytes = test::ReadAll(test::MakeClipToPlay(Container::kTransportStream, {video}).file);
+  bytes.erase(bytes.begin(), FirstVideoPacket(&bytes));
+  const test::ScratchFile file(bytes);
+  ExpectAll(file.path(), kFrames, (kFrames - 1) * 40);
+}
+
 // Both begin with the same number and stamp, and their first key frames may get the same place.
 TEST(SourceWithSplitterOfJoinedFiles, GoOnToTheNextKeyFrameBehindASinglePicture) {
   test::TestVideo single = kPlain;

@@ -14,7 +14,9 @@ namespace tessel {
 ResultCode Mpeg2Source::GetFileInfo() {
   if (file_.FileSize() < kSmallestFile) return TQ_ERR_NOT_SUPPORTED;
   // Twice, since pictures may stand in front of the first tables, which the splitter is given too.
-  if (!FindFirstKeyFrame() || !FindFirstKeyFrame()) return TQ_ERR_DECODE;
+  FindFirstKeyFrame();
+  if (!FindFirstKeyFrame()) return TQ_ERR_DECODE;
+  description_.tables = demuxer_->tables;  // those that hold there
   const PsTsStreamRecord& stream = Program().Video();
   if (stream.track.width != 0 && stream.track.height != 0) {
     Info().width = stream.track.width;
@@ -35,9 +37,7 @@ ResultCode Mpeg2Source::GetFileInfo() {
 bool Mpeg2Source::FindFirstKeyFrame() {
   Restart();
   file_.Seek(0, kHead);
-  const bool found = NextPicture(&first_);
-  if (description_.tables.empty()) description_.tables = demuxer_->tables;
-  return found;
+  return NextPicture(&first_);
 }
 
 void Mpeg2Source::FindLastFrame() {
@@ -121,6 +121,7 @@ bool Mpeg2Source::NextPicture(Picture* picture) {
     const size_t unread = io.data.size();
     PSTSDEMUX_Parse(&io, demuxer_.get());
     file_.Skip(unread - io.data.size());
+    if (description_.tables.empty()) description_.tables = demuxer_->tables;  // the first ones
     if (io.record) {
       if (Take(*io.record, picture)) return true;
     } else if (io.damaged) {
