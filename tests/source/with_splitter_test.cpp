@@ -733,6 +733,17 @@ TEST(SourceWithSplitterOfFilesWithAHole, ReachEveryPicture) {
   }
 }
 
+// Among the first pictures of a stream, which are still looked through for others.
+TEST(SourceWithSplitterOfFilesWithAHole, LoseNoPictureBehindIt) {
+  constexpr size_t kHole = 5 * kTsPacketSize + 100;
+  std::vector<uint8_t> bytes = test::ReadAll(test::MakeClipToPlay(Container::kTransportStream, {kPlain}).file);
+  auto at = FirstVideoPacket(&bytes) + kTsPacketSize;
+  while ((LoadBe16(&at[1]) & 0x5FFF) != (0x4000 | kVideoPid)) at += kTsPacketSize;  // the second picture begins there
+  bytes.insert(at, kHole, 0);
+  const test::ScratchFile file(bytes);
+  ExpectAll(file.path(), kFrames, (kFrames - 1) * 40);
+}
+
 // H.265 with a second layer: its slices belong to the picture in front of them, and so does a message between the two.
 TEST(SourceWithSplitterOfTwoLayers, ReachEveryPicture) {
   constexpr uint8_t kMessage[] = {0, 0, 0, 1, 0x4E, 1, 0x89, 4, 1, 2, 3, 4, 0x80};

@@ -21,7 +21,7 @@ static size_t PacketSize(ByteSpan bytes) {
 }
 
 bool TransportStreamDemuxer::ReadPacket(PsTsDemuxIo* io) {
-  if (skipped_ && !FindPacket(io)) return false;
+  if (skipped_) return FindPacket(io);  // what is whole before a loss is taken before more is read
   if (last_stream_ && last_stream_->NeedsNoMore()) SkipPackets(io);
   TsPacket packet;
   ResultCode result = ReadTsPacket(io->data, &packet);
