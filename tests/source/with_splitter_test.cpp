@@ -744,6 +744,18 @@ TEST(SourceWithSplitterOfFilesWithAHole, LoseNoPictureBehindIt) {
   ExpectAll(file.path(), kFrames, (kFrames - 1) * 40);
 }
 
+// What is left of the table would say that there are no pictures.
+TEST(SourceWithSplitterOfFilesWithAHole, LoseNoPictureWhereItBeginsInATable) {
+  constexpr uint16_t kMapPid = 0x1000;  // as ffmpeg has it
+  constexpr size_t kHole = 5 * kTsPacketSize + 100;
+  std::vector<uint8_t> bytes = test::ReadAll(test::MakeClipToPlay(Container::kTransportStream, {kPlain}).file);
+  auto at = FirstVideoPacket(&bytes);
+  while ((LoadBe16(&at[1]) & 0x1FFF) != kMapPid) at += kTsPacketSize;
+  bytes.insert(at + 4 + 1 + 12, kHole, 0);  // in front of the first stream
+  const test::ScratchFile file(bytes);
+  ExpectAll(file.path(), kFrames, (kFrames - 1) * 40);
+}
+
 // H.265 with a second layer: its slices belong to the picture in front of them, and so does a message between the two.
 TEST(SourceWithSplitterOfTwoLayers, ReachEveryPicture) {
   constexpr uint8_t kMessage[] = {0, 0, 0, 1, 0x4E, 1, 0x89, 4, 1, 2, 3, 4, 0x80};
