@@ -392,9 +392,9 @@ TEST_F(VideoDecoderTest, PicturesOfAnotherRecordingAreNotShownWithOldReferences)
   for (const TestVideo& video :
        {TestVideo{.frames = 40, .key_distance = 40, .more = "-bf 0"},
         {.codec = kX265,
-         .frames = 40,
-         .key_distance = 40,
-         .more = "-x265-params log-level=0:open-gop=0:bframes=0:scenecut=0:log2-max-poc-lsb=4"}}) {
+        .frames = 40,
+        .key_distance = 40,
+        .more = "-x265-params log-level=0:open-gop=0:bframes=0:scenecut=0:log2-max-poc-lsb=4"}}) {
     SCOPED_TRACE(video.codec);
     const VideoStreamData& stream = StreamOf(video);
     owner_.shown.clear();
