@@ -99,8 +99,8 @@ std::vector<uint8_t> FindTables(SysFile* file, uint64_t offset) {
   constexpr uint64_t kNear = 64u << 10, kFarthest = 4u << 20;  // a second of a large picture
   std::vector<uint8_t> bytes;
   for (uint64_t size = kNear; size <= kFarthest; size *= 8) {
-    bytes.resize(std::min(offset, size));
-    const uint64_t begin = offset - bytes.size();
+    const uint64_t begin = offset - std::min(offset, size);
+    bytes.resize(offset - begin + 1);  // behind a hole the next sync byte shows that the last packet is one
     bytes.resize(SYS_ReadFileAt(file, begin, static_cast<uint32_t>(bytes.size()), bytes.data()));
     const auto demuxer = PSTSDEMUX_Create({.format = kFormatTransportStream, .callback = [](const auto&) {}});
     demuxer->program.use = PsTsUse::kIndexing;

@@ -634,10 +634,16 @@ TEST(SourceWithSplitterOfJoinedTransportStreams, ReachEveryPicture) {
     video.key_distance = key_distance;
     return test::ReadAll(test::MakeFile(test::VideoCommand(video) + options + "-f mpegts {out}", "ts"));
   };
+  const std::vector<uint8_t> others = stream(kPlain, 12, "-mpegts_pmt_start_pid 480 -mpegts_start_pid 500 ");
+  std::vector<uint8_t> with_hole = others;
+  auto table = with_hole.begin();
+  while ((LoadBe16(&table[1]) & 0x1FFF) != kProgramTablePid) table += kTsPacketSize;
+  with_hole.insert(table + 100, 1000, 0);  // of this and the map a single whole packet is left
   const struct {
     const char* name;
     std::vector<uint8_t> first, second;
-  } kJoins[] = {{"pids", stream(kPlain, 12), stream(kPlain, 12, "-mpegts_pmt_start_pid 480 -mpegts_start_pid 500 ")},
+  } kJoins[] = {{"pids", stream(kPlain, 12), others},
+                {"pids behind a hole", stream(kPlain, 12), with_hole},
                 {"codec", stream(kPlain, 1), stream(kHevc, 1)}};
   for (const auto& [name, first, second] : kJoins) {
     SCOPED_TRACE(name);
@@ -744,16 +750,24 @@ TEST(SourceWithSplitterOfFilesWithAHole, LoseNoPictureBehindIt) {
   ExpectAll(file.path(), kFrames, (kFrames - 1) * 40);
 }
 
-// What is left of the table would say that there are no pictures.
+// In the table itself, whose rest would say that there are no pictures, or behind it, where only stuffing is lost.
 TEST(SourceWithSplitterOfFilesWithAHole, LoseNoPictureWhereItBeginsInATable) {
-  constexpr uint16_t kMapPid = 0x1000;  // as ffmpeg has it
   constexpr size_t kHole = 5 * kTsPacketSize + 100;
-  std::vector<uint8_t> bytes = test::ReadAll(test::MakeClipToPlay(Container::kTransportStream, {kPlain}).file);
-  auto at = FirstVideoPacket(&bytes);
-  while ((LoadBe16(&at[1]) & 0x1FFF) != kMapPid) at += kTsPacketSize;
-  bytes.insert(at + 4 + 1 + 12, kHole, 0);  // in front of the first stream
-  const test::ScratchFile file(bytes);
-  ExpectAll(file.path(), kFrames, (kFrames - 1) * 40);
+  const std::vector<uint8_t> stream = test::ReadAll(test::MakeClipToPlay(Container::kTransportStream, {kPlain}).file);
+  const struct {
+    uint16_t pid;  // as ffmpeg has it
+    bool first;
+    size_t begin;  // in the packet
+  } kHoles[] = {{0x1000, false, 4 + 1 + 12}, {0x1000, true, 100}, {kProgramTablePid, true, 100}};
+  for (const auto& [pid, first, begin] : kHoles) {
+    SCOPED_TRACE(testing::Message() << pid << ' ' << begin);
+    std::vector<uint8_t> bytes = stream;
+    auto at = first ? bytes.begin() : FirstVideoPacket(&bytes);
+    while ((LoadBe16(&at[1]) & 0x1FFF) != pid) at += kTsPacketSize;
+    bytes.insert(at + static_cast<std::ptrdiff_t>(begin), kHole, 0);
+    const test::ScratchFile file(bytes);
+    ExpectAll(file.path(), kFrames, (kFrames - 1) * 40);
+  }
 }
 
 // H.265 with a second layer: its slices belong to the picture in front of them, and so does a message between the two.
