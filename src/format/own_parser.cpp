@@ -57,11 +57,15 @@ bool IsBlock(const ZorBlockHeader& block, const ZorParseContext& context) {
   return !told || block.payload_size <= longest;
 }
 
+bool BeginsWithGroup(ByteSpan bytes) {
+  ByteReader reader(bytes);
+  return IsGroup(ReadGroupHeader(&reader)) && reader.Ok();
+}
+
 bool GroupBeginsBetween(ByteSpan bytes, size_t from, size_t to) {
   const ByteSpan searched = bytes.first(std::min(bytes.size(), to + kStartWordSize - 1));
   for (size_t at = from; (at = FindGroup(searched, at)) < to; ++at) {
-    ByteReader reader(bytes.subspan(at));
-    if (IsGroup(ReadGroupHeader(&reader)) && reader.Ok()) return true;
+    if (BeginsWithGroup(bytes.subspan(at))) return true;
   }
   return false;
 }
@@ -70,8 +74,7 @@ bool GroupBeginsBetween(ByteSpan bytes, size_t from, size_t to) {
 bool ReachesTooFar(ByteSpan bytes, size_t block_size) {
   const size_t last = block_size - std::min<size_t>(block_size, kMediaHeaderSize);
   return FindHeader(bytes, last, block_size) < block_size ||
-         (!BeginsWithStartWord(bytes.subspan(block_size)) &&
-          GroupBeginsBetween(bytes, ZorBlockHeader::kSize, block_size));
+         (!BeginsWithStartWord(bytes.subspan(block_size)) && GroupBeginsBetween(bytes, ZorBlockHeader::kSize, block_size));
 }
 
 // Zeros that reach over its end are a hole in the file, which began within the block.
@@ -96,16 +99,22 @@ bool Flickers(const MediaHeader& header, ZorPictureSize size) {
 
 uint32_t ToMs(uint64_t stamp_64) { return static_cast<uint32_t>(stamp_64 * 1000 / 64); }
 
-// Whether pictures are missing in front of this one. Where no byte is damaged only the numbers can tell, and some
-// recorders leave some out: they count once they have run right. H.264 numbers its pictures itself.
+// Whether pictures are missing in front of this one. Behind damage, or where recordings were joined, they are unless it
+// goes on from the last one. Where no byte is damaged only the numbers can tell. H.264 has its own; other recorders may
+// leave some out, so they count once they have run right, and a second leap is taken for a habit.
 bool IsAfterGap(const ZorPayload& picture, ZorParseContext* context) {
-  constexpr uint32_t kEnough = 3;
-  const bool follows = picture.frame_number == context->next_number;
+  constexpr uint32_t kEnough = 3, kReorderedMs = 1000;
   const bool damaged = std::exchange(context->damaged, false);
-  const bool numbers_count = context->in_a_row >= kEnough && picture.codec != kCodecH264;
-  context->in_a_row = follows ? context->in_a_row + 1 : 0;
-  context->next_number = picture.frame_number + 1;
-  return !follows && (damaged || numbers_count);
+  const uint32_t step_ms = picture.stamp_ms - std::exchange(context->last_stamp_ms, picture.stamp_ms);
+  const bool same_clock = step_ms + kReorderedMs <= kLongestUnitMs;
+  const bool follows = picture.frame_number == std::exchange(context->next_number, picture.frame_number + 1);
+  if (damaged) return !follows || !same_clock;
+  if (follows) ++context->in_a_row;
+  const bool missing = !follows && context->in_a_row >= kEnough && picture.codec != kCodecH264;
+  if (follows || picture.key_frame) return missing;
+  context->in_a_row = 0;
+  if (missing && !context->leap) context->leap = picture.frame_number;
+  return missing && context->leap == picture.frame_number;
 }
 
 void DescribePicture(ZorParseContext* context, ZorPayload* payload) {

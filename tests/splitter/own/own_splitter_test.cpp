@@ -121,11 +121,13 @@ class OwnGroupTest : public testing::Test {
     stream_.Text(magic).L32(0).L32(version).Fill(6, 0).L16(standard).L16(0x1001).L16(16).L32(8000).L32(size_word);
     stream_.L32(kCodecG711A).L32(0);
   }
-  void Group(uint32_t frame, std::initializer_list<Block> blocks, uint32_t size_word = 352 | 288 << 16) {
+  static constexpr uint32_t kUsualSize = 352 | 288 << 16;
+  void Group(uint32_t frame, std::initializer_list<Block> blocks, uint32_t size_word = kUsualSize,
+             uint32_t clock_s = 0) {
     const bool key = blocks.size() > 0 && blocks.begin()->type == 0x1003;
     stream_.L32(1)
         .L32(0x1000 + frame)
-        .L32(frame * 64 / 25)
+        .L32(clock_s * 64 + frame * 64 / 25)
         .L32(0x1000)
         .L32(0x1000 + static_cast<uint32_t>(blocks.size()));
     stream_.L32(size_word).L32(key ? 0x1001 : 0x1003).L32(0x1000 + 25).Fill(12, 0).L32(0);
@@ -136,6 +138,13 @@ class OwnGroupTest : public testing::Test {
   void Play() {
     Feed(&splitter_, stream_.bytes, kRandomChunks);
     stream_.bytes.clear();
+  }
+  // The content of the pictures that play.
+  std::vector<uint8_t> Shown() {
+    Play();
+    std::vector<uint8_t> shown;
+    for (const DeliveredUnit& unit : owner_.units) shown.push_back(unit.bytes[ZorBlockHeader::kSize]);
+    return shown;
   }
 
   ByteWriter stream_;
@@ -180,28 +189,36 @@ TEST_F(OwnGroupTest, JoinsPicturesOfTheOwnCodec) {
 // But a live stream may repeat its header, and runs on.
 TEST_F(OwnGroupTest, BeginsAJoinedRecordingWithItsKeyFrame) {
   Header(kCodecOwnH264);
-  Group(10, {{kI, 1}});
+  Group(10, {{kI, 1}}, kUsualSize, 100);
   Header(kCodecOwnH264);
-  Group(11, {{kP, 2}});
+  Group(11, {{kP, 2}}, kUsualSize, 100);
   Header(kCodecOwnH264);
-  Group(3, {{kP, 3}});
-  Group(4, {{kI, 4}});
-  Play();
-  std::vector<uint8_t> shown;
-  for (const DeliveredUnit& unit : owner_.units) shown.push_back(unit.bytes[20]);
-  EXPECT_EQ(shown, (std::vector<uint8_t>{1, 2, 4}));
+  Group(12, {{kP, 3}});  // has the next number by chance
+  Group(13, {{kI, 4}});
+  Header(kCodecOwnH264);
+  Group(3, {{kP, 5}});
+  Group(4, {{kI, 6}});
+  EXPECT_EQ(Shown(), (std::vector<uint8_t>{1, 2, 4, 6}));
 }
 
 TEST_F(OwnGroupTest, WaitsForAKeyFrameWherePicturesAreMissing) {
   Header(kCodecOwnH264);
-  Group(0, {{kI, 1}});
+  Group(0, {{kI, 0}});
   for (const uint8_t number : {2, 5, 6, 7, 8, 9}) Group(number, {{kP, number}});  // the encoder left some out at first
   for (const uint8_t number : {11, 12}) Group(number, {{kP, number}});
   Group(13, {{kI, 13}});
-  Play();
-  std::vector<uint8_t> shown;
-  for (const DeliveredUnit& unit : owner_.units) shown.push_back(unit.bytes[20]);
-  EXPECT_EQ(shown, (std::vector<uint8_t>{1, 2, 5, 6, 7, 8, 9, 13}));
+  EXPECT_EQ(Shown(), (std::vector<uint8_t>{0, 2, 5, 6, 7, 8, 9, 13}));
+}
+
+TEST_F(OwnGroupTest, ShowsAllPicturesOfARecorderThatLeavesNumbersOutNowAndThen) {
+  Header(kCodecOwnH264);
+  std::vector<uint8_t> expected;
+  for (uint8_t number = 0; number < 100; ++number) {
+    if (number % 7 == 6) continue;
+    Group(number, {{number % 25 == 0 ? kI : kP, number}});
+    if (number < 7 || number >= 25) expected.push_back(number);  // the first time it may be a loss
+  }
+  EXPECT_EQ(Shown(), expected);
 }
 
 struct SizeCase {
