@@ -74,7 +74,7 @@ bool GroupBeginsBetween(ByteSpan bytes, size_t from, size_t to) {
 bool ReachesTooFar(ByteSpan bytes, size_t block_size) {
   const size_t last = block_size - std::min<size_t>(block_size, kMediaHeaderSize);
   return FindHeader(bytes, last, block_size) < block_size ||
-         (!BeginsWithStartWord(bytes.subspan(block_size)) && GroupBeginsBetween(bytes, ZorBlockHeader::kSize, block_size));
+         (!BeginsWithGroup(bytes.subspan(block_size)) && GroupBeginsBetween(bytes, ZorBlockHeader::kSize, block_size));
 }
 
 // Zeros that reach over its end are a hole in the file, which began within the block.

@@ -62,6 +62,13 @@ const Case kCases[] = {
        StoreLe32(&s->bytes[s->groups[15] + 48 + 16], 20'000'000);
      },
      15, 20},
+    {"LengthThatEndsAtAStartWord",  // within a picture
+     [](Stream* s) {
+       const size_t end = s->groups[16] + 200;
+       StoreLe32(&s->bytes[s->groups[15] + 48 + 16], static_cast<uint32_t>(end - s->groups[15] - 48 - 20));
+       StoreLe32(&s->bytes[end], 1);
+     },
+     15, 20},
     {"LengthHuge", [](Stream* s) { StoreLe32(&s->bytes[s->groups[15] + 48 + 16], 0x7FFFFFFF); }, 15, 20},
     {"StrangeBytesBetweenGroups",
      [](Stream* s) { s->bytes.insert(s->bytes.begin() + std::ptrdiff_t(s->groups[25]), 41, 1); }, 25, 25},
