@@ -101,22 +101,20 @@ uint32_t ToMs(uint64_t stamp_64) { return static_cast<uint32_t>(stamp_64 * 1000 
 
 // Whether pictures are missing in front of this one. Behind damage, or where recordings were joined, they are unless it
 // goes on from the last one. Where no byte is damaged only the numbers can tell, if there is time for another picture.
-// H.264 has its own; other encoders may leave some out, so they count once they have run right, and a second leap is
-// taken for a habit.
+// H.264 has its own; other encoders may leave some out, so a second leap is taken for a habit.
 bool IsAfterGap(const ZorPayload& picture, ZorParseContext* context) {
-  constexpr uint32_t kEnough = 3, kReorderedMs = 1000;
+  constexpr uint32_t kReorderedMs = 1000;
   const bool damaged = std::exchange(context->damaged, false);
   const uint32_t step_ms = picture.stamp_ms - std::exchange(context->last_stamp_ms, picture.stamp_ms);
   const bool same_clock = step_ms + kReorderedMs <= kLongestUnitMs;
   const bool follows = picture.frame_number == std::exchange(context->next_number, picture.frame_number + 1);
   if (damaged) return !follows || !same_clock;
-  if (follows) ++context->in_a_row;
   const bool has_time = uint64_t{2} * step_ms * picture.frame_rate > 3 * 1000;
-  const bool missing = !follows && has_time && context->in_a_row >= kEnough && picture.codec != kCodecH264;
-  if (follows || picture.key_frame) return missing;
-  context->in_a_row = 0;
-  if (missing && !context->leap) context->leap = picture.frame_number;
-  return missing && context->leap == picture.frame_number;
+  const bool missing = !follows && has_time && context->numbered && picture.codec != kCodecH264;
+  if (follows || !picture.key_frame) context->numbered = follows;
+  if (!missing || picture.key_frame) return missing;
+  if (!context->leap) context->leap = picture.frame_number;
+  return context->leap == picture.frame_number;
 }
 
 void DescribePicture(ZorParseContext* context, ZorPayload* payload) {

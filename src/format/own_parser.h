@@ -58,7 +58,7 @@ struct ZorParseContext {
 
   uint32_t next_number = 0;      // The number that the next picture should have.
   uint32_t last_stamp_ms = 0;    // The stamp of the last picture.
-  uint32_t in_a_row = 0;         // So many pictures had the number that they should have.
+  bool numbered = false;         // The last picture in a group had the number that it should have.
   std::optional<uint32_t> leap;  // The number of the picture in front of which others are missing by the numbers alone.
   bool damaged = false;          // Something was damaged since the last picture.
 };

@@ -204,7 +204,7 @@ TEST_F(OwnGroupTest, BeginsAJoinedRecordingWithItsKeyFrame) {
 TEST_F(OwnGroupTest, WaitsForAKeyFrameWherePicturesAreMissing) {
   Header(kCodecOwnH264);
   Group(0, {{kI, 0}});
-  for (const uint8_t number : {2, 5, 6, 7, 8, 9}) Group(number, {{kP, number}});  // the encoder left some out at first
+  for (const uint8_t number : {2, 5, 6, 7, 8, 9}) Group(number, {{kP, number}});  // The first ones follow no rule.
   for (const uint8_t number : {11, 12}) Group(number, {{kP, number}});
   Group(13, {{kI, 13}});
   EXPECT_EQ(Shown(), (std::vector<uint8_t>{0, 2, 5, 6, 7, 8, 9, 13}));
