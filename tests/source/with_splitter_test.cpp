@@ -847,13 +847,30 @@ TEST(SourceWithSplitterOfAReusedDisk, WaitForAKeyFrameOfALaterRecording) {
 }
 
 TEST(SourceWithSplitterOfAReusedDisk, KeepTheLastPictureInFrontOfTheRestOfAnOlderOne) {
-  test::TestVideo video = kPlain;
-  video.more += " -qp 5";  // key frames of several packets, of which only the first follows a pack
-  const std::vector<uint8_t> bytes = test::ReadAll(test::MakeClipToPlay(Container::kRecorderStream, {video}).file);
-  std::vector<uint8_t> joined = bytes;
-  joined.insert(joined.end(), bytes.begin() + 1000, bytes.begin() + Packs(bytes)[1] - 10);
-  const test::ScratchFile file(joined);
-  ExpectAll(file.path(), kFrames, (kFrames - 1) * 40);
+  test::TestVideo large = kPlain;
+  large.more += " -qp 5";  // key frames of several packets, of which only the first follows a pack
+  const auto read = [](Container container, const test::TestVideo& video) {
+    return test::ReadAll(test::MakeClipToPlay(container, {video}).file);
+  };
+  const auto rest_of = [](const std::vector<uint8_t>& older, std::ptrdiff_t begin, size_t end) {
+    return std::vector<uint8_t>(older.begin() + begin, older.begin() + Packs(older)[end] - 10);
+  };
+  const std::vector<uint8_t> recorded = read(Container::kRecorderStream, large);
+  const std::vector<uint8_t> plain = read(Container::kProgramStream, large);
+  const std::vector<uint8_t> hevc = read(Container::kProgramStream, kHevc);
+  const struct {
+    const char* name;
+    std::vector<uint8_t> bytes, rest;
+  } cases[] = {{"recorder", recorded, rest_of(recorded, 1000, 1)},
+               {"plain", plain, rest_of(plain, 1000, 1)},
+               {"plain, another codec", hevc, rest_of(plain, Packs(plain)[5], 6)}};
+  for (const auto& joined : cases) {
+    SCOPED_TRACE(joined.name);
+    std::vector<uint8_t> bytes = joined.bytes;
+    bytes.insert(bytes.end(), joined.rest.begin(), joined.rest.end());
+    const test::ScratchFile file(bytes);
+    ExpectAll(file.path(), kFrames, (kFrames - 1) * 40);
+  }
 }
 
 TEST(SourceWithSplitterOfAnUnreadableKeyFrame, BeginWithTheNextOne) {

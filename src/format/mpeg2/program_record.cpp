@@ -243,6 +243,11 @@ void PsTsProgramRecord::LoseAll() {
   for (PsTsStreamRecord& stream : streams_) Lose(&stream);
 }
 
+void PsTsProgramRecord::Doubt() {
+  streams_[kVideo].Doubt();
+  news_ = true;
+}
+
 bool PsTsProgramRecord::EndAll() {
   bool any = false;
   news_ = true;

@@ -54,7 +54,7 @@ void ProgramStreamDemuxer::Finish(PsTsDemuxIo* io) {
 
 // Goes to the next start code. False when there is none yet.
 bool ProgramStreamDemuxer::Resynchronise(PsTsDemuxIo* io) {
-  is_astray_ = true;
+  if (!std::exchange(is_astray_, true)) program.Doubt();
   const size_t next = 1 + FindPsStartCode(io->data.subspan(1));
   const bool found = next < io->data.size();
   Consume(found ? next : io->data.size() - (kPsStartCodeSize - 1), io);  // the last bytes may begin one

@@ -75,6 +75,7 @@ void PsTsStreamRecord::Open(Packet* packet, Frame* frame) {
   frame->record.stamp = last_stamp_;
   frame->record.reordered = reordered_;
   frame->state = State::kUnderWay;
+  frame->sure = kNever;
   info.stamp.reset();
   info.decode_stamp.reset();
 }
@@ -202,7 +203,24 @@ bool PsTsStreamRecord::End() {
   return true;
 }
 
+void PsTsStreamRecord::Doubt() {
+  if (!by_codes_) return;
+  if (HasFrame() && !IsComplete() && HasNewStamp()) FindFrames(true);
+  if (HasNewStamp()) return DropUnfinished();
+  Frame& last = IsComplete() ? next_ : frame_;
+  if (last.state != State::kNone) last.sure = std::min<size_t>(last.sure, last.record.bytes.size());
+}
+
+// What came in front of a doubt is a whole picture, mostly. So is what came in front of a packet with a stamp, even if
+// the picture that the stamp belongs to was cut off before it could be seen to begin.
+void PsTsStreamRecord::CutAtDoubt() {
+  if (!by_codes_ || !HasBegun() || IsComplete()) return;
+  const size_t sure = HasNewStamp() ? std::min(packet_.begin, frame_.sure) : frame_.sure;
+  if (sure != kNever) Cut(sure);
+}
+
 void PsTsStreamRecord::DropUnfinished() {
+  CutAtDoubt();
   if (frame_.state != State::kWhole) return Drop();
   next_.Clear();
   in_packet_ = false;

@@ -96,6 +96,8 @@ class PsTsStreamRecord {
   }
   void Skip(size_t size) { frame_.record.size += size; }
   void Miss() { in_packet_ = false; }  // The rest of the packet is missing or of no use.
+  // Bytes have come that are no packet. What follows may belong to another recording.
+  void Doubt();
   bool IsMissed() const { return !in_packet_; }
 
   // Nothing came for a while: the frame may be complete. `hand_on`: a live view wants it now.
@@ -131,6 +133,7 @@ class PsTsStreamRecord {
     PsTsOutputRecord record;  // In state kNone its bytes may hold the beginning of a frame.
     State state = State::kNone;
     bool begins_packet = false;
+    size_t sure = kNever;  // So many of its bytes came before there was a Doubt.
     void Clear() { state = State::kNone, record.size = 0, record.bytes.Clear(); }
   };
 
@@ -147,6 +150,7 @@ class PsTsStreamRecord {
     }
   }
   void Cut(size_t at);
+  void CutAtDoubt();
   void NoteGrowth();
 
   std::optional<CodecId> synced_;  // what ReadSync has found
