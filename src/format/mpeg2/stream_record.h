@@ -145,8 +145,9 @@ class PsTsStreamRecord {
   bool MayBePacked() const;
   size_t Look(ByteSpan payload);
   bool FindFrame(bool at_end);
+  // Not in packets that were not looked through: an index has not kept them.
   void FindFrames(bool at_end) {
-    while (FindFrame(at_end)) {
+    while ((looks_through_ || !starts_.HasPicture()) && FindFrame(at_end)) {
     }
   }
   void Cut(size_t at);

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include "support/clip.h"
 #include "support/transport_stream.h"
 
 namespace tessel::test {
@@ -53,6 +54,34 @@ TEST(PsTsDemuxer, HandsFramesOrTheirPiecesToItsCallback) {
     }
     EXPECT_EQ(records, c.records);
     EXPECT_EQ(joined, ByteWriter().Fill(6000, 1).Fill(6000, 2).bytes);
+  }
+}
+
+// An index keeps only the beginnings of pictures, and must find them where play does.
+TEST(PsTsDemuxer, FindsTheSamePicturesForAnIndex) {
+  const CodedVideo video = Encode({.width = 176, .height = 144, .frames = 40, .key_distance = 10, .more = "-bf 0"});
+  ProgramStream stream({.largest_packet = 300});
+  for (uint32_t i = 0; i < video.units.size(); ++i) {
+    stream.Video(video.units[i].bytes, video.units[i].type == kFrameI, 90000 + 3600 * i);
+  }
+  const ByteSpan whole = stream.bytes();
+  const auto find = [](ByteSpan bytes, PsTsUse use) {
+    std::vector<std::pair<uint64_t, std::optional<uint32_t>>> found;
+    const auto take = [&found](const PsTsOutputRecord& frame) { found.emplace_back(frame.place.packet, frame.stamp); };
+    const auto demuxer = PSTSDEMUX_Create({kFormatProgramStream, false, take});
+    demuxer->program.use = use;
+    for (const bool flush : {false, true}) {
+      PsTsDemuxIo io{.data = bytes, .flush = flush, .tracks = {}};
+      PSTSDEMUX_Parse(&io, demuxer.get());
+      bytes = io.data;
+    }
+    return found;
+  };
+  for (size_t begin = 0; begin < whole.size(); begin += 97) {
+    SCOPED_TRACE(begin);
+    Bytes joined(whole.begin(), whole.end());
+    joined.insert(joined.end(), whole.begin() + static_cast<std::ptrdiff_t>(begin), whole.end());
+    EXPECT_EQ(find(joined, PsTsUse::kIndexing), find(joined, PsTsUse::kPlaying));
   }
 }
 
