@@ -42,6 +42,11 @@ void PsTsStreamRecord::Continue(const PesHeader& header) {
 
 void PsTsStreamRecord::BeginByCodes(const PsTsFrameInfo& info, ByteSpan head) {
   Begin(info, true);
+  // A map stands in front of a picture. What came before the map is the rest of another recording.
+  if (info.place.behind_map && HasBegun() && !IsComplete() && !starts_.HasPicture() && HasNewStamp()) {
+    Drop();
+    Begin(info, true);
+  }
   looks_through_ = begins_anywhere_ || unsure_ > 0 || !HasBegun();
   if (looks_through_) return;
   const bool is_enough = head.size() >= PictureHeaders::kLookAhead;
