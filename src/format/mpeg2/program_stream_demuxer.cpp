@@ -75,7 +75,10 @@ bool ProgramStreamDemuxer::ReadPacket(PsTsDemuxIo* io) {
   const ByteSpan bytes = io->data;
   if (bytes.size() < kPsStartCodeSize) return false;
   // Bytes between packets are no damage: recorders put filling, headers and indexes of their own there.
-  if (!HasPacket(bytes, 0)) return Resynchronise(io);
+  if (!HasPacket(bytes, 0)) {
+    if (std::exchange(ends_in_zero_, false) && LoadBe32(bytes.data()) == 0) Lose(io);
+    return Resynchronise(io);
+  }
   switch (bytes[3]) {
     case kProgramEnd:
       Consume(kPsStartCodeSize, io);
@@ -179,6 +182,7 @@ bool ProgramStreamDemuxer::ReadPayload(PsTsDemuxIo* io) {
     return true;
   }
   if (stream_) program.Append(stream_, io->data.first(size));
+  ends_in_zero_ = stream_ && MarksSlices(stream_->codec) && stream_->frame().scrambling == 0 && io->data[size - 1] == 0;
   Consume(size, io);
   payload_left_ -= static_cast<uint32_t>(size);
   if (payload_left_ > 0 || !stream_) return true;
