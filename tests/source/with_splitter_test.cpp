@@ -834,10 +834,14 @@ TEST(SourceWithSplitterOfAReusedDisk, WaitForAKeyFrameOfTheOlderRecording) {
   const std::vector<uint8_t> bytes = test::ReadAll(test::MakeClipToPlay(Container::kRecorderStream, {kPlain}).file);
   const std::vector<std::ptrdiff_t> packs = Packs(bytes);
   ASSERT_EQ(packs.size(), kFrames);
-  for (const std::ptrdiff_t begun : {0, 38}) {  // a pack, a PES header and two more bytes
-    SCOPED_TRACE(begun);
-    std::vector<uint8_t> joined(bytes.begin(), bytes.begin() + packs[kLast] + begun);
-    joined.insert(joined.end(), bytes.begin() + packs[kOlder] + 2 * begun, bytes.end());
+  struct Cut {
+    std::ptrdiff_t begun, missing;  // so many bytes of the last picture are there, and of the older one not
+  };
+  constexpr std::ptrdiff_t kHeaders = 36;  // of a pack and its first packet
+  for (const Cut cut : {Cut{0, 0}, {kHeaders + 2, 2 * kHeaders}, {0, 5}}) {
+    SCOPED_TRACE(cut.missing);
+    std::vector<uint8_t> joined(bytes.begin(), bytes.begin() + packs[kLast] + cut.begun);
+    joined.insert(joined.end(), bytes.begin() + packs[kOlder] + cut.missing, bytes.end());
     const test::ScratchFile file(joined);
     constexpr uint32_t kPictures = kLast + kFrames - kKey;
     ExpectAll(file.path(), kPictures, (kPictures - 1) * 40);

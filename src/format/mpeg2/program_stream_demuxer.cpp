@@ -54,11 +54,17 @@ void ProgramStreamDemuxer::Finish(PsTsDemuxIo* io) {
 
 // Goes to the next start code. False when there is none yet.
 bool ProgramStreamDemuxer::Resynchronise(PsTsDemuxIo* io) {
-  if (!std::exchange(is_astray_, true)) program.Doubt();
   const size_t next = 1 + FindPsStartCode(io->data.subspan(1));
   const bool found = next < io->data.size();
   Consume(found ? next : io->data.size() - (kPsStartCodeSize - 1), io);  // the last bytes may begin one
   return found;
+}
+
+// For bytes that are no packet.
+bool ProgramStreamDemuxer::GoAstray(PsTsDemuxIo* io) {
+  if (std::exchange(ends_in_zero_, false) && LoadBe32(io->data.data()) == 0) Lose(io);
+  if (!std::exchange(is_astray_, true)) program.Doubt();
+  return Resynchronise(io);
 }
 
 // For a header that could not be read.
@@ -66,7 +72,6 @@ bool ProgramStreamDemuxer::WaitOrPass(ResultCode result, PsTsDemuxIo* io) {
   if (result == TQ_ERR_NEED_DATA) return false;
   Lose(io);
   Resynchronise(io);
-  is_astray_ = false;  // this loss is told already
   return true;
 }
 
@@ -75,10 +80,7 @@ bool ProgramStreamDemuxer::ReadPacket(PsTsDemuxIo* io) {
   const ByteSpan bytes = io->data;
   if (bytes.size() < kPsStartCodeSize) return false;
   // Bytes between packets are no damage: recorders put filling, headers and indexes of their own there.
-  if (!HasPacket(bytes, 0)) {
-    if (std::exchange(ends_in_zero_, false) && LoadBe32(bytes.data()) == 0) Lose(io);
-    return Resynchronise(io);
-  }
+  if (!HasPacket(bytes, 0)) return GoAstray(io);
   switch (bytes[3]) {
     case kProgramEnd:
       Consume(kPsStartCodeSize, io);
@@ -95,7 +97,7 @@ bool ProgramStreamDemuxer::ReadPacket(PsTsDemuxIo* io) {
 bool ProgramStreamDemuxer::ReadPack(PsTsDemuxIo* io) {
   PackHeader header;
   if (const ResultCode result = ReadPackHeader(io->data, &header); result != TQ_OK) return WaitOrPass(result, io);
-  if (IsCutOff(io->data, header.size, header.size)) return Resynchronise(io);
+  if (IsCutOff(io->data, header.size, header.size)) return GoAstray(io);
   // Where a disk is used again, an older recording goes on behind the new one.
   const bool goes_on = !in_pack_ || program.GoesOn(header, is_astray_);
   if ((!goes_on || program.EndsWith(header)) && program.EndAll()) return true;
@@ -125,8 +127,6 @@ bool ProgramStreamDemuxer::BeginPes(PsTsDemuxIo* io) {
   PsTsStreamRecord* stream = program.Find(id);
   if (!stream) stream = program.FindUnlisted(id);
   if (!stream) return SkipPacket(io->data);
-  // The number of a recorder's picture stands in its pack.
-  if (!in_pack_ && program.IsFromOurDevice() && IsVideo(stream->codec)) return SkipPacket(io->data);
 
   PesHeader header;
   ResultCode result = ReadPesHeader(io->data, &header);
@@ -135,9 +135,10 @@ bool ProgramStreamDemuxer::BeginPes(PsTsDemuxIo* io) {
   if (result == TQ_ERR_DECODE && id == kPrivateStream2 && !program.IsFromOurDevice()) return SkipPacket(io->data);
   if (result != TQ_OK) return WaitOrPass(result, io);
   if (IsCutOff(io->data, header.header_size, header.packet_size)) return WaitOrPass(TQ_ERR_DECODE, io);
-  // Where an older recording goes on behind a new one, the rest of a picture may come.
-  const bool is_rest = is_astray_ && stream->ended && !(header.marks & kMarkFrameStart);
-  if (is_rest) return program.EndAll() || SkipPacket(io->data);
+  // The number of a recorder's picture stands in its pack. Where another recording was joined, that may be cut off.
+  const bool is_other = stream->ended || (header.marks & kMarkFrameStart);
+  const bool has_pack = in_pack_ && !(is_astray_ && is_other);
+  if (!has_pack && program.IsFromOurDevice() && IsVideo(stream->codec)) return SkipPacket(io->data);
   if (id == kPrivateStream2) {
     header.stamp = last_stamp_;
     header.odd_stamp = false;
