@@ -34,6 +34,7 @@ int64_t PlaceCounter::Count(std::optional<uint32_t> value, bool key) {
   const Mark own{picture, newest_->ticks + step};
   if (IsNear(step, key)) {
     Trust(own, key);
+    if (key) in_order_ = 0;  // there may be B pictures from here on
     return PlaceOf(own.ticks);
   }
   const Mark due = Due(key);
@@ -85,8 +86,9 @@ bool PlaceCounter::IsNear(int64_t step, bool key) const {
   // Else it is a B picture, or the clock was put back. Where all pictures come in order and evenly, there are none.
   constexpr int kEnough = 3;
   if (in_order_ >= kEnough && 2 * std::abs(lead_ - former_lead_) < former_lead_) return false;
-  constexpr int64_t kMostReordered = 16;  // pictures that a codec keeps back
-  const int64_t furthest = former_lead_ == 0 ? std::max(lead_, kMostReordered * rules_.first) : former_lead_ + lead_;
+  const int64_t most_reordered = 16 * rules_.first;  // pictures that a codec keeps back
+  const bool is_pause = former_lead_ > most_reordered;
+  const int64_t furthest = former_lead_ == 0 || is_pause ? std::max(lead_, most_reordered) : former_lead_ + lead_;
   return -step <= std::min(furthest, rules_.near);
 }
 
