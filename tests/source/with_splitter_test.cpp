@@ -886,6 +886,15 @@ TEST(SourceWithSplitterOfAReusedDisk, KeepTheLastPictureInFrontOfTheRestOfAnOlde
   }
 }
 
+TEST(SourceWithSplitterOfAReusedDisk, KeepTheLastPictureInFrontOfAPacksFirstBytes) {
+  constexpr size_t kLast = 10;
+  const std::vector<uint8_t> bytes = test::ReadAll(test::MakeClipToPlay(Container::kProgramStream, {kPlain}).file);
+  std::vector<uint8_t> joined(bytes.begin(), bytes.begin() + Packs(bytes)[kLast] + kPsStartCodeSize);
+  joined.insert(joined.end(), bytes.begin(), bytes.end());
+  const test::ScratchFile file(joined);
+  ExpectAll(file.path(), kLast + kFrames, (kLast + kFrames - 1) * 40);
+}
+
 TEST(SourceWithSplitterOfAReusedDisk, BeginBehindTheRestOfAnotherCodec) {
   test::TestVideo video = kPlain;
   video.codec = "mpeg4";

@@ -70,6 +70,7 @@ bool ProgramStreamDemuxer::GoAstray(PsTsDemuxIo* io) {
 // For a header that could not be read.
 bool ProgramStreamDemuxer::WaitOrPass(ResultCode result, PsTsDemuxIo* io) {
   if (result == TQ_ERR_NEED_DATA) return false;
+  program.Doubt();
   Lose(io);
   Resynchronise(io);
   return true;

@@ -21,6 +21,7 @@ bool PsTsStreamRecord::GoesOn(const PesHeader& header) const {
 }
 
 void PsTsStreamRecord::Begin(const PsTsFrameInfo& info, bool by_codes) {
+  NoteUnseen();
   if (by_codes && !by_codes_) starts_ = PictureStarts(codec);
   by_codes_ = by_codes;
   in_packet_ = true;
@@ -216,16 +217,14 @@ void PsTsStreamRecord::Doubt() {
   if (last.state != State::kNone) last.sure = std::min<size_t>(last.sure, last.record.bytes.size());
 }
 
-// What came in front of a doubt is a whole picture, mostly. So is what came in front of a packet with a stamp, even if
-// the picture that the stamp belongs to was cut off before it could be seen to begin.
-void PsTsStreamRecord::CutAtDoubt() {
-  if (!by_codes_ || !HasBegun() || IsComplete()) return;
-  const size_t sure = HasNewStamp() ? std::min(packet_.begin, frame_.sure) : frame_.sure;
-  if (sure != kNever) Cut(sure);
+// A stamp belongs to a picture that begins in its packet, even if that was cut off before it could be seen to begin.
+void PsTsStreamRecord::NoteUnseen() {
+  if (by_codes_ && HasBegun() && !IsComplete() && HasNewStamp()) frame_.sure = std::min(frame_.sure, packet_.begin);
 }
 
 void PsTsStreamRecord::DropUnfinished() {
-  CutAtDoubt();
+  NoteUnseen();
+  if (HasBegun() && !IsComplete() && frame_.sure != kNever) Cut(frame_.sure);
   if (frame_.state != State::kWhole) return Drop();
   next_.Clear();
   in_packet_ = false;

@@ -133,7 +133,7 @@ class PsTsStreamRecord {
     PsTsOutputRecord record;  // In state kNone its bytes may hold the beginning of a frame.
     State state = State::kNone;
     bool begins_packet = false;
-    size_t sure = kNever;  // So many of its bytes came before there was a Doubt.
+    size_t sure = kNever;  // So many of its bytes came before there was a doubt, and are a whole picture, mostly.
     void Clear() { state = State::kNone, record.size = 0, record.bytes.Clear(); }
   };
 
@@ -151,7 +151,7 @@ class PsTsStreamRecord {
     }
   }
   void Cut(size_t at);
-  void CutAtDoubt();
+  void NoteUnseen();
   void NoteGrowth();
 
   std::optional<CodecId> synced_;  // what ReadSync has found
