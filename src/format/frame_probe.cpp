@@ -88,7 +88,7 @@ ResultCode ProbeMpeg4(ByteSpan frame, FrameProbeInfo* info) {
     const bool empty = type == 0 && unit.bytes.size() + frame.size() <= kLongestEmptyMpeg4Picture;
     return Typed(empty ? kFrameP : kTypes[type], info);
   }
-  return TQ_ERR_NOT_SUPPORTED;
+  return BeginsWithStartCode(frame) ? TQ_ERR_NOT_SUPPORTED : TQ_ERR_PARAM;
 }
 
 ResultCode ProbeMjpeg(ByteSpan frame, FrameProbeInfo* info) {

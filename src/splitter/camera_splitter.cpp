@@ -63,6 +63,7 @@ ResultCode CameraSplitter::TakeVideo(const Payload& payload) {
 
   FrameProbeInfo probe;
   const ResultCode probed = stream_probe_.Probe(payload.codec, frame.bytes(), &probe);
+  if (probed == TQ_ERR_PARAM) LoseTrack();  // what is left of a picture, which others may refer to
   if (probed != TQ_OK) return probed;
   if (probe.frame_type == 0) return TQ_ERR_NOT_SUPPORTED;  // parameter sets without a picture
 

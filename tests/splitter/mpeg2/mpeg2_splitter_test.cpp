@@ -188,6 +188,16 @@ TEST_F(Mpeg2SplitterTest, SaysBehindWhichPictureADamagedHeaderStands) {
   }
 }
 
+TEST_F(RefreshStreamTest, SaysBehindWhichPictureAnUnreadableOneStands) {
+  owner_.settings.Set(&PlayerSettings::skip, uint32_t{1} << kSkipDamaged);
+  Refresh(kKey, 0);
+  Add(PsMuxKind::kVideoP, std::vector<uint8_t>(40), 40);
+  Refresh(kStep, 80);
+  Play();
+  ASSERT_EQ(Stamps(kPinVideo), (Numbers{0, 80}));
+  EXPECT_TRUE(owner_.Of(kPinVideo)[1].video.after_gap);
+}
+
 TEST_F(Mpeg2SplitterTest, ReadsAMapThatCountsItsSumAsEntries) {
   stream_ = Hex("000001BC 000E E0FF 0000 0008 02E00000 12345678");
   Add(PsMuxKind::kVideoKey, Picture(kFrameI, 1), 0);
