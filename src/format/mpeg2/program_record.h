@@ -60,7 +60,8 @@ class PsTsProgramRecord {
   // `head`: the payload's first bytes, PictureHeaders::kLookAhead or all.
   void Begin(PsTsStreamRecord* stream, const PesHeader& header, ByteSpan head, uint64_t at);
   void Append(PsTsStreamRecord* stream, ByteSpan payload);
-  void End(PsTsStreamRecord* stream);  // The frame of the stream is complete.
+  void End(PsTsStreamRecord* stream);                // The frame of the stream is complete.
+  void PauseOthers(const PsTsStreamRecord& stream);  // A packet of this one begins.
   // Something of the stream is missing. A frame that is complete by then is handed on, any other dropped.
   void Lose(PsTsStreamRecord* stream);
   void LoseAll();
@@ -92,7 +93,6 @@ class PsTsProgramRecord {
 
   void Assign(Slot slot, const StreamEntry& entry, CodecId codec);
   bool IsVideo(const PsTsStreamRecord& stream) const { return &stream == &streams_[kVideo]; }
-  void PauseOthers(const PsTsStreamRecord& stream);
   void EndDataOf(const PsTsFrameInfo& picture);
   PsTsPlace PlaceInFront(const PesHeader& header, uint64_t at);
   std::optional<uint32_t> NumberPicture(bool priority, uint32_t b_frames);

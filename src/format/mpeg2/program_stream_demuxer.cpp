@@ -134,8 +134,9 @@ bool ProgramStreamDemuxer::BeginPes(PsTsDemuxIo* io) {
   if (result == TQ_OK && header.packet_size < header.header_size) result = TQ_ERR_DECODE;
   // Only our devices put the long header into private stream 2.
   if (result == TQ_ERR_DECODE && id == kPrivateStream2 && !program.IsFromOurDevice()) return SkipPacket(io->data);
+  if (result == TQ_OK && IsCutOff(io->data, header.header_size, header.packet_size)) result = TQ_ERR_DECODE;
+  if (result == TQ_ERR_DECODE) program.PauseOthers(*stream);  // the last packet was whole
   if (result != TQ_OK) return WaitOrPass(result, io);
-  if (IsCutOff(io->data, header.header_size, header.packet_size)) return WaitOrPass(TQ_ERR_DECODE, io);
   // The number of a recorder's picture stands in its pack. Where another recording was joined, that may be cut off.
   const bool is_other = stream->ended || (header.marks & kMarkFrameStart);
   const bool has_pack = in_pack_ && !(is_astray_ && is_other);

@@ -188,6 +188,14 @@ TEST_F(Mpeg2SplitterTest, SaysBehindWhichPictureADamagedHeaderStands) {
   }
 }
 
+TEST_F(RefreshStreamTest, KeepsThePictureInFrontOfAnotherStreamsCutOffHeader) {
+  Refresh(kKey, 0);
+  stream_ = ByteWriter().Add(stream_).Add(Hex("000001BD 002E")).bytes;
+  Refresh(kStep, 40);
+  Play();
+  EXPECT_EQ(Stamps(kPinVideo), (Numbers{0, 40}));
+}
+
 TEST_F(RefreshStreamTest, SaysBehindWhichPictureAnUnreadableOneStands) {
   owner_.settings.Set(&PlayerSettings::skip, uint32_t{1} << kSkipDamaged);
   Refresh(kKey, 0);
