@@ -77,10 +77,11 @@ std::unique_ptr<IFileDemux> CreateFileDemux(SystemFormat format) {
 
 }  // namespace
 
-uint32_t CountFramesBehind(uint64_t key_frame, const FileDescription& file) {
+std::optional<VideoTrackInfo> DescribeLastGroup(const CKeyFrameList& list, const FileDescription& file) {
   const std::unique_ptr<IIndexSource> index = CreateIndexSource(file.info.system_format);
   const bool opened = index && index->Open(file.path.c_str(), file.header, file.video_track) == TQ_OK;
-  return opened ? index->CountFramesBehind(key_frame) : 0;
+  if (!opened || !index->DescribeLastGroup(list)) return {};
+  return index->Description().info.video[0];
 }
 
 ResultCode CFileManager::Open(const char* path, FileDescription* description, int32_t video_track) {

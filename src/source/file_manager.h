@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <thread>
 
 #include "source/file_demux.h"
@@ -9,8 +10,9 @@
 
 namespace tessel {
 
-// The frames behind the last key frame of a file that was opened before, where only reading them all can tell.
-uint32_t CountFramesBehind(uint64_t key_frame, const FileDescription& file);
+// For a file whose key frames were stored: describes its pictures from the last one on. Empty where that cannot be
+// told.
+std::optional<VideoTrackInfo> DescribeLastGroup(const CKeyFrameList& list, const FileDescription& file);
 
 class CFileManager {
  public:

@@ -118,8 +118,11 @@ bool CFileSource::TakeStoredIndex(CKeyFrameList list) {
   const FileDescription file = Description();
   VideoTrackInfo video = file.info.video[0];
   KeyFrameEntry& last = list.back();
-  if (video.last_frame == video.first_frame) {  // no scan may come to count the frames
-    video.last_frame = std::max(video.first_frame, uint64_t{last.frame_number} + CountFramesBehind(last.offset, file));
+  // What opening has found is a guess where recordings were joined, and some have no numbers. No scan may come.
+  if (const std::optional<VideoTrackInfo> group = DescribeLastGroup(list, file)) {
+    video.last_frame = last.frame_number + (group->last_frame - group->first_frame);
+    video.last_time_ms = video.first_time_ms + last.time_ms + (group->last_time_ms - group->first_time_ms);
+    video.last_time = group->last_time;
   }
   // Where a group ends is not stored: the next one follows at once, or after a pause that counts as part of it.
   for (size_t i = 1; i < list.size(); ++i) list[i - 1].end.time_ms = std::max(list[i].time_ms, 1u) - 1;

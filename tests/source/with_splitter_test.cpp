@@ -105,6 +105,17 @@ class Chain : public test::SplitterStandIn {
     source.GetMediaInfo(&info);
     return info.video[0];
   }
+  std::vector<uint8_t> StoredIndex() {
+    uint32_t length = 0;
+    source.GetRefValue(nullptr, &length);
+    std::vector<uint8_t> index(length);
+    EXPECT_EQ(source.GetRefValue(index.data(), &length), TQ_OK);
+    return index;
+  }
+  void OpenWithStored(const std::filesystem::path& file, const std::vector<uint8_t>& index) {
+    Open(file);
+    ASSERT_EQ(source.SetRefValue(index.data(), static_cast<uint32_t>(index.size())), TQ_OK);
+  }
   std::vector<TQ_FRAME_POS> KeyFrames() {
     std::vector<TQ_FRAME_POS> list(1);
     EXPECT_EQ(source.GetKeyFramePos(kPosFrame, 0, &list[0]), TQ_OK);
@@ -326,12 +337,8 @@ TEST_P(SourceWithSplitter, BeginsAtTheLastKeyFrameThatIsShownBeforeAPicture) {
 TEST_P(SourceWithSplitter, BringsEveryPictureOnceBackwards) { ExpectAllBackwards(&chain_, frames_); }
 
 TEST_P(SourceWithSplitter, NeedsNoScanWithAStoredIndex) {
-  std::vector<uint8_t> stored(4800);
-  auto length = static_cast<uint32_t>(stored.size());
-  ASSERT_EQ(chain_.source.GetRefValue(stored.data(), &length), TQ_OK);
   Chain chain;
-  chain.Open(file_);
-  ASSERT_EQ(chain.source.SetRefValue(stored.data(), length), TQ_OK);
+  chain.OpenWithStored(file_, chain_.StoredIndex());
   EXPECT_EQ(chain.Range().last_frame, chain_.Range().last_frame);
   const TQ_FRAME_POS key = chain_.KeyFrames()[2];
   ASSERT_EQ(chain.source.SetPosition(kPosTime, {.value = key.time_ms + 1, .time = {}}), TQ_OK);
@@ -666,12 +673,7 @@ TEST(SourceWithSplitterOfJoinedFiles, ReachEveryPictureAndSoundOfAnotherCodec) {
 
   Chain scanned, stored;
   scanned.OpenWithScan(file.path());
-  uint32_t length = 0;
-  scanned.source.GetRefValue(nullptr, &length);
-  std::vector<uint8_t> index(length);
-  ASSERT_EQ(scanned.source.GetRefValue(index.data(), &length), TQ_OK);
-  stored.Open(file.path());
-  ASSERT_EQ(stored.source.SetRefValue(index.data(), length), TQ_OK);
+  stored.OpenWithStored(file.path(), scanned.StoredIndex());
   for (Chain* chain : {&scanned, &stored}) {
     for (const auto& [frame, sounds] : {std::pair{kFrames, std::set{kCodecG711Mu}}, {0, {kCodecG711A, kCodecG711Mu}}}) {
       chain->sound_codecs.clear();
@@ -679,6 +681,25 @@ TEST(SourceWithSplitterOfJoinedFiles, ReachEveryPictureAndSoundOfAnotherCodec) {
       EXPECT_EQ(std::ssize(chain->PlayToEnd()), 2 * kFrames - frame);
       EXPECT_EQ(chain->sound_codecs, sounds);
     }
+  }
+}
+
+// All begin with the same stamps, and opening a large file reads only the last one of them.
+TEST(SourceWithSplitterOfJoinedFiles, TellTheLengthWithAStoredIndex) {
+  for (const Container container :
+       {Container::kOwn, Container::kRecorderStream, Container::kProgramStream, Container::kTransportStream}) {
+    SCOPED_TRACE(static_cast<int>(container));
+    const std::vector<uint8_t> clip = test::ReadAll(test::MakeClipToPlay(container, {kPlain}).file);
+    std::vector<uint8_t> bytes = clip;
+    bytes.insert(bytes.end(), clip.begin(), clip.end());
+    bytes.resize(bytes.size() + (9u << 20));
+    bytes.insert(bytes.end(), clip.begin(), clip.end());
+    const test::ScratchFile file(bytes);
+    Chain scanned, stored;
+    EXPECT_EQ(scanned.OpenWithScan(file.path()), 3 * kFrames);
+    stored.OpenWithStored(file.path(), scanned.StoredIndex());
+    EXPECT_EQ(stored.Range().last_frame, scanned.Range().last_frame);
+    EXPECT_EQ(stored.Range().last_time_ms, scanned.Range().last_time_ms);
   }
 }
 

@@ -41,6 +41,11 @@ bool IIndexSource::TryScan() try {
   return false;
 }
 
+bool IIndexSource::DescribeLastGroup(const CKeyFrameList& list) {
+  const uint64_t begin = list.back().offset, end = FindWrittenEnd(file_.File());
+  return begin < end && end - begin <= kHead && ReadLastGroup(list);
+}
+
 void IIndexSource::AddPicture(const IndexedPicture& picture, const PictureMarks& marks, RecordingIndex* index) {
   if (scanning_ && picture.access >= IndexedPicture::kSeekPoint) scanned_ = picture.offset;
   index->Add(picture, marks);

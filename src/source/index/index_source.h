@@ -27,8 +27,9 @@ class IIndexSource {
   // for which there is no memory has found nothing.
   void Scan(const IndexDoneCallback& on_done);
   void Stop() { stop_ = true; }  // from any thread; Scan returns soon
-  // In place of Scan, for a file whose frames have no numbers: reads on from a key frame and counts those behind it.
-  virtual uint32_t CountFramesBehind(uint64_t /*key_frame*/) { return 0; }
+  // In place of Scan, for a file whose key frames were stored: describes it as if it began with the last one. False
+  // where that cannot be told, or most of the file would have to be read.
+  bool DescribeLastGroup(const CKeyFrameList& list);
 
   const FileDescription& Description() const { return description_; }
   SharedKeyFrames GetKeyFrameList() const { return key_frames_; }  // The list belongs to the scan until that is done.
@@ -54,6 +55,8 @@ class IIndexSource {
   // Sets key_frames_. Looks at Stopped() at least once for each megabyte. A container that knows its key frames when it
   // is opened does nothing here.
   virtual void IndexScan() {}
+  // Reads from the last key frame of the list to the end. False when no picture is found.
+  virtual bool ReadLastGroup(const CKeyFrameList& /*list*/) { return false; }
 
   bool TryScan();
   void AddPicture(const IndexedPicture& picture, const PictureMarks& marks, RecordingIndex* index);

@@ -49,18 +49,22 @@ void Mpeg2Source::FindLastFrame() {
   if (!first_.number) Video().last_frame = Video().first_frame;  // only the scan can count them
 }
 
-uint32_t Mpeg2Source::CountFramesBehind(uint64_t key_frame) {
-  if (first_.number) return 0;
+bool Mpeg2Source::ReadLastGroup(const CKeyFrameList& list) {
+  uint64_t begin = list.back().offset;
   if (Info().system_format == kFormatTransportStream) {
-    std::vector<uint8_t> tables = FindTables(file_.File(), key_frame);
+    std::vector<uint8_t> tables = FindTables(file_.File(), begin);
     if (!tables.empty()) description_.tables = std::move(tables);
   } else {
-    key_frame -= FindMapDistance(file_.File(), key_frame);
+    begin -= FindMapDistance(file_.File(), begin);
   }
   Restart();
-  file_.Seek(key_frame);
-  const CKeyFrameList keys = ReadToEnd();
-  return keys.empty() ? 0 : static_cast<uint32_t>(Video().last_frame) - keys.front().frame_number;
+  file_.Seek(begin);
+  if (!NextPicture(&first_)) return false;
+  Video().first_time_ms = first_.stamp / kMpeg2TicksPerMs;
+  Restart();
+  file_.Seek(begin);
+  ReadToEnd();
+  return true;
 }
 
 void Mpeg2Source::DescribeAudio() {

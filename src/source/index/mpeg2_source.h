@@ -13,9 +13,6 @@
 namespace tessel {
 
 class Mpeg2Source : public IIndexSource {
- public:
-  uint32_t CountFramesBehind(uint64_t key_frame) override;
-
  protected:
   ResultCode GetFileInfo() override;
 
@@ -37,6 +34,7 @@ class Mpeg2Source : public IIndexSource {
   };
 
   void IndexScan() override;
+  bool ReadLastGroup(const CKeyFrameList& list) override;
   bool FindFirstKeyFrame();
   void FindLastFrame();
   void DescribeAudio();

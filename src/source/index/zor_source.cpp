@@ -1,6 +1,7 @@
 #include "source/index/zor_source.h"
 
 #include "source/media_description.h"
+#include "source/seek_points.h"
 
 namespace tessel {
 
@@ -41,6 +42,21 @@ void CZorSource::IndexScan() {
   file_.Seek(Info().data_start);
   Restart(false);
   *key_frames_ = ReadToEnd();
+}
+
+bool CZorSource::ReadLastGroup(const CKeyFrameList& list) {
+  const auto header = FindHeader(file_.File(), list, list.size() - 1, description_.header);
+  if (!header) return false;
+  description_.header = *header;
+  Info().data_start = list.back().offset;
+  file_.Seek(Info().data_start);
+  Restart(false);
+  ZorPayload first;
+  if (!NextPicture(&first)) return false;
+  first_ = {first.stamp_ms, first.frame_number};
+  Video().first_time_ms = first.stamp_ms;
+  IndexScan();
+  return true;
 }
 
 CKeyFrameList CZorSource::ReadToEnd() {

@@ -9,6 +9,7 @@ namespace tessel {
 class CZorSource final : public IIndexSource {
   ResultCode GetFileInfo() override;
   void IndexScan() override;
+  bool ReadLastGroup(const CKeyFrameList& list) override;
 
   void DescribeRecording();
   CKeyFrameList ReadToEnd();  // Also notes where the pictures end.
