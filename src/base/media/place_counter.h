@@ -82,7 +82,6 @@ class PlaceCounter {
 
   int64_t Distance(uint32_t from, uint32_t to) const;
   bool IsNear(int64_t step, bool key) const;
-  int64_t UsualStep(bool key) const;
   Mark Due(bool key) const;
   bool ComeSingly() const { return step_ == 0 || step_ > rules_.longest; }
   bool IsDoubtful() const { return leap_ && leap_->ticks - newest_->ticks > rules_.near; }
