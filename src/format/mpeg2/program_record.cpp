@@ -104,26 +104,23 @@ bool PsTsProgramRecord::GoesOn(const PackHeader& header, bool behind_damage) con
   constexpr int64_t kSecond = 1000 * kMpeg2TicksPerMs;
   const int64_t ticks = static_cast<int32_t>(header.clock - clock_);
   const bool is_near = std::abs(ticks) <= kSecond;  // some packs tell the stamp of their picture: B pictures go back
-  if (!IsNumbered(header) || !pack_number_) return is_near || !behind_damage;
-  const auto pictures = static_cast<int32_t>(*header.frame_number - *pack_number_);
+  if (!IsNumbered(header) || !number_) return is_near || !behind_damage;
+  const auto pictures = static_cast<int32_t>(*header.frame_number - *number_);
   if (Video().track.b_frames > 0) {
     constexpr int32_t kMostReordered = 16;
     return is_near || std::abs(pictures) <= kMostReordered;
   }
-  const bool follows = pictures == 0 || pictures == 1 || header.frame_number == next_number_;
-  if (follows || pictures == pack_step_.pictures) return true;  // the clock may have been put
-  const bool is_number_damaged = ticks >= 0 && 2 * ticks <= 3 * pack_step_.ticks;
+  if (pictures == 0 || pictures == 1 || pictures == step_.pictures) return true;  // the clock may have been put
+  const auto ticks_between = static_cast<int32_t>(header.clock - number_clock_);
+  const bool is_number_damaged = ticks_between >= 0 && 2 * int64_t{ticks_between} <= 3 * step_.ticks;
   return is_number_damaged && !behind_damage;
 }
 
 void PsTsProgramRecord::BeginPack(const PackHeader& header, uint64_t at) {
-  const auto ticks = static_cast<int32_t>(header.clock - std::exchange(clock_, header.clock));
+  clock_ = header.clock;
   lead_ = at;
   behind_map_ = false;
-  if (!IsNumbered(header)) return;
-  const auto pictures = static_cast<int32_t>(*header.frame_number - pack_number_.value_or(0));
-  if (pictures != 0) pack_step_ = {pictures, ticks};
-  pack_number_ = next_number_ = header.frame_number;
+  if (IsNumbered(header)) pack_number_ = next_number_ = header.frame_number;
 }
 
 void PsTsProgramRecord::NoteMap(uint64_t at) {
@@ -146,7 +143,10 @@ PsTsPlace PsTsProgramRecord::PlaceInFront(const PesHeader& header, uint64_t at) 
 std::optional<uint32_t> PsTsProgramRecord::NumberPicture(bool priority, uint32_t b_frames) {
   if (!next_number_) return std::nullopt;
   const bool shares = !priority && b_frames > 0 && next_number_ == reference_number_;
-  number_ = shares ? *number_ + 1 : *next_number_;
+  const uint32_t number = shares ? *number_ + 1 : *next_number_;
+  if (number_) step_ = {static_cast<int32_t>(number - *number_), static_cast<int32_t>(clock_ - number_clock_)};
+  number_ = number;
+  number_clock_ = clock_;
   if (priority) reference_number_ = number_;
   next_number_ = *number_ + 1;
   return number_;

@@ -124,10 +124,11 @@ class PsTsProgramRecord {
   // The recorder's numbers: those of the last pack, of the next picture, of the last picture, and of the last picture
   // that others refer to.
   std::optional<uint32_t> pack_number_, next_number_, number_, reference_number_;
+  uint32_t number_clock_ = 0;  // When the last picture came.
   struct {
     int32_t pictures = 0;  // More than 1 where a recorder leaves pictures out.
     int64_t ticks = 0;
-  } pack_step_;  // From the pack before to the last one that had another number.
+  } step_;  // From the picture before to the last one.
 
   // What has come in front of the next picture.
   std::optional<uint64_t> lead_;

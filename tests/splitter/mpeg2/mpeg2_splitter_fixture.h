@@ -29,7 +29,7 @@ class Mpeg2SplitterTest : public testing::Test {
     PsMuxFrame frame;
     frame.kind = kind;
     frame.system_header = map;
-    frame.stamp_45k = stamp_ms * 45;
+    frame.clock_45k = frame.stamp_45k = stamp_ms * 45;
     frame.mark = kDeviceMark;
     frame.time = {.year = 2024, .month = 5, .day = 17};
     frame.data = data;
