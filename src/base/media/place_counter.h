@@ -14,6 +14,9 @@
 //   its own: as far from the newest one as the values are; the one due: where it would follow as those before it did
 //   (*) its own where pictures come that far apart anyway, such as one for each alarm
 //
+// Recordings pause in front of a key frame. A value that leaps further ahead within a group shows that the clock was
+// set, unless pictures come that far apart anyway.
+//
 // With numbers it is 16 and 100 pictures in place of 10 and 60 s, and there are no pauses.
 //
 // Values begin anew where a camera was started again, its clock was put back or recordings were joined. A live view
