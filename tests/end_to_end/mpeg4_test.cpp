@@ -85,6 +85,10 @@ TEST_F(Mpeg4EndToEnd, PackedBPicturesComeInDisplayOrder) {
     ASSERT_TRUE(Kavra_SetCurrentFrameNum(port_, place));
     EXPECT_EQ(viewer.shown.Entries().back().place, place);
   }
+  for (const int place : {4, 5}) {  // these lead the second key frame
+    ASSERT_TRUE(Kavra_SetPlayedTimeEx(port_, place * 40));
+    EXPECT_EQ(viewer.shown.Entries().back().place, place);
+  }
   EXPECT_TRUE(Kavra_CloseFile(port_));
 
   // From the second key frame on: the B pictures in front of it refer to the group that is missing.

@@ -258,12 +258,12 @@ std::optional<Seeker::Start> Seeker::StartEarlier(const SeekTarget& target, cons
   if (!found || earlier.frame_number >= key.frame_number) return {};
 
   // Stored index data does not tell of pictures that lead their key frame and need the one before it.
-  constexpr int64_t kMostLeading = 16;
-  const int64_t key_beyond = KeyFrameBeyond(target);
-  const bool leads = next && Beyond(next->record, target) - key_beyond <= kMostLeading;
+  constexpr int32_t kMostLeading = 16;
+  const uint32_t number = key.frame_number - FirstFrame();
+  const bool leads = next && static_cast<int32_t>(next->record.frame_number - number) <= kMostLeading;
   // Otherwise the group's key frame is damaged. The last picture before that may stand for the target.
-  if (!leads && next && !StandsFor(key_beyond, target)) return {};
-  Start start{.goal = leads ? PlaceOf(target) : FramePlace(key.frame_number - FirstFrame() - 1, target)};
+  if (!leads && next && !StandsFor(KeyFrameBeyond(target), target)) return {};
+  Start start{.goal = leads ? PlaceOf(target) : FramePlace(number - 1, target)};
   start.place.value = earlier.frame_number;
   return start;
 }
