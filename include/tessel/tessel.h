@@ -578,9 +578,9 @@ KAVRA_API KAVRA_BOOL Kavra_GetNextKeyFramePos(int32_t port, uint32_t value, uint
  * Index data to keep beside a file: read it when the index is complete, and set it after the next Kavra_OpenFile to
  * have the index at once. *length is the room in the buffer, then the number of bytes; with a buffer that is NULL or
  * too small the answer is 0 and *length what is needed. Only the first form (48 bytes a key frame) can be set again;
- * the second (64 bytes) also holds the sizes of the key frames. Of transport streams and plain program streams
- * Kavra_SetRefValue reads the end, from the last key frame on. Index data of the own format does not tell where
- * recordings with different codecs were joined: in such a file, let the index be built.
+ * the second (64 bytes) also holds the sizes of the key frames. Except for MP4, Kavra_SetRefValue reads the file from
+ * its last key frame on. Index data of the own format does not tell where recordings with different codecs were joined:
+ * in such a file, let the index be built.
  */
 KAVRA_API KAVRA_BOOL Kavra_GetRefValue(int32_t port, uint8_t* buffer, uint32_t* length);
 KAVRA_API KAVRA_BOOL Kavra_GetRefValueEx(int32_t port, uint8_t* buffer, uint32_t* length);
