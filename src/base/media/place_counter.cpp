@@ -38,7 +38,7 @@ int64_t PlaceCounter::Count(std::optional<uint32_t> value, bool key) {
     return PlaceOf(own.ticks);
   }
   const Mark due = Due(key);
-  const bool may_pause = rules_.pause > 0 && (key || ComeSingly());
+  const bool may_pause = rules_.pause > 0 && (key || in_order_ == 0 || ComeSingly());
   if (step > 0 && (step <= rules_.longest || may_pause)) {
     const bool is_likely = step <= rules_.longest || ComeSingly();
     leap_ = {own, due, is_likely ? own.ticks : due.ticks};

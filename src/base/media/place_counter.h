@@ -15,7 +15,8 @@
 //   (*) its own where pictures come that far apart anyway, such as one for each alarm
 //
 // Recordings pause in front of a key frame. A value that leaps further ahead within a group shows that the clock was
-// set, unless pictures come that far apart anyway.
+// set, unless pictures come that far apart anyway. Right behind a key frame it counts as a pause all the same: who has
+// jumped there cannot know how far apart they come.
 //
 // With numbers it is 16 and 100 pictures in place of 10 and 60 s, and there are no pauses.
 //

@@ -106,6 +106,10 @@ const Case kCases[] = {
      {{0, true}, {40}, {5 * kHour, true}, {5 * kHour + 40}},
      {0, 40, 80, 5 * kHour + 40},
      {0, 40, 5 * kHour, 5 * kHour + 40}},
+    {"clock_set_behind_the_first_picture",
+     kStamps,
+     {{0, true}, {5 * kHour}, {5 * kHour + 40}, {5 * kHour + 80, true}},
+     {0, 5 * kHour, 5 * kHour + 40, 5 * kHour + 80}},
     {"clock_set_within_a_group",
      kStamps,
      {{0, true}, {40}, {80}, {5 * kHour}, {5 * kHour + 40}, {5 * kHour + 80, true}},
@@ -188,12 +192,13 @@ TEST_P(PlaceCounterTest, GoesOnBehindAJump) {
   for (size_t key = pictures.size(); key-- > 0;) {
     if (!pictures[key].key) continue;
     SCOPED_TRACE(key);
-    EXPECT_EQ(counter.CountFrom(listed[key], pictures[key].value), listed[key]);
+    Places places{counter.CountFrom(listed[key], pictures[key].value)};
     for (size_t i = key + 1; i < pictures.size(); ++i) {
-      EXPECT_THAT(counter.Count(pictures[i].value, pictures[i].key),
-                  testing::AnyOf(GetParam().played[i], listed[i]))  // the steps of a time-lapse are known by now
-          << i;
+      const int64_t place = counter.Count(pictures[i].value, pictures[i].key);
+      if (counter.Correction()) places.back() = *counter.Correction();
+      places.push_back(place);
     }
+    EXPECT_EQ(places, Places(listed.begin() + static_cast<std::ptrdiff_t>(key), listed.end()));
   }
 }
 
