@@ -98,9 +98,11 @@ TEST(TransportStreams, DamagedPacketsAreRefused) {
     EXPECT_EQ(c.result, ReadTsPacket(c.start, &packet)) << c.name;
     EXPECT_EQ(c.payload, packet.payload.size()) << c.name;
     EXPECT_FALSE(packet.clock) << c.name;
-    EXPECT_EQ(TQ_ERR_NEED_DATA, ReadTsPacket(ByteSpan(c.start).first(187), &packet));
   }
   TsPacket packet;
+  for (const size_t size : {0, 3, 187}) {
+    EXPECT_EQ(TQ_ERR_NEED_DATA, ReadTsPacket(ByteSpan(cases[1].start).first(size), &packet)) << size;
+  }
   const Bytes pointer_behind_the_end = {9, 0, 0};
   packet.unit_start = true;
   packet.payload = pointer_behind_the_end;
