@@ -21,7 +21,6 @@ bool PsTsStreamRecord::GoesOn(const PesHeader& header) const {
 }
 
 void PsTsStreamRecord::Begin(const PsTsFrameInfo& info, bool by_codes) {
-  NoteUnseen();
   if (by_codes && !by_codes_) starts_ = PictureStarts(codec);
   by_codes_ = by_codes;
   in_packet_ = true;
@@ -42,12 +41,10 @@ void PsTsStreamRecord::Continue(const PesHeader& header) {
 }
 
 void PsTsStreamRecord::BeginByCodes(const PsTsFrameInfo& info, ByteSpan head) {
+  // A map stands in front of a picture. Headers that came before it are the rest of another recording.
+  const bool has_headers_only = HasBegun() && !IsComplete() && !starts_.HasPicture();
+  if (info.place.behind_map && has_headers_only && info.stamp && info.stamp != frame_.record.stamp) Drop();
   Begin(info, true);
-  // A map stands in front of a picture. What came before the map is the rest of another recording.
-  if (info.place.behind_map && HasBegun() && !IsComplete() && !starts_.HasPicture() && HasNewStamp()) {
-    Drop();
-    Begin(info, true);
-  }
   looks_through_ = begins_anywhere_ || unsure_ > 0 || !HasBegun();
   if (looks_through_) return;
   const bool is_enough = head.size() >= PictureHeaders::kLookAhead;
@@ -211,20 +208,17 @@ bool PsTsStreamRecord::End() {
 
 void PsTsStreamRecord::Doubt() {
   if (!by_codes_) return;
-  if (HasFrame() && !IsComplete() && HasNewStamp()) FindFrames(true);
   if (HasNewStamp()) return DropUnfinished();
   Frame& last = IsComplete() ? next_ : frame_;
   if (last.state != State::kNone) last.sure = std::min<size_t>(last.sure, last.record.bytes.size());
 }
 
-// A stamp belongs to a picture that begins in its packet, even if that was cut off before it could be seen to begin.
-void PsTsStreamRecord::NoteUnseen() {
-  if (by_codes_ && HasBegun() && !IsComplete() && HasNewStamp()) frame_.sure = std::min(frame_.sure, packet_.begin);
-}
-
 void PsTsStreamRecord::DropUnfinished() {
-  NoteUnseen();
-  if (HasBegun() && !IsComplete() && frame_.sure != kNever) Cut(frame_.sure);
+  if (by_codes_ && HasBegun() && !IsComplete()) {
+    // A stamp belongs to a picture that begins in its packet, even if too little of that is there to see it.
+    const size_t whole = HasNewStamp() ? packet_.begin : frame_.sure;
+    if (whole != kNever) Cut(whole);
+  }
   if (frame_.state != State::kWhole) return Drop();
   next_.Clear();
   in_packet_ = false;

@@ -151,7 +151,6 @@ class PsTsStreamRecord {
     }
   }
   void Cut(size_t at);
-  void NoteUnseen();
   void NoteGrowth();
 
   std::optional<CodecId> synced_;  // what ReadSync has found
