@@ -110,10 +110,11 @@ bool PsTsProgramRecord::GoesOn(const PackHeader& header, bool behind_damage) con
     constexpr int32_t kMostReordered = 16;
     return is_near || std::abs(pictures) <= kMostReordered;
   }
-  if (pictures == 0 || pictures == 1 || pictures == step_.pictures) return true;  // the clock may have been put
-  const auto ticks_between = static_cast<int32_t>(header.clock - number_clock_);
-  const bool is_number_damaged = ticks_between >= 0 && 2 * int64_t{ticks_between} <= 3 * step_.ticks;
-  return is_number_damaged && !behind_damage;
+  // Number or clock alone will do: the clock may have been put, and a recorder may leave out a number now and then.
+  const auto wait = static_cast<int32_t>(header.clock - number_clock_);
+  const bool is_next = pictures == 0 || pictures == 1 || pictures == step_.pictures;
+  const bool is_in_time = wait >= 0 && 2 * int64_t{wait} <= 3 * step_.ticks;  // no picture fits in between
+  return is_next || (is_in_time && !behind_damage);
 }
 
 void PsTsProgramRecord::BeginPack(const PackHeader& header, uint64_t at) {
@@ -243,8 +244,8 @@ void PsTsProgramRecord::LoseAll() {
   for (PsTsStreamRecord& stream : streams_) Lose(&stream);
 }
 
-void PsTsProgramRecord::Doubt() {
-  streams_[kVideo].Doubt();
+void PsTsProgramRecord::NoteBreak() {
+  streams_[kVideo].NoteBreak();
   news_ = true;
 }
 

@@ -65,8 +65,8 @@ class PsTsProgramRecord {
   // Something of the stream is missing. A frame that is complete by then is handed on, any other dropped.
   void Lose(PsTsStreamRecord* stream);
   void LoseAll();
-  void Doubt();   // Bytes have come that are no packet.
-  bool EndAll();  // All frames are complete: no more input comes. False when there are none.
+  void NoteBreak();  // Bytes have come that are no packet.
+  bool EndAll();     // All frames are complete: no more input comes. False when there are none.
   void Restart();
 
   // --- frames

@@ -18,7 +18,6 @@ class ProgramStreamDemuxer final : public PsTsDemuxContext {
   bool BeginPes(PsTsDemuxIo* io);
   bool SkipPacket(ByteSpan bytes);
   bool ReadPayload(PsTsDemuxIo* io);
-  bool Resynchronise(PsTsDemuxIo* io);
   bool GoAstray(PsTsDemuxIo* io);
   bool WaitOrPass(ResultCode result, PsTsDemuxIo* io);
 
@@ -27,8 +26,7 @@ class ProgramStreamDemuxer final : public PsTsDemuxContext {
   PsTsStreamRecord* stream_ = nullptr;  // Null: the payload is skipped.
   bool in_pack_ = false;                // A pack has begun.
   bool is_astray_ = false;              // Since then bytes have come that are no packet.
-  // The last packet ends as no picture of its codec does. Where zeros follow, a hole has begun in it.
-  bool ends_in_zero_ = false;
+  bool ends_in_zero_ = false;           // The last payload does.
 
   std::optional<uint32_t> last_stamp_;  // The stamp of the last packet that had one.
 };

@@ -96,8 +96,9 @@ class PsTsStreamRecord {
   }
   void Skip(size_t size) { frame_.record.size += size; }
   void Miss() { in_packet_ = false; }  // The rest of the packet is missing or of no use.
-  // Bytes have come that are no packet. What follows may belong to another recording.
-  void Doubt();
+  // Bytes have come that are no packet. What follows may belong to another recording: if something is missing there,
+  // the picture under way ends here.
+  void NoteBreak();
   bool IsMissed() const { return !in_packet_; }
 
   // Nothing came for a while: the frame may be complete. `hand_on`: a live view wants it now.
@@ -133,7 +134,7 @@ class PsTsStreamRecord {
     PsTsOutputRecord record;  // In state kNone its bytes may hold the beginning of a frame.
     State state = State::kNone;
     bool begins_packet = false;
-    size_t sure = kNever;  // So many of its bytes came before there was a doubt, and are a whole picture, mostly.
+    size_t break_at = kNever;  // How much of it had come at the first break.
     void Clear() { state = State::kNone, record.size = 0, record.bytes.Clear(); }
   };
 
