@@ -141,11 +141,13 @@ PsTsPlace PsTsProgramRecord::PlaceInFront(const PesHeader& header, uint64_t at) 
 }
 
 // B pictures, which have no priority, may come under the number of their P picture.
-std::optional<uint32_t> PsTsProgramRecord::NumberPicture(bool priority, uint32_t b_frames) {
+std::optional<uint32_t> PsTsProgramRecord::NumberPicture(bool priority, bool is_key, uint32_t b_frames) {
   if (!next_number_) return std::nullopt;
   const bool shares = !priority && b_frames > 0 && next_number_ == reference_number_;
   const uint32_t number = shares ? *number_ + 1 : *next_number_;
-  if (number_) step_ = {static_cast<int32_t>(number - *number_), static_cast<int32_t>(clock_ - number_clock_)};
+  // A recorder may pause in front of a key frame.
+  if (number_) step_.pictures = static_cast<int32_t>(number - *number_);
+  if (number_ && !is_key) step_.ticks = static_cast<int32_t>(clock_ - number_clock_);
   number_ = number;
   number_clock_ = clock_;
   if (priority) reference_number_ = number_;
@@ -188,7 +190,8 @@ void PsTsProgramRecord::Begin(PsTsStreamRecord* stream, const PesHeader& header,
   if (!IsFromOurDevice()) return;
   extra = {.scrambling = header.scrambling,
            .marks = header.marks,
-           .frame_number = is_video ? NumberPicture(header.priority, stream->track.b_frames) : std::nullopt,
+           .frame_number =
+               is_video ? NumberPicture(header.priority, info.place.behind_map, stream->track.b_frames) : std::nullopt,
            .program = program_,
            .track = stream->track};
 }

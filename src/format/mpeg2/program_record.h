@@ -95,7 +95,7 @@ class PsTsProgramRecord {
   bool IsVideo(const PsTsStreamRecord& stream) const { return &stream == &streams_[kVideo]; }
   void EndDataOf(const PsTsFrameInfo& picture);
   PsTsPlace PlaceInFront(const PesHeader& header, uint64_t at);
-  std::optional<uint32_t> NumberPicture(bool priority, uint32_t b_frames);
+  std::optional<uint32_t> NumberPicture(bool priority, bool is_key, uint32_t b_frames);
   size_t WantedOf(const PsTsStreamRecord& stream, const PsTsPlace& place) const;
   PsTsStreamRecord* OldestComplete();
   bool IsBehindPicture(const PsTsOutputRecord& frame) const;

@@ -215,6 +215,19 @@ TEST_F(RefreshStreamTest, SaysBehindWhichPictureAMissingOneStands) {
   }
 }
 
+// The numbers tell it, also where the recorder has paused just before.
+TEST_F(RefreshStreamTest, SaysWhereAPictureIsMissingBehindAPause) {
+  owner_.settings.Set(&PlayerSettings::skip, uint32_t{1} << kSkipDamaged);
+  Refresh(kKey, 0);
+  Refresh(kStep, 40);
+  Refresh(kKey, 9000);
+  ++frame_number_;
+  Refresh(kStep, 9080);
+  Play();
+  ASSERT_EQ(Stamps(kPinVideo), (Numbers{0, 40, 9000, 9080}));
+  EXPECT_TRUE(owner_.Of(kPinVideo)[3].video.after_gap);
+}
+
 TEST_F(Mpeg2SplitterTest, ReadsAMapThatCountsItsSumAsEntries) {
   stream_ = Hex("000001BC 000E E0FF 0000 0008 02E00000 12345678");
   Add(PsMuxKind::kVideoKey, Picture(kFrameI, 1), 0);
