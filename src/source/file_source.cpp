@@ -125,7 +125,15 @@ bool CFileSource::TakeStoredIndex(CKeyFrameList list) {
     video.last_time = group->last_time;
   }
   // Where a group ends is not stored: the next one follows at once, or after a pause that counts as part of it.
-  for (size_t i = 1; i < list.size(); ++i) list[i - 1].end.time_ms = std::max(list[i].time_ms, 1u) - 1;
+  // Where recordings were joined, dates and stamps tell pauses of different lengths. The shorter one holds: some dates
+  // are rounded down to the second.
+  for (size_t i = 1; i < list.size(); ++i) {
+    KeyFrameEntry& key = list[i - 1];
+    int64_t end_ms = std::max(list[i].time_ms, 1u) - 1;
+    const int64_t by_dates = Milliseconds(list[i].time) - Milliseconds(key.time);
+    if (by_dates > 0) end_ms = std::min(end_ms, key.time_ms + by_dates + 999);
+    key.end.time_ms = static_cast<uint32_t>(end_ms);
+  }
   last.end = {static_cast<uint32_t>(video.last_time_ms - video.first_time_ms), video.last_time};
 
   auto shared = std::make_shared<const CKeyFrameList>(std::move(list));

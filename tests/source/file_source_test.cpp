@@ -184,6 +184,21 @@ TEST(FileSource, FindsEveryKindOfPlaceInAStoredIndex) {
   EXPECT_EQ(location.value, 1000u);
 }
 
+// Recordings were joined: by the stamps the pause between them is longer than by the dates.
+TEST(FileSource, FindsADateBehindAPauseInAStoredIndex) {
+  Recording recording;
+  recording.key_frames[1].time_ms = 1'000'000;
+  recording.key_frames[1].time.minute += 1;
+  const Bytes index = recording.StoredIndex();
+  Player player;
+  ASSERT_EQ(player.Open(recording.bytes), TQ_OK);
+  ASSERT_EQ(player.source.SetRefValue(index.data(), static_cast<uint32_t>(index.size())), TQ_OK);
+  _TQ_POS_INFO_ date;
+  date.time = {2024, 5, 0, 17, 10, 21, 32, 0};
+  EXPECT_EQ(player.source.SetPosition(kPosAbsoluteTime, date), TQ_OK);
+  EXPECT_EQ(player.Place(recording.bytes), recording.key_frames[1].offset);
+}
+
 // Applications keep these records beside their files: the layout is for ever.
 TEST(FileSource, GivesTheIndexAsApplicationsKeepIt) {
   const CKeyFrameList list{{.offset = 0x123456789,
