@@ -93,9 +93,8 @@ struct Mpeg4DecContext {
   bool alternate_vertical_scan_flag = false;
   int vop_fcode_forward = 0, vop_fcode_backward = 0;
   int resync_marker_bits = 0;
-  int intra_dc_threshold = 0;   // below this QP the DC of an intra block has a code of its own
-  int quantiser = 0;            // of the VOP or its latest packet; macroblocks change only their running copy
-  bool vops_end_right = false;  // One has come that had nothing but stuffing behind its last macroblock.
+  int intra_dc_threshold = 0;  // below this QP the DC of an intra block has a code of its own
+  int quantiser = 0;           // of the VOP or its latest packet; macroblocks change only their running copy
 
   Mpeg4FrameSet frame_current;
   Mpeg4FrameSet frame_ref_new;  // forward reference of a P-VOP, backward reference of a B-VOP
