@@ -79,6 +79,7 @@ bool ProbeMpeg4Layer(ByteSpan header, FrameProbeInfo* info) {
 
 ResultCode ProbeMpeg4(ByteSpan frame, FrameProbeInfo* info) {
   if (frame.size() < 4) return TQ_ERR_PARAM;
+  const bool begins_right = BeginsWithStartCode(frame);
   while (const Mpeg4Unit unit = Mpeg4FindStartCodeUnit(frame)) {
     if (unit.is_layer() && !ProbeMpeg4Layer(unit.payload(), info)) return TQ_ERR_PARAM;
     if (unit.code() != kMpeg4VopCode) continue;
@@ -88,7 +89,7 @@ ResultCode ProbeMpeg4(ByteSpan frame, FrameProbeInfo* info) {
     const bool empty = type == 0 && unit.bytes.size() + frame.size() <= kLongestEmptyMpeg4Picture;
     return Typed(empty ? kFrameP : kTypes[type], info);
   }
-  return BeginsWithStartCode(frame) ? TQ_ERR_NOT_SUPPORTED : TQ_ERR_PARAM;
+  return begins_right ? TQ_ERR_NOT_SUPPORTED : TQ_ERR_PARAM;
 }
 
 ResultCode ProbeMjpeg(ByteSpan frame, FrameProbeInfo* info) {
