@@ -187,7 +187,7 @@ bool ProgramStreamDemuxer::ReadPayload(PsTsDemuxIo* io) {
     return true;
   }
   if (stream_) program.Append(stream_, io->data.first(size));
-  ends_in_zero_ = io->data[size - 1] == 0;
+  if (size == payload_left_) ends_in_zero_ = io->data[size - 1] == 0;
   Consume(size, io);
   payload_left_ -= static_cast<uint32_t>(size);
   if (payload_left_ > 0 || !stream_) return true;
