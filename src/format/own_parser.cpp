@@ -99,11 +99,14 @@ bool Flickers(const MediaHeader& header, ZorPictureSize size) {
 
 uint32_t ToMs(uint64_t stamp_64) { return static_cast<uint32_t>(stamp_64 * 1000 / 64); }
 
-// Whether pictures are missing in front of this one. Behind damage, or where recordings were joined, they are unless it
-// goes on from the last one. Where no byte is damaged only the numbers can tell, if there is time for another picture.
-// H.264 has its own; other encoders may leave some out, so a second leap is taken for a habit.
+// Whether pictures are missing in front of this one.
+//
+// Behind damage, and where recordings were joined, they are, unless number and time go on from the last picture. Where
+// no byte is damaged only the numbers can tell, and only if there was time for another picture. H.264 does not need
+// that: it numbers its pictures itself. Some recorders leave out a number now and then, so one leap in a stream counts,
+// the first one. It counts again when the same place is read again.
 bool IsAfterGap(const ZorPayload& picture, ZorParseContext* context) {
-  constexpr uint32_t kReorderedMs = 1000;
+  constexpr uint32_t kReorderedMs = 1000;  // a picture may be stamped so much earlier than the one before
   const bool damaged = std::exchange(context->damaged, false);
   const uint32_t step_ms = picture.stamp_ms - std::exchange(context->last_stamp_ms, picture.stamp_ms);
   const bool same_clock = step_ms + kReorderedMs <= kLongestUnitMs;

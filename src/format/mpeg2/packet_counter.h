@@ -28,14 +28,10 @@ class PacketCounter {
       repeated_ = false;
       if (right_ == kEnough || ++right_ < kEnough) return kNext;
       *stands_still = false;
-      started_ = !std::exchange(may_miss_, false);
-      return started_ ? kNext : kGap;
+      return std::exchange(may_miss_, false) ? TellGap() : kNext;
     }
     if (step == 0 && same && !*stands_still && !std::exchange(repeated_, true)) return kAgain;  // not more than twice
-    if (right_ == kEnough) {
-      started_ = false;
-      return kGap;
-    }
+    if (right_ == kEnough) return TellGap();
     *stands_still |= step == 0;
     right_ = 0;
     may_miss_ = !packet.unit_start;
@@ -67,6 +63,11 @@ class PacketCounter {
   static constexpr uint8_t kEnough = 3;
   static constexpr size_t kLongest = kTsPacketSize - 4;  // payload
 
+  // The packet follows nothing when it is offered again.
+  Verdict TellGap() {
+    started_ = false;
+    return kGap;
+  }
   void Keep(ByteSpan payload) {
     std::ranges::copy(payload, payload_.begin());
     payload_size_ = static_cast<uint8_t>(payload.size());

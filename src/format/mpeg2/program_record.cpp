@@ -145,7 +145,6 @@ std::optional<uint32_t> PsTsProgramRecord::NumberPicture(bool priority, bool is_
   if (!next_number_) return std::nullopt;
   const bool shares = !priority && b_frames > 0 && next_number_ == reference_number_;
   const uint32_t number = shares ? *number_ + 1 : *next_number_;
-  // A recorder may pause in front of a key frame.
   if (number_) step_.pictures = static_cast<int32_t>(number - *number_);
   if (number_ && !is_key) step_.ticks = static_cast<int32_t>(clock_ - number_clock_);
   number_ = number;

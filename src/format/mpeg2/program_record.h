@@ -127,8 +127,8 @@ class PsTsProgramRecord {
   uint32_t number_clock_ = 0;  // When the last picture came.
   struct {
     int32_t pictures = 0;  // More than 1 where a recorder leaves pictures out.
-    int64_t ticks = 0;
-  } step_;  // From the picture before to the last one.
+    int64_t ticks = 0;     // Within a group: recorders may pause in front of a key frame.
+  } step_;                 // From the picture before to the last one.
 
   // What has come in front of the next picture.
   std::optional<uint64_t> lead_;

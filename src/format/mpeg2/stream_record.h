@@ -96,10 +96,10 @@ class PsTsStreamRecord {
   }
   void Skip(size_t size) { frame_.record.size += size; }
   void Miss() { in_packet_ = false; }  // The rest of the packet is missing or of no use.
+  bool IsMissed() const { return !in_packet_; }
   // Bytes have come that are no packet. What follows may belong to another recording: if something is missing there,
   // the picture under way ends here.
   void NoteBreak();
-  bool IsMissed() const { return !in_packet_; }
 
   // Nothing came for a while: the frame may be complete. `hand_on`: a live view wants it now.
   void Pause(bool hand_on);

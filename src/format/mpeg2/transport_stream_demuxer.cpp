@@ -18,8 +18,8 @@ static bool IsFollowedByPacket(ByteSpan bytes) {
   return bytes.size() <= kTsPacketSize || bytes[kTsPacketSize] == kTsSyncByte;
 }
 
-// Asked only of a table that may have been cut off, and would end the streams that it lacks: some writers' sums are
-// always wrong.
+// A table that was cut off would end the streams that it lacks. Ask for the sum only where that may have happened: some
+// writers' are always wrong.
 static bool HasRightSum(ByteSpan section) {
   constexpr size_t kLengthEnd = 3;
   if (section.size() < kLengthEnd) return false;
