@@ -233,7 +233,7 @@ TEST(RtpSound, StaysWithThePictures) {
       farthest = std::max(farthest, std::abs(static_cast<int>(unit.audio.stamp_ms - picture_ms)));
   }
   EXPECT_EQ(owner.Of(kPinAudio).front().audio.stamp_ms, 0u);
-  EXPECT_LT(farthest, 350);
+  EXPECT_LT(farthest, 40);
 }
 
 }  // namespace
