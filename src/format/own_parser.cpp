@@ -77,11 +77,6 @@ bool ReachesTooFar(ByteSpan bytes, size_t block_size) {
          (!BeginsWithGroup(bytes.subspan(block_size)) && GroupBeginsBetween(bytes, ZorBlockHeader::kSize, block_size));
 }
 
-// Zeros that reach over its end are a hole in the file, which began within the block.
-bool EndsInHole(ByteSpan bytes, size_t block_size) {
-  return bytes.size() >= block_size + 4 && LoadLe32(&bytes[block_size - 4]) == 0 && LoadLe32(&bytes[block_size]) == 0;
-}
-
 // The same as ReachesTooFar for a block that is not all there: a damaged length would stop a live view until megabytes
 // have come. A short block is worth the wait, and may be private data that looks like a group.
 bool IsOvertaken(ByteSpan bytes, const ZorBlockHeader& block, ZorParseContext* context) {
@@ -172,7 +167,7 @@ size_t TakeBlock(ByteSpan bytes, ZorParseContext* context, std::optional<ZorPayl
   }
   if (!reader.Fits(block.payload_size)) return IsOvertaken(bytes, block, context) ? TakeDamage(bytes, context) : 0;
   const size_t size = ZorBlockHeader::kSize + size_t{block.payload_size};
-  if (ReachesTooFar(bytes, size) || EndsInHole(bytes, size)) return TakeDamage(bytes, context);
+  if (ReachesTooFar(bytes, size)) return TakeDamage(bytes, context);
   context->group_size += size;
   if (foreign) {
     ++context->next_block;

@@ -337,15 +337,6 @@ TEST(SourceWithSplitterOfFilesWithAHole, LoseNoPictureWhereItBeginsInATable) {
   }
 }
 
-// The picture that it begins in lacks only its last bytes.
-TEST(SourceWithSplitterOfFilesWithAHole, LeaveOutThePictureThatItBeginsIn) {
-  std::vector<uint8_t> bytes = test::ReadAll(test::MakeClipToPlay(Container::kProgramStream, {kPlain}).file);
-  const std::vector<std::ptrdiff_t> packs = Packs(bytes);
-  std::fill(bytes.begin() + packs[20] - 2, bytes.begin() + packs[20] + 100, uint8_t{0});
-  const test::ScratchFile file(bytes);
-  ExpectAll(file.path(), kFrames - 2, (kFrames - 1) * 40);
-}
-
 // H.265 with a second layer: its slices belong to the picture in front of them, and so does a message between the two.
 TEST(SourceWithSplitterOfTwoLayers, ReachEveryPicture) {
   constexpr uint8_t kMessage[] = {0, 0, 0, 1, 0x4E, 1, 0x89, 4, 1, 2, 3, 4, 0x80};

@@ -61,9 +61,6 @@ void ProgramStreamDemuxer::Finish(PsTsDemuxIo* io) {
 
 // For bytes that are no packet. Goes to the next start code, and answers false when there is none yet.
 bool ProgramStreamDemuxer::GoAstray(PsTsDemuxIo* io) {
-  // No slice ends in a zero: where more of them follow, a hole has begun in it.
-  const bool in_hole = std::exchange(ends_in_zero_, false) && LoadBe32(io->data.data()) == 0;
-  if (in_hole && stream_ && MarksSlices(stream_->codec) && stream_->frame().scrambling == 0) Lose(io);
   program.NoteBreak();
   is_astray_ = true;
   const size_t next = 1 + FindPsStartCode(io->data.subspan(1));
@@ -187,7 +184,6 @@ bool ProgramStreamDemuxer::ReadPayload(PsTsDemuxIo* io) {
     return true;
   }
   if (stream_) program.Append(stream_, io->data.first(size));
-  if (size == payload_left_) ends_in_zero_ = io->data[size - 1] == 0;
   Consume(size, io);
   payload_left_ -= static_cast<uint32_t>(size);
   if (payload_left_ > 0 || !stream_) return true;

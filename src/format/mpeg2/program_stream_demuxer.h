@@ -26,7 +26,6 @@ class ProgramStreamDemuxer final : public PsTsDemuxContext {
   PsTsStreamRecord* stream_ = nullptr;  // Null: the payload is skipped.
   bool in_pack_ = false;                // A pack has begun.
   bool is_astray_ = false;              // Since then bytes have come that are no packet.
-  bool ends_in_zero_ = false;           // The last payload does.
 
   std::optional<uint32_t> last_stamp_;  // The stamp of the last packet that had one.
 };
