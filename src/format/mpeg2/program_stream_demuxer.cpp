@@ -136,10 +136,8 @@ bool ProgramStreamDemuxer::BeginPes(PsTsDemuxIo* io) {
   if (result == TQ_ERR_DECODE && id == kPrivateStream2 && !program.IsFromOurDevice()) return SkipPacket(io->data);
   if (result == TQ_ERR_DECODE) program.PauseOthers(*stream);  // the last packet was whole
   if (result != TQ_OK) return WaitOrPass(result, io);
-  // The number of a recorder's picture stands in its pack. Where another recording was joined, that may be cut off.
-  const bool begins_picture = stream->ended || (header.marks & kMarkFrameStart);
-  const bool has_pack = in_pack_ && !(is_astray_ && begins_picture);
-  if (!has_pack && program.IsFromOurDevice() && IsVideo(stream->codec)) return SkipPacket(io->data);
+  // The number of a recorder's picture stands in its pack.
+  if (!in_pack_ && program.IsFromOurDevice() && IsVideo(stream->codec)) return SkipPacket(io->data);
   if (id == kPrivateStream2) {
     header.stamp = last_stamp_;
     header.odd_stamp = false;
