@@ -1,9 +1,7 @@
 #include "format/mpeg2/program_record.h"
 
 #include <algorithm>
-#include <cstdlib>
 
-#include "base/media/frame_info.h"
 #include "format/stream_types.h"
 
 namespace tessel {
@@ -13,11 +11,6 @@ constexpr size_t kMostQueued = 1000;             // frames
 constexpr size_t kLongestOtherFrame = 2u << 20;  // sound and private data are small
 
 bool IsOlder(const PsTsFrameInfo& a, const PsTsFrameInfo& b) { return a.place.packet < b.place.packet; }
-
-bool IsNumbered(const PackHeader& header) {
-  constexpr uint32_t kPlainStuffing = 0xFFFFFFFF;
-  return header.frame_number.value_or(kPlainStuffing) != kPlainStuffing;
-}
 
 bool IsVideoId(uint16_t stream_id) { return (stream_id & 0xFFF0) == 0xE0; }
 
@@ -100,28 +93,12 @@ bool PsTsProgramRecord::EndsWith(const PackHeader& header) const {
   return IsFromOurDevice() && (!header.frame_number || header.frame_number != pack_number_);
 }
 
-bool PsTsProgramRecord::GoesOn(const PackHeader& header, bool behind_damage) const {
-  constexpr int64_t kSecond = 1000 * kMpeg2TicksPerMs;
-  const int64_t ticks = static_cast<int32_t>(header.clock - clock_);
-  const bool is_near = std::abs(ticks) <= kSecond;  // some packs tell the stamp of their picture: B pictures go back
-  if (!IsNumbered(header) || !number_) return is_near || !behind_damage;
-  const auto pictures = static_cast<int32_t>(*header.frame_number - *number_);
-  if (Video().track.b_frames > 0) {
-    constexpr int32_t kMostReordered = 16;
-    return is_near || std::abs(pictures) <= kMostReordered;
-  }
-  // Number or clock alone will do: the clock may have been put, and a recorder may leave out a number now and then.
-  const auto wait = static_cast<int32_t>(header.clock - number_clock_);
-  const bool is_next = pictures == 0 || pictures == 1 || pictures == step_.pictures;
-  const bool is_in_time = wait >= 0 && 2 * int64_t{wait} <= 3 * step_.ticks;  // no picture fits in between
-  return is_next || (is_in_time && !behind_damage);
-}
-
 void PsTsProgramRecord::BeginPack(const PackHeader& header, uint64_t at) {
   clock_ = header.clock;
   lead_ = at;
   behind_map_ = false;
-  if (IsNumbered(header)) pack_number_ = next_number_ = header.frame_number;
+  constexpr uint32_t kNoNumber = 0xFFFFFFFF;  // plain stuffing
+  if (header.frame_number && header.frame_number != kNoNumber) pack_number_ = next_number_ = header.frame_number;
 }
 
 void PsTsProgramRecord::NoteMap(uint64_t at) {
@@ -141,14 +118,10 @@ PsTsPlace PsTsProgramRecord::PlaceInFront(const PesHeader& header, uint64_t at) 
 }
 
 // B pictures, which have no priority, may come under the number of their P picture.
-std::optional<uint32_t> PsTsProgramRecord::NumberPicture(bool priority, bool is_key, uint32_t b_frames) {
+std::optional<uint32_t> PsTsProgramRecord::NumberPicture(bool priority, uint32_t b_frames) {
   if (!next_number_) return std::nullopt;
   const bool shares = !priority && b_frames > 0 && next_number_ == reference_number_;
-  const uint32_t number = shares ? *number_ + 1 : *next_number_;
-  if (number_) step_.pictures = static_cast<int32_t>(number - *number_);
-  if (number_ && !is_key) step_.ticks = static_cast<int32_t>(clock_ - number_clock_);
-  number_ = number;
-  number_clock_ = clock_;
+  number_ = shares ? *number_ + 1 : *next_number_;
   if (priority) reference_number_ = number_;
   next_number_ = *number_ + 1;
   return number_;
@@ -189,8 +162,7 @@ void PsTsProgramRecord::Begin(PsTsStreamRecord* stream, const PesHeader& header,
   if (!IsFromOurDevice()) return;
   extra = {.scrambling = header.scrambling,
            .marks = header.marks,
-           .frame_number =
-               is_video ? NumberPicture(header.priority, info.place.behind_map, stream->track.b_frames) : std::nullopt,
+           .frame_number = is_video ? NumberPicture(header.priority, stream->track.b_frames) : std::nullopt,
            .program = program_,
            .track = stream->track};
 }

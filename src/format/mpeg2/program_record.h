@@ -52,9 +52,6 @@ class PsTsProgramRecord {
   void SetClock(uint32_t clock) { clock_ = clock; }
   // Our devices begin a pack with every picture, and tell its number there.
   bool EndsWith(const PackHeader& header) const;
-  // False: another recording begins or goes on here, or pictures are missing. Where packs have no numbers only the
-  // clock can tell, and is believed only `behind_damage`.
-  bool GoesOn(const PackHeader& header, bool behind_damage) const;
   void BeginPack(const PackHeader& header, uint64_t at);
   void NoteMap(uint64_t at);
   // `head`: the payload's first bytes, PictureHeaders::kLookAhead or all.
@@ -95,7 +92,7 @@ class PsTsProgramRecord {
   bool IsVideo(const PsTsStreamRecord& stream) const { return &stream == &streams_[kVideo]; }
   void EndDataOf(const PsTsFrameInfo& picture);
   PsTsPlace PlaceInFront(const PesHeader& header, uint64_t at);
-  std::optional<uint32_t> NumberPicture(bool priority, bool is_key, uint32_t b_frames);
+  std::optional<uint32_t> NumberPicture(bool priority, uint32_t b_frames);
   size_t WantedOf(const PsTsStreamRecord& stream, const PsTsPlace& place) const;
   PsTsStreamRecord* OldestComplete();
   bool IsBehindPicture(const PsTsOutputRecord& frame) const;
@@ -124,11 +121,6 @@ class PsTsProgramRecord {
   // The recorder's numbers: those of the last pack, of the next picture, of the last picture, and of the last picture
   // that others refer to.
   std::optional<uint32_t> pack_number_, next_number_, number_, reference_number_;
-  uint32_t number_clock_ = 0;  // When the last picture came.
-  struct {
-    int32_t pictures = 0;  // More than 1 where a recorder leaves pictures out.
-    int64_t ticks = 0;     // Within a group: recorders may pause in front of a key frame.
-  } step_;                 // From the picture before to the last one.
 
   // What has come in front of the next picture.
   std::optional<uint64_t> lead_;

@@ -62,7 +62,6 @@ void ProgramStreamDemuxer::Finish(PsTsDemuxIo* io) {
 // For bytes that are no packet. Goes to the next start code, and answers false when there is none yet.
 bool ProgramStreamDemuxer::GoAstray(PsTsDemuxIo* io) {
   program.NoteBreak();
-  is_astray_ = true;
   const size_t next = 1 + FindPsStartCode(io->data.subspan(1));
   const bool found = next < io->data.size();
   Consume(found ? next : io->data.size() - (kPsStartCodeSize - 1), io);  // the last bytes may begin one
@@ -100,13 +99,9 @@ bool ProgramStreamDemuxer::ReadPack(PsTsDemuxIo* io) {
   PackHeader header;
   if (const ResultCode result = ReadPackHeader(io->data, &header); result != TQ_OK) return WaitOrPass(result, io);
   if (IsCutOff(io->data, header.size, header.size)) return GoAstray(io);
-  // Where a disk is used again, an older recording goes on behind the new one.
-  const bool goes_on = !in_pack_ || program.GoesOn(header, is_astray_);
-  if ((!goes_on || program.EndsWith(header)) && program.EndAll()) return true;
-  if (!goes_on) Lose(io);
+  if (program.EndsWith(header) && program.EndAll()) return true;
   program.BeginPack(header, position);
   in_pack_ = true;
-  is_astray_ = false;
   Consume(header.size, io);
   return true;
 }
@@ -177,7 +172,6 @@ bool ProgramStreamDemuxer::ReadPayload(PsTsDemuxIo* io) {
     constexpr size_t kLongestPack = 14 + 7;
     if (io->data.size() < kLongestPack + kPsStartCodeSize) return false;
     payload_left_ = 0;
-    is_astray_ = true;
     if (stream_) Lose(io);
     return true;
   }

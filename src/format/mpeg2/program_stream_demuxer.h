@@ -25,7 +25,6 @@ class ProgramStreamDemuxer final : public PsTsDemuxContext {
   uint32_t payload_left_ = 0;
   PsTsStreamRecord* stream_ = nullptr;  // Null: the payload is skipped.
   bool in_pack_ = false;                // A pack has begun.
-  bool is_astray_ = false;              // Since then bytes have come that are no packet.
 
   std::optional<uint32_t> last_stamp_;  // The stamp of the last packet that had one.
 };
