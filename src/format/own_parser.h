@@ -56,11 +56,8 @@ struct ZorParseContext {
   ZorPictureSize size;      // The size of the group's pictures.
   bool deflicker = false;
 
-  uint32_t next_number = 0;      // The number that the next picture should have.
-  uint32_t last_stamp_ms = 0;    // The stamp of the last picture.
-  bool numbered = false;         // The last picture in a group had the number that it should have.
-  std::optional<uint32_t> leap;  // The number of the picture in front of which others are missing by the numbers alone.
-  bool damaged = false;          // Something was damaged since the last picture.
+  uint32_t next_number = 0;  // The number that the next picture should have.
+  bool damaged = false;      // Something was damaged since the last picture.
 };
 
 // A stream begins with its media header. False, and nothing changes, when the bytes begin with none of this format.
