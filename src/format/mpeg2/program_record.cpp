@@ -218,11 +218,6 @@ void PsTsProgramRecord::LoseAll() {
   for (PsTsStreamRecord& stream : streams_) Lose(&stream);
 }
 
-void PsTsProgramRecord::NoteBreak() {
-  streams_[kVideo].NoteBreak();
-  news_ = true;
-}
-
 bool PsTsProgramRecord::EndAll() {
   bool any = false;
   news_ = true;

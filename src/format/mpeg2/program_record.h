@@ -62,8 +62,7 @@ class PsTsProgramRecord {
   // Something of the stream is missing. A frame that is complete by then is handed on, any other dropped.
   void Lose(PsTsStreamRecord* stream);
   void LoseAll();
-  void NoteBreak();  // Bytes have come that are no packet.
-  bool EndAll();     // All frames are complete: no more input comes. False when there are none.
+  bool EndAll();  // All frames are complete: no more input comes. False when there are none.
   void Restart();
 
   // --- frames

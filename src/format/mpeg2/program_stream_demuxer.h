@@ -18,7 +18,7 @@ class ProgramStreamDemuxer final : public PsTsDemuxContext {
   bool BeginPes(PsTsDemuxIo* io);
   bool SkipPacket(ByteSpan bytes);
   bool ReadPayload(PsTsDemuxIo* io);
-  bool GoAstray(PsTsDemuxIo* io);
+  bool Resynchronise(PsTsDemuxIo* io);
   bool WaitOrPass(ResultCode result, PsTsDemuxIo* io);
 
   // The packet being read. Its payload is taken as it comes: no buffer has to hold a whole packet.

@@ -97,9 +97,6 @@ class PsTsStreamRecord {
   void Skip(size_t size) { frame_.record.size += size; }
   void Miss() { in_packet_ = false; }  // The rest of the packet is missing or of no use.
   bool IsMissed() const { return !in_packet_; }
-  // Bytes have come that are no packet. What follows may belong to another recording: if something is missing there,
-  // the picture under way ends here.
-  void NoteBreak();
 
   // Nothing came for a while: the frame may be complete. `hand_on`: a live view wants it now.
   void Pause(bool hand_on);
@@ -134,7 +131,6 @@ class PsTsStreamRecord {
     PsTsOutputRecord record;  // In state kNone its bytes may hold the beginning of a frame.
     State state = State::kNone;
     bool begins_packet = false;
-    size_t break_at = kNever;  // How much of it had come at the first break.
     void Clear() { state = State::kNone, record.size = 0, record.bytes.Clear(); }
   };
 
