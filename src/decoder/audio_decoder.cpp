@@ -5,34 +5,13 @@
 #include <new>
 #include <utility>
 
-#include "decoder/audio/aac/aac_dec.h"
-#include "decoder/audio/g711.h"
-#include "decoder/audio/g7221/g7221_dec.h"
-#include "decoder/audio/g726.h"
-
 namespace tessel {
-namespace {
 
 // What neither the library nor the stream tells.
-constexpr uint32_t kUsualSampleRate = 8000, kUsualBits = 16;
-
-bool IsLinear(CodecId codec) { return codec == kCodecPcm || codec == kCodecPcm2; }
-bool IsG711(CodecId codec) { return codec == kCodecG711Mu || codec == kCodecG711A; }
-bool IsG7221(CodecId codec) { return codec == kCodecG7221 || (codec >= kCodecG7221Old1 && codec <= kCodecG7221Old3); }
-bool FollowsBitRate(CodecId codec) { return codec == kCodecG726 || codec == kCodecG726b; }
-
-void TakeMpegHeader(ByteSpan unit, AudioFrameInfo* info) {
-  MpegAudioProbe header;
-  if (!MPADEC_ProbeHeader(&header, unit.data(), static_cast<uint32_t>(unit.size()))) return;
-  info->channels = header.channels;
-  info->sample_rate = header.sample_rate;
-  info->bit_rate = header.kbit_rate;
-}
-
-}  // namespace
+static constexpr uint32_t kUsualSampleRate = 8000, kUsualBits = 16;
 
 CZOADecoder::CZOADecoder(IStageOwner& owner, uint32_t channel, CodecId codec)
-    : owner_(owner), channel_(channel), codec_(codec) {}
+    : owner_(owner), channel_(channel), codec_(FindAudioCodec(codec)) {}
 
 WaitingUnits CZOADecoder::GetWaitingUnits() {
   WaitingUnits units{waiting_.size()};
@@ -71,9 +50,10 @@ ResultCode CZOADecoder::Decode(const uint8_t* data, uint32_t length, const UnitI
 // A unit becomes one block, or several with running stamps: transport streams pack up to seconds of sound into one.
 // When the renderer has no room, the rest stays in `unit`.
 ResultCode CZOADecoder::DecodeUnit(Unit* unit) {
+  if (!codec_) return TQ_ERR_ORDER;
+  if (!codec_->library) return TQ_OK;
   AudioFrameInfo& info = unit->info;
-  if (codec_ == kCodecMpegAudio) TakeMpegHeader(unit->bytes, &info);
-  if (FollowsBitRate(codec_) && info.bit_rate != created_bit_rate_) created_ = false;
+  if (codec_->follows_bit_rate && info.bit_rate != created_bit_rate_) created_ = false;
   ResultCode result = created_ ? TQ_OK : CreateAudioCodec(info.bit_rate);
   created_ = result == TQ_OK;
   const uint32_t flags = owner_.Settings().Get(&PlayerSettings::decode_flags)[channel_];
@@ -105,95 +85,51 @@ ResultCode CZOADecoder::DecodeUnit(Unit* unit) {
   return result;
 }
 
-// What follows does not go on from the last unit. The speech codecs keep their state: they find their way back.
+// What follows does not go on from the last unit.
 void CZOADecoder::DropUnfinished() {
   cut_frame_.clear();
   ahead_ = {};
-  restart_ = codec_ == kCodecMpegAudio;
+  restart_ = codec_ && codec_->restarts_after_loss;
 }
 
 ByteSpan CZOADecoder::BehindCutFrame(ByteSpan unit) {
   if (cut_frame_.empty()) return unit;
   joined_.swap(cut_frame_);
   cut_frame_.clear();
-  if (codec_ == kCodecAac && adts_.BeginsFrame(unit)) return unit;
+  if (codec_->frames == AudioFrames::kAdts && adts_.BeginsFrame(unit)) return unit;
   joined_.insert(joined_.end(), unit.begin(), unit.end());
   return joined_;
 }
 
 // What the library gets at once: its length, and the unit moved to its beginning. 0: nothing that is whole.
 size_t CZOADecoder::FindFrame(ByteSpan* unit) {
-  if (codec_ == kCodecAac) return adts_.FindFrame(unit);
-  if (IsG711(codec_)) return std::min<size_t>(unit->size(), kLargestBlock / 2);  // it doubles all that it gets
-  return unit->size();
+  return codec_->frames == AudioFrames::kAdts ? adts_.FindFrame(unit) : std::min(unit->size(), codec_->longest_input);
 }
 
 ResultCode CZOADecoder::CreateAudioCodec(uint32_t bit_rate) {
-  static constexpr AudioLibrary kG711 = {G711_GetMemSize, G711_Create, G711_Decode};
-  static constexpr AudioLibrary kAac = {AACDEC_GetMemSize, AACDEC_Create, AACDEC_Decode};
-  static constexpr AudioLibrary kMpeg = {MPADEC_GetMemSize, MPADEC_Create, MPADEC_Decode};
-  static constexpr AudioLibrary kG7221 = {G7221DEC_GetMemSize, G7221DEC_Create, G7221DEC_Decode};
-  static constexpr AudioLibrary kG726 = {G726DEC_GetMemSize, G726DEC_Create, G726DEC_Decode};
   // The smallest steps that fill whole bytes, so that nothing of a short unit is left over.
   const AudioDecParam param{
-      .bit_rate = FollowsBitRate(codec_) ? bit_rate : 16000, .samples_per_call = 8, .one_frame_a_call = true};
+      .bit_rate = codec_->follows_bit_rate ? bit_rate : 16000, .samples_per_call = 8, .one_frame_a_call = true};
   created_bit_rate_ = bit_rate;
   adts_ = {};
-  switch (codec_) {
-    case kCodecG711Mu:
-    case kCodecG711A:
-      library_ = &kG711;
-      break;
-    case kCodecAac:
-      library_ = &kAac;
-      break;
-    case kCodecPcm:
-    case kCodecPcm2:
-    case kCodecSilent1:
-    case kCodecSilent2:
-    case kCodecSilent3:
-      return TQ_OK;
-    case kCodecMpegAudio:
-      library_ = &kMpeg;
-      break;
-    case kCodecG7221:
-    case kCodecG7221Old1:
-    case kCodecG7221Old2:
-    case kCodecG7221Old3:
-      library_ = &kG7221;
-      break;
-    case kCodecG726:
-    case kCodecG726b:
-    case kCodecG726At16k:
-      library_ = &kG726;
-      break;
-    default:
-      return TQ_ERR_ORDER;
-  }
   AudioMemTab memory;
-  if (library_->get_mem_size(&param, &memory) != AUDIO_DEC_OK) return TQ_ERR_DECODE;
+  if (codec_->library->get_mem_size(&param, &memory) != AUDIO_DEC_OK) return TQ_ERR_DECODE;
   if (memory.size > 0) {
     library_memory_ = AllocAligned(memory.size, memory.alignment);
     if (!library_memory_) return TQ_ERR_ALLOC;
     memory.base = library_memory_.get();
   }
-  return library_->create(&param, &memory, &handle_) == AUDIO_DEC_OK ? TQ_OK : TQ_ERR_DECODE;
+  return codec_->library->create(&param, &memory, &handle_) == AUDIO_DEC_OK ? TQ_OK : TQ_ERR_DECODE;
 }
 
 // Fills the PCM buffer from the front of the unit and moves past what it took. A frame that cannot be decoded is left
 // out, which is no failure when there is sound beside it.
 ResultCode CZOADecoder::DecodeAudioFrame(Unit* unit, AudioDecIo* block) {
   ByteSpan& bytes = unit->bytes;
-  if (!library_) {
-    if (IsLinear(codec_)) block->produced = static_cast<uint32_t>(std::min<size_t>(bytes.size(), kLargestBlock));
-    std::memcpy(pcm_, bytes.data(), block->produced);
-    bytes = IsLinear(codec_) ? bytes.subspan(block->produced) : ByteSpan();
-    return TQ_OK;
-  }
   AudioDecIo io = *block = std::exchange(ahead_, {});
   if (io.produced > 0) std::memmove(pcm_, io.output, io.produced);
-  io.law = codec_ == kCodecG711A;
-  while (!bytes.empty() && block->produced + io.produced <= kLargestBlock) {
+  io.law = codec_->law;
+  while (!bytes.empty() && block->produced + io.produced <= kLargestAudioBlock) {
     if (unit->frame_left == 0) unit->frame_left = FindFrame(&bytes);
     if (unit->frame_left == 0) {
       cut_frame_.assign(bytes.begin(), bytes.end());
@@ -204,8 +140,8 @@ ResultCode CZOADecoder::DecodeAudioFrame(Unit* unit, AudioDecIo* block) {
     io.input_length = static_cast<uint32_t>(unit->frame_left);
     io.output = pcm_ + block->produced / sizeof(int16_t);
     io.reset = std::exchange(restart_, false);
-    const AudioDecResult result = library_->decode(handle_, &io);
-    if (result == AUDIO_DEC_MORE_DATA && codec_ == kCodecMpegAudio) {
+    const AudioDecResult result = codec_->library->decode(handle_, &io);
+    if (result == AUDIO_DEC_MORE_DATA && codec_->frames == AudioFrames::kSearched) {
       cut_frame_.assign(bytes.begin() + io.consumed, bytes.end());
     }
     if (result != AUDIO_DEC_OK) io.consumed = io.input_length, io.produced = 0;
@@ -213,7 +149,7 @@ ResultCode CZOADecoder::DecodeAudioFrame(Unit* unit, AudioDecIo* block) {
     unit->frame_left -= io.consumed;
     if (io.produced == 0) continue;
     if (block->produced > 0 && (io.channels != block->channels || io.sample_rate != block->sample_rate ||
-                                block->produced + io.produced > kLargestBlock)) {
+                                block->produced + io.produced > kLargestAudioBlock)) {
       ahead_ = io;
       break;
     }
@@ -225,11 +161,10 @@ ResultCode CZOADecoder::DecodeAudioFrame(Unit* unit, AudioDecIo* block) {
 }
 
 void CZOADecoder::DescribeBlock(const AudioDecIo& block, const AudioFrameInfo& info) {
-  const bool linear = IsLinear(codec_);
-  const uint32_t told_rate = IsG7221(codec_) ? kG7221SampleRate : info.sample_rate;
-  const uint32_t rate = block.sample_rate != 0 ? block.sample_rate : told_rate;
-  const auto bits = static_cast<uint16_t>(linear ? info.bits_per_sample : 0);
-  format_.channels = (linear || IsG711(codec_) ? info.channels : block.channels) == 2 ? 2 : 1;
+  // What the library does not tell, the unit does.
+  const uint32_t rate = block.sample_rate != 0 ? block.sample_rate : info.sample_rate;
+  const auto bits = static_cast<uint16_t>(codec_->keeps_sample_size ? info.bits_per_sample : 0);
+  format_.channels = (block.channels != 0 ? block.channels : info.channels) == 2 ? 2 : 1;
   format_.sample_rate = rate != 0 ? rate : kUsualSampleRate;
   format_.bits_per_sample = bits >= 8 ? bits : kUsualBits;
   format_.block_align = static_cast<uint16_t>(format_.channels * format_.bits_per_sample / 8);

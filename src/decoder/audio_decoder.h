@@ -9,7 +9,7 @@
 #include "base/media/stage_owner.h"
 #include "base/os/memory.h"
 #include "decoder/audio/aac/adts_stream.h"
-#include "decoder/audio/audio_dec.h"
+#include "decoder/audio/audio_codecs.h"
 #include "decoder/audio/mpeg_audio.h"
 
 namespace tessel {
@@ -23,8 +23,6 @@ class CZOADecoder final : public IDecoder {
   ResultCode Reset() override;
 
  private:
-  static constexpr uint32_t kLargestBlock = 7168;  // bytes
-
   struct Unit {
     ByteSpan bytes;                    // The bytes that are still to be decoded.
     AudioFrameInfo info;               // Describes the unit.
@@ -45,17 +43,16 @@ class CZOADecoder final : public IDecoder {
 
   IStageOwner& owner_;
   const uint32_t channel_;
-  const CodecId codec_;
+  const AudioCodec* const codec_;  // Null: the codec is refused.
 
   // The rest belongs to the pump's step.
   bool created_ = false;
-  const AudioLibrary* library_ = nullptr;  // Null: the codec needs no library.
   AlignedBytes library_memory_;
   void* handle_ = nullptr;
   uint32_t created_bit_rate_ = 0;  // The bit rate of the unit that the library was made for.
   bool restart_ = false;           // The library must start anew with its next call.
   AdtsStream adts_;
-  std::vector<uint8_t> cut_frame_;  // AAC and MPEG audio: the beginning of a frame that goes on in the next unit
+  std::vector<uint8_t> cut_frame_;  // The beginning of a frame that goes on in the next unit.
   std::vector<uint8_t> joined_;     // That beginning, with the bytes that complete it.
   // A decoded frame for which the block had no room. It lies after the block and begins the next one.
   AudioDecIo ahead_;
@@ -64,7 +61,7 @@ class CZOADecoder final : public IDecoder {
   std::deque<Unit> waiting_;
   AudioBlockFormat format_;
   uint16_t early_bytes_ = 0;  // How many bytes of the block were heard before the first picture.
-  int16_t pcm_[(kLargestBlock + kMpegAudioMaxOutput) / sizeof(int16_t)];
+  int16_t pcm_[(kLargestAudioBlock + kMpegAudioMaxOutput) / sizeof(int16_t)];
 };
 
 }  // namespace tessel

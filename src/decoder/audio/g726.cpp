@@ -219,6 +219,7 @@ AudioDecResult G726DEC_Decode(void* handle, AudioDecIo* io) {
   }
   io->consumed = bytes;
   io->produced = samples * sizeof(int16_t);
+  io->channels = 1;
   return AUDIO_DEC_OK;
 }
 

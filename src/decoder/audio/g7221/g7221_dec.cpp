@@ -40,6 +40,8 @@ AudioDecResult Decoder::Decode(AudioDecIo* io) {
   }
   io->consumed = frames_per_call_ * frame_bytes_;
   io->produced = frames_per_call_ * kFrameSamples * sizeof(int16_t);
+  io->channels = 1;
+  io->sample_rate = kG7221SampleRate;
   return AUDIO_DEC_OK;
 }
 
