@@ -24,8 +24,7 @@ void FastPlay::OnFrame(const VideoUnit& unit) {
   const int64_t step_ms = static_cast<int32_t>(info.stamp_ms - std::exchange(last_stamp_ms_, info.stamp_ms));
   if (std::abs(step_ms) <= kLongestUnitMs) units_ms_ += step_ms;
 
-  const std::optional<uint32_t> shown_ms = settings_.Get(&PlayerSettings::keeps_units_from_ms);
-  shown_ms && !unit.layered ? kept_.Add(unit, *shown_ms) : kept_.Clear();
+  shown_ms_ && !unit.layered ? kept_.Add(unit, *shown_ms_) : kept_.Clear();
 }
 
 bool FastPlay::Postpones(VideoUnit* unit) {

@@ -22,6 +22,7 @@ class FastPlay {
   // Serves the decoder of one channel, and reads that channel's settings.
   FastPlay(const SharedSettings& settings, uint32_t channel) : settings_(settings), channel_(channel) {}
 
+  void KeepFrom(std::optional<uint32_t> shown_ms) { shown_ms_ = shown_ms; }  // See IDecoder::KeepUnitsFrom.
   void OnFrame(const VideoUnit& unit);  // Called for every frame, in the order of the stream.
   // True: the frame is the first one after a key frame, in both orders, and is left out. It is moved here until Decide
   // returns it.
@@ -61,9 +62,10 @@ class FastPlay {
   bool keys_only_ = false;              // All but key frames are being left out.
   std::optional<uint32_t> key_ms_;  // The stamp of the last key frame, until a frame after it is queued or postponed.
   std::optional<VideoUnit> undecided_;  // The postponed frame: slower play decodes it, another frame drops it.
-  KeptUnits kept_;                      // Also from before fast play, which may begin in the middle of a group.
-  uint32_t last_stamp_ms_ = 0;          // The stamp of the last frame.
-  int64_t units_ms_ = 0;                // The time from the last queued frame to the last frame.
+  std::optional<uint32_t> shown_ms_;  // See KeepFrom.
+  KeptUnits kept_;              // Also from before fast play, which may begin in the middle of a group.
+  uint32_t last_stamp_ms_ = 0;  // The stamp of the last frame.
+  int64_t units_ms_ = 0;        // The time from the last queued frame to the last frame.
 };
 
 }  // namespace tessel

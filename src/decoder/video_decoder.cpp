@@ -163,6 +163,11 @@ uint32_t CZOVDecoder::StampOf(const ParsedFrameInfo& info) const {
   return overlaps && info.frame_number == previous_.frame_number ? previous_.stamp_ms : info.stamp_ms;
 }
 
+ResultCode CZOVDecoder::KeepUnitsFrom(std::optional<uint32_t> shown_ms) {
+  fast_play_.KeepFrom(shown_ms);
+  return TQ_OK;
+}
+
 bool CZOVDecoder::GoBackTo(uint32_t stamp_ms) {
   std::deque<VideoUnit> units = fast_play_.TakeFrom(stamp_ms);
   if (units.empty()) return false;

@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 
 #include "base/media/seek_place.h"
 #include "base/media/units.h"
@@ -75,6 +76,9 @@ class IDecoder {
   // Pictures are left out when the application wants key frames alone, or when play is too fast for all of them.
   virtual bool HasGap() { return false; }       // True: pictures were left out that would be decoded now.
   virtual bool IsUndecided() { return false; }  // The last unit waits: slower play decodes it, another unit drops it.
+  // From the next unit on the decoder keeps those from which the picture on the screen, which has this stamp, and all
+  // after it are decoded, up to a limit. Empty: it keeps none, since a seek can lead back there.
+  virtual ResultCode KeepUnitsFrom(std::optional<uint32_t> /*shown_ms*/) { return TQ_ERR_NOT_SUPPORTED; }
   // Decodes all that follows a picture, also what was left out before. False: it no longer has those units.
   virtual bool GoBackTo(uint32_t /*stamp_ms*/) { return false; }
   virtual uint32_t GetLeftOut() { return 0; }  // How many pictures were left out so far. Any thread may ask.

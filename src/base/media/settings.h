@@ -49,9 +49,6 @@ struct PlayerSettings {
   uint32_t high_quality = 0;
   float play_speed = 1;
   bool keeps_pictures = false;  // a decoder keeps its last pictures for steps back and short seeks; not while playing
-  // The time of the picture on the screen, where the player can go on from it after fast play only if the decoder keeps
-  // the units from there on. Empty: it keeps none.
-  std::optional<uint32_t> keeps_units_from_ms;
 
   // Renderers.
   std::array<RegionSettings, kMaxRegions> regions;

@@ -56,7 +56,9 @@ ResultCode CDecoderInput::Receive(const uint8_t* data, uint32_t length, const Un
 }
 
 std::shared_ptr<IDecoder> CDecoder::Make(MediaType codec, uint32_t channel) {
-  return MakeDecoder(codec, *this, channel);
+  const std::shared_ptr<IDecoder> decoder = MakeDecoder(codec, *this, channel);
+  if (decoder && channel == kPinVideo) decoder->KeepUnitsFrom(keeps_from_ms_);
+  return decoder;
 }
 
 // --- a change of codec

@@ -21,8 +21,7 @@ SeekTarget FrameTarget(uint32_t number) {
 
 SeekTarget NeighbourOf(const _TQ_FRAME_INFO_& picture, bool towards_begin) {
   SeekTarget target = FrameTarget(towards_begin ? picture.frame_number - 1 : picture.frame_number + 1);
-  target.not_behind = towards_begin;
-  target.is_step = true;
+  target.wanted = towards_begin ? SeekTarget::kStepBack : SeekTarget::kStepForward;
   return target;
 }
 

@@ -160,7 +160,7 @@ void Pump::TellWhatToKeep() {
     chain_.renderer.GetCurrentFrameInfo(&shown);  // stamps begin with 0
     from_ms = shown.stamp_ms;
   }
-  chain_.link.settings.Set(&PlayerSettings::keeps_units_from_ms, from_ms);
+  chain_.decoder.KeepUnitsFrom(from_ms);
 }
 
 Ms Pump::ReadStep() {

@@ -1,6 +1,7 @@
 // Finds a place in a file: the source jumps to the key frame before it, and frames are decoded on the caller's thread
 // until the wanted picture comes out. The source always goes back to a key frame, for the sake of sound and private
-// data. The decoder need not begin there: see SeekTrail.
+// data. The decoder passes over the units that it has had (SeekTrail), and over pictures that lie far before the place:
+// of those it hands out records without data.
 //
 // Where the wanted picture is lost, the last good one before it may stand for it. That may lie in an earlier group, or
 // among those that the decoder has passed over on the way. Then another run goes straight there.
@@ -18,12 +19,16 @@ namespace tessel {
 struct SeekTarget {
   _TQ_POS_TYPE_ kind = kPosFrame;
   _TQ_POS_INFO_ place;  // frames count from 0
-  // When that frame is not decoded, the seek ends at the picture before it instead of the one after it.
-  bool not_behind = false;
-  // The seek is a step from the target's neighbour. It fails when no picture is left at the target or further on.
-  bool is_step = false;
-  // The seek ends at the first picture from that time on, not at the one that is on the screen then.
-  bool not_before = false;
+  // Which picture is shown where none lies right at the place.
+  enum Wanted : uint8_t {
+    kNext,         // the first one after it
+    kLast,         // the last one before it: of a time, what is on the screen then
+    kStepForward,  // The same two, for a step from the picture on the screen. The seek fails when there is none.
+    kStepBack,
+  } wanted = kNext;
+
+  bool IsStep() const { return wanted == kStepForward || wanted == kStepBack; }
+  bool LooksBack() const { return wanted == kLast || wanted == kStepBack; }
 };
 
 class Seeker {
