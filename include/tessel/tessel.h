@@ -531,8 +531,8 @@ KAVRA_API uint32_t Kavra_GetPlayedTimeEx(int32_t port);
 KAVRA_API uint32_t Kavra_GetCurrentFrameNum(int32_t port);
 KAVRA_API uint32_t Kavra_GetPlayedFrames(int32_t port);
 /*
- * Length of the file in seconds and in frames, exact with an index; 0xFFFFFFFF on failure and for streams. A transport
- * stream without an index has 1 frame.
+ * Length of the file in seconds and in frames, exact with an index; 0xFFFFFFFF on failure and for streams. Without
+ * one, transport streams and plain program streams have 1 frame.
  */
 KAVRA_API uint32_t Kavra_GetFileTime(int32_t port);
 KAVRA_API uint32_t Kavra_GetFileTotalFrames(int32_t port);

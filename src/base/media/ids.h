@@ -47,8 +47,7 @@ enum CodecId : uint32_t {
 
 enum class CodecKind { kNone, kVideo, kAudio, kPrivate };
 
-// There is no default, so that the compiler asks for the kind of a new codec. A search for kCodecSvac finds the other
-// places that a video codec needs, one for kCodecG726 those of sound.
+// There is no default, so that the compiler asks for the kind of a new codec.
 constexpr CodecKind KindOf(CodecId codec) {
   switch (codec) {
     case kCodecNone:
