@@ -38,6 +38,7 @@ class CStreamSource final : public ISource {
   };
   Stream Current();
   bool CheckStreamHeader(const MediaHeaderBytes& bytes, MediaHeader* header);
+  std::optional<int64_t> CameAt(CStreamBuffer& buffer);
   void ReportLowBuffer(CStreamBuffer& buffer);
   void DeliverHeader(const Stream& stream);
 

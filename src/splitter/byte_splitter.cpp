@@ -14,6 +14,7 @@ ResultCode ByteSplitter::InputData(const uint8_t* data, uint32_t length, SourceC
   DropReady();
   pulling_ = false;
   timeline_.live = chunk->live;
+  timeline_.came_ms = chunk->came_ms;
   end_frame_ = chunk->end_frame;
   ByteSpan bytes(data, length);
   const ResultCode result = ReadOn(&bytes);

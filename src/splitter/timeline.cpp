@@ -9,6 +9,7 @@ namespace {
 
 constexpr int64_t kUnheardMs = 100;     // between lips and voice
 constexpr int64_t kFarthestMs = 10000;  // that any multiplex sends sound from its picture
+constexpr int64_t kLongestLeapMs = 1000;
 
 }  // namespace
 
@@ -45,7 +46,7 @@ int32_t Timeline::PlaceVideo(uint32_t stamp, std::optional<uint32_t> own_number,
     number = numbers_.CountFrom(told_number, own_number);
     interrupted_ = false;
   } else {
-    counted_ms_ = times_.Count(stamp, key);
+    counted_ms_ = times_.Count(stamp, key, came_ms);
     number = numbers_.Count(own_number, key);
   }
   if (ticks_per_ms_ == 0) counted_ms_ = stamp;
@@ -68,8 +69,16 @@ int32_t Timeline::PlaceVideo(uint32_t stamp, std::optional<uint32_t> own_number,
 
 uint32_t Timeline::SoundMs(uint32_t stamp) {
   const bool interrupted = std::exchange(sound_interrupted_, false);
-  const int64_t sound_ms = interrupted ? sound_.CountFrom({}, stamp) : sound_.Count(stamp, true);
-  if (const std::optional<int64_t> place = times_.Find(stamp, !live)) sound_shift_ms_ = *place - sound_ms;
+  const int64_t sound_ms = interrupted ? sound_.CountFrom({}, stamp) : sound_.Count(stamp, true, came_ms);
+  if (const std::optional<int64_t> place = times_.Find(stamp, !live)) {
+    // Where a camera's clock is set, sound or pictures show that first. Until the others follow, the sound runs on.
+    const int64_t shift_ms = *place - sound_ms;
+    const bool one_has_leapt = came_ms && std::abs(shift_ms - sound_shift_ms_) > kUnheardMs;
+    if (!one_has_leapt || sound_ms - shifted_ms_ > kLongestLeapMs) {
+      sound_shift_ms_ = shift_ms;
+      shifted_ms_ = sound_ms;
+    }
+  }
   return static_cast<uint32_t>(sound_ms + sound_shift_ms_);
 }
 
@@ -98,7 +107,7 @@ uint32_t Timeline::PlacePrivate(uint32_t stamp) const {
   if (!place_ms) {
     PlaceCounter ahead = times_;
     const std::optional<int64_t> told_ms = jump_ ? std::optional(*video_zero_ms_ + jump_->stamp_ms) : std::nullopt;
-    place_ms = jump_ || interrupted_ ? ahead.CountFrom(told_ms, stamp) : ahead.Count(stamp, true);
+    place_ms = jump_ || interrupted_ ? ahead.CountFrom(told_ms, stamp) : ahead.Count(stamp, true, came_ms);
     if (!live) place_ms = ahead.PlaceBehindPause().value_or(*place_ms);
   }
   return static_cast<uint32_t>(*place_ms - *video_zero_ms_);

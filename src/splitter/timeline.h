@@ -19,6 +19,7 @@ class Timeline {
   // True: frames are handed on at once. False: a frame whose stamp leaps waits for the next one, and is taken to come
   // after a pause until then.
   bool live = false;
+  std::optional<int64_t> came_ms;  // See SourceChunk.
 
   void BeginAtZero() { video_zero_ms_ = first_number_ = 0; }  // The first picture counts as 0, wherever playing begins.
 
@@ -67,6 +68,7 @@ class Timeline {
   PlaceCounter numbers_;
   PlaceCounter sound_;
   int64_t sound_shift_ms_ = 0;  // What must be added to the sound's own time to get that of the pictures.
+  int64_t shifted_ms_ = 0;      // The last of its own times at which the pictures told that.
 
   std::optional<int64_t> video_zero_ms_;   // The time of the first picture since the start.
   std::optional<int64_t> second_zero_ms_;  // The time of the first picture that was seen at all.

@@ -21,7 +21,8 @@
 // With numbers it is 16 and 100 pictures in place of 10 and 60 s, and there are no pauses.
 //
 // Values begin anew where a camera was started again, its clock was put back or recordings were joined. A live view
-// cannot wait for the next value: there the place at once holds.
+// cannot wait for the next value: there the place at once holds. But it knows when each value came, and no camera sends
+// a picture before it is taken: where a value runs ahead of the clock, the camera's was set, and values begin anew.
 //
 // The index of a file and the splitter that plays it both count with this class and take its corrections, and so agree.
 // The splitter is told the index's places where it jumps.
@@ -38,8 +39,8 @@ class PlaceCounter {
   static PlaceCounter OfNumbers();                      // those of a few lost pictures stay free
 
   // Call it for each picture, in decoding order. `key`: no picture before this one is shown after it. A picture without
-  // a value has the one that is due. The first place is the first value.
-  int64_t Count(std::optional<uint32_t> value, bool key);
+  // a value has the one that is due. The first place is the first value. `came`: when a live view got it, as a place.
+  int64_t Count(std::optional<uint32_t> value, bool key, std::optional<int64_t> came = {});
   // The right place of the picture before, if the last Count has shown that the answered one was wrong.
   std::optional<int64_t> Correction() const { return correction_; }
 
@@ -47,9 +48,6 @@ class PlaceCounter {
   std::optional<int64_t> PlaceBehindPause() const {
     return IsDoubtful() ? std::optional(PlaceOf(leap_->ticks)) : std::nullopt;
   }
-
-  // True: the last value has leapt, so its place says nothing of the time between the pictures.
-  bool HasLeapt() const { return leap_ && leap_->answered == leap_->due.ticks; }
 
   // Call it in place of Count after a jump. `place` is what the index tells. Without it the recording is taken to have
   // run on.
@@ -84,6 +82,7 @@ class PlaceCounter {
 
   explicit PlaceCounter(const Rules& rules) : rules_(rules) {}
 
+  int64_t Place(std::optional<uint32_t> value, bool key, std::optional<int64_t> punctual);
   int64_t Distance(uint32_t from, uint32_t to) const;
   bool IsNear(int64_t step, bool key) const;
   Mark Due(bool key) const;
@@ -103,6 +102,8 @@ class PlaceCounter {
   int in_order_ = 0;          // So many pictures in a row were no B pictures.
   std::optional<Leap> leap_;  // The last picture, if it is not trusted yet.
   std::optional<int64_t> correction_;
+  // How far the places of a live view that were not held up are ahead of the clock. Sinks slowly, since clocks drift.
+  std::optional<int64_t> ahead_;
 };
 
 }  // namespace tessel

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <variant>
 
 #include "base/media/audio_block.h"
@@ -14,6 +15,7 @@ namespace tessel {
 struct SourceChunk {
   uint32_t left = 0;  // written: bytes at the end that were not taken
   bool live = false;  // A live view: the splitter must not wait for the next frame to know that one is complete.
+  std::optional<int64_t> came_ms = {};  // When a camera's bytes came. Empty: they do not come at the pace of the clock.
   // Not 0 after a jump: the key frame that follows has this number, counted from 1, and this stamp. MP4, whose data is
   // the file's path, reads on from there.
   uint32_t frame_number = 0;

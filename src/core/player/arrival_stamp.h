@@ -6,7 +6,6 @@
 
 #include "base/bytes/byte_reader.h"
 #include "base/media/media_info.h"
-#include "base/media/place_counter.h"
 
 namespace tessel {
 
@@ -18,15 +17,11 @@ class ArrivalStamps {
   // whole video stamp.
   std::optional<uint32_t> Find(ByteSpan bytes);
 
-  // The last stamp does not follow the one before it: the camera may have been started again.
-  bool HaveLeapt() const { return clock_.HasLeapt(); }
-
   SystemFormat Format() const { return format_; }
 
  private:
   SystemFormat format_;
   uint32_t video_codec_;
-  PlaceCounter clock_;
 };
 
 }  // namespace tessel

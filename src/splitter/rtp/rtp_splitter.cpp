@@ -78,8 +78,8 @@ ResultCode CRTPSplitter::Take(const RtpUnitRecord& record) {
     payload.track = &unpacker_->video.info;
     return TakeVideo(payload);
   }
-  payload.stamp =
-      sound_clock_.ToMs(record.stamp, unpacker_->audio.TicksPerSecond(), timeline_.AbsoluteVideoMs(video_.stamp_ms));
+  payload.stamp = sound_clock_.ToMs(record.stamp, unpacker_->audio.TicksPerSecond(),
+                                    timeline_.AbsoluteVideoMs(video_.stamp_ms), timeline_.came_ms);
   payload.track = &unpacker_->audio.info;
   TakeAudio(payload, unpacker_->video.codec() == kCodecNone);
   return TQ_OK;
