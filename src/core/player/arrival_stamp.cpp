@@ -61,12 +61,12 @@ std::optional<uint32_t> PesStamp(ByteSpan bytes) {
   return {};
 }
 
-// Of the last packet of a picture.
+// Some senders mark no packet as the last one of its picture, so any will do.
 std::optional<uint32_t> RtpStamp(ByteSpan bytes, uint32_t video_codec) {
   constexpr size_t kHeaderSize = 12;
-  constexpr uint8_t kMarker = 0x80;
+  constexpr uint8_t kType = 0x7F;
   const RtpTrackSpec video = RtpTrackOf(video_codec, true);
-  if (video.codec == kCodecNone || bytes.size() <= kHeaderSize || bytes[1] != (kMarker | video.payload_type)) return {};
+  if (video.codec == kCodecNone || bytes.size() <= kHeaderSize || (bytes[1] & kType) != video.payload_type) return {};
   return ByteReader(bytes.subspan(4)).U32();
 }
 
