@@ -33,7 +33,7 @@ ResultCode CStreamBuffer::Write(const uint8_t* data, uint32_t length) {
   const uint32_t most = waiting == 0 ? kLargestStreamBuffer : capacity_;
   if (waiting + size > most || Unread() + size > kLargestBlock) return TQ_ERR_NO_ROOM;
   if (write_ + size > block_size_ && !MoveToNewBlock(kLargestBlock)) return TQ_ERR_ALLOC;
-  written_.push_back({size, std::chrono::steady_clock::now()});
+  NoteArrival(size);
   if (prefix_ != 0) StoreLe32(&block_[write_], length);
   std::memcpy(&block_[write_ + prefix_], data, length);
   write_ += prefix_ + length;
@@ -44,6 +44,13 @@ CStreamBuffer::Window CStreamBuffer::GetReadWindow() {
   std::lock_guard lock(mutex_);
   lent_ = true;
   return {&block_[read_], Unread()};
+}
+
+// What comes within a millisecond came at once. Some applications bring a few bytes at a time.
+void CStreamBuffer::NoteArrival(size_t size) {
+  const Time now = std::chrono::steady_clock::now();
+  if (written_.empty() || now - written_.back().came >= std::chrono::milliseconds(1)) written_.push_back({0, now});
+  written_.back().unread += size;
 }
 
 std::optional<CStreamBuffer::Time> CStreamBuffer::CameAt() {
