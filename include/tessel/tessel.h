@@ -518,7 +518,7 @@ KAVRA_API KAVRA_BOOL Kavra_SetPlayedTimeEx(int32_t port, uint32_t time_ms);
 KAVRA_API KAVRA_BOOL Kavra_SetCurrentFrameNum(int32_t port, uint32_t frame_number);
 /*
  * To the first picture that was recorded in that second; where the recording has a gap, to what follows it. A time
- * before the recording leads to its first picture, one after it to its last key frame. Needs an index.
+ * before the recording leads to its first picture, one after it to its last. Needs an index.
  */
 KAVRA_API KAVRA_BOOL Kavra_SetPlayedGlobalTimeEx(int32_t port, const _KAVRA_SYSTEM_TIME_* time);
 

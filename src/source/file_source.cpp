@@ -134,7 +134,8 @@ bool CFileSource::TakeStoredIndex(CKeyFrameList list) {
     if (by_dates > 0) end_ms = std::min(end_ms, key.time_ms + by_dates + 999);
     key.end.time_ms = static_cast<uint32_t>(end_ms);
   }
-  last.end = {static_cast<uint32_t>(video.last_time_ms - video.first_time_ms), video.last_time};
+  const auto last_ms = static_cast<uint32_t>(video.last_time_ms - video.first_time_ms);
+  last.end = {std::max(last.time_ms, last_ms), video.last_time};
 
   auto shared = std::make_shared<const CKeyFrameList>(std::move(list));
   std::lock_guard lock(mutex_);

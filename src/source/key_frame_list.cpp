@@ -55,7 +55,8 @@ uint32_t TimeOfDate(const CKeyFrameList& list, const _TQ_SYSTEM_TIME_& date) {
   if (const auto key = std::ranges::find_if(list, ends_then); key != list.end()) return key->end.time_ms;
 
   const auto order = [&](const KeyFrameEntry& key) { return std::pair(distance(key) > 0, std::abs(distance(key))); };
-  return std::ranges::min_element(list, {}, order)->time_ms;
+  const KeyFrameEntry& nearest = *std::ranges::min_element(list, {}, order);
+  return distance(nearest) > 0 ? nearest.end.time_ms : nearest.time_ms;
 }
 
 }  // namespace tessel

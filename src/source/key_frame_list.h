@@ -54,7 +54,7 @@ size_t LocateByFrameNum(const CKeyFrameList& list, uint32_t frame_number);
 size_t LocateByAbsTime(const CKeyFrameList& list, const _TQ_SYSTEM_TIME_& date);
 
 // The time of the first picture that was recorded in the second of a date. Where there is none, that of the key frame
-// which follows; behind the recording, of the last key frame.
+// which follows; behind the recording, of its last picture.
 uint32_t TimeOfDate(const CKeyFrameList& list, const _TQ_SYSTEM_TIME_& date);
 
 }  // namespace tessel

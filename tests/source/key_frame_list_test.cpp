@@ -54,7 +54,7 @@ TEST(TimeOfDate, IsFoundInDatesThatWereRoundedDown) {
                      {"last second before the pause", At(0, 35), 4560},
                      {"in the pause", At(0, 36), 20'000},
                      {"last second", At(0, 53), 22'520},
-                     {"behind the recording", At(0, 55), 20'000}});
+                     {"behind the recording", At(0, 55), 22'520}});
 }
 
 }  // namespace

@@ -69,10 +69,6 @@ Ms Pump::PumpLoop() {
     const PlayerHandle player = chain_.link.handle;
     chain_.link.callbacks.play_end.Call(player, [&](auto function, void* user) { function(player, user, 0); });
   }
-  if (has_ended) {
-    end_told_ = true;
-    chain_.link.display_bell.Ring();
-  }
   return wait;
 }
 
@@ -220,7 +216,6 @@ Ms Pump::EndSegment() {
 Ms Pump::Drain() {
   if (end_reported_) return kIdle;
   if (!IsPlaybackFinished()) return kPoll;
-  end_told_ = false;
   end_reported_ = true;
   chain_.link.display_bell.Ring();  // a step may be waiting for a picture
   return kAtOnce;

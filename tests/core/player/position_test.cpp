@@ -280,7 +280,7 @@ TEST(TimeSeek, FindsItsPictureInAStreamThatDoesNotTellItsRate) {
   EXPECT_EQ(player.Places(), (Numbers{3, 6, 15}));
 }
 
-// A date after the end goes to the last key frame.
+// A date after the end goes to the last picture.
 TEST(DateSeek, FindsThePictureOfThatSecond) {
   TestVideo video = SmallVideo(110);
   video.key_distance = 75;
@@ -293,7 +293,7 @@ TEST(DateSeek, FindsThePictureOfThatSecond) {
       place.time = {2024, 5, 0, 17, 10, 20, second, 0};
       ASSERT_EQ(TQ_SetPlayPosition(player, kPosAbsoluteTime, place), TQ_OK);
     }
-    EXPECT_EQ(player.Places(), (Numbers{50, 75, 25, 100, 75, 0}));
+    EXPECT_EQ(player.Places(), (Numbers{50, 75, 25, 100, 109, 0}));
     EXPECT_EQ(player.shown.Entries()[2].frame_number, 25u);
   }
 }
