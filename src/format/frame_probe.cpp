@@ -78,7 +78,7 @@ bool ProbeMpeg4Layer(ByteSpan header, FrameProbeInfo* info) {
 }
 
 ResultCode ProbeMpeg4(ByteSpan frame, FrameProbeInfo* info) {
-  if (frame.size() < 4) return TQ_ERR_PARAM;
+  if (frame.size() < 4) return TQ_ERR_NOT_SUPPORTED;  // some encoders write a single byte for a picture they leave out
   const bool begins_right = BeginsWithStartCode(frame);
   while (const Mpeg4Unit unit = Mpeg4FindStartCodeUnit(frame)) {
     if (unit.is_layer() && !ProbeMpeg4Layer(unit.payload(), info)) return TQ_ERR_PARAM;

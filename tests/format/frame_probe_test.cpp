@@ -116,6 +116,7 @@ TEST(FrameProbeRules, FramesByHand) {
       {"MPEG-4 P", kCodecMpeg4, {0, 0, 1, 0xB6, 0x50}, TQ_OK, kFrameP},
       {"MPEG-4 I that is not coded", kCodecMpeg4, {0, 0, 1, 0xB6, 0x16, 0x4F}, TQ_OK, kFrameP},
       {"MPEG-4 without start code", kCodecMpeg4, {0, 0, 0, 0, 0}, TQ_ERR_PARAM, 0},
+      {"MPEG-4 left out", kCodecMpeg4, {0x7F}, TQ_ERR_NOT_SUPPORTED, 0},
       {"MPEG-4 headers alone", kCodecMpeg4, {0, 0, 1, 0xB0, 1}, TQ_ERR_NOT_SUPPORTED, 0},
       {"MPEG-4 sprite", kCodecMpeg4, {0, 0, 1, 0xB6, 0xC0}, TQ_ERR_NOT_SUPPORTED, 0},
       {"H.264 parameter sets alone", kCodecH264, {0, 0, 1, 0x68, 0xCE}, TQ_ERR_NOT_SUPPORTED, 0},
