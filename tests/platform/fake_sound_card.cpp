@@ -80,6 +80,12 @@ std::vector<int16_t> FakeSoundCard::Played() {
   return {card.samples.begin(), card.samples.begin() + static_cast<ptrdiff_t>(card.Heard() * card.channels)};
 }
 
+std::vector<int16_t> FakeSoundCard::Waiting() {
+  const std::lock_guard lock(machine.mutex);
+  snd_pcm_t& card = machine.cards.back();
+  return {card.samples.begin() + static_cast<ptrdiff_t>(card.Heard() * card.channels), card.samples.end()};
+}
+
 Clock::time_point FakeSoundCard::TimeOf(size_t sample) {
   const std::lock_guard lock(machine.mutex);
   const snd_pcm_t& card = machine.cards.back();
