@@ -1,7 +1,7 @@
 // Plays sound. Every function answers 0 for success.
 //
 // Without a sound device, and while one fails or hangs, the output is silent: it takes blocks at the same pace, so that
-// nothing above needs to know. It looks for a device again three times a second.
+// nothing above needs to know. All outputs together look for a device once a second.
 #pragma once
 
 #include <chrono>

@@ -9,12 +9,13 @@
 
 namespace tessel {
 
-// The card has a thread of its own, so that a card that hangs holds up no caller, nor does closing wait for it.
+// One caller at a time. The card has a thread of its own, so that a card that hangs holds up no caller, nor does closing
+// wait for it.
 class SoundFeeder {
  public:
   using TimePoint = std::chrono::steady_clock::time_point;
 
-  SoundFeeder(size_t channels, uint32_t rate);  // throws without memory or thread
+  SoundFeeder(size_t channels, uint32_t rate);
   ~SoundFeeder();
   SoundFeeder(const SoundFeeder&) = delete;
   SoundFeeder& operator=(const SoundFeeder&) = delete;
@@ -28,9 +29,10 @@ class SoundFeeder {
 
  private:
   struct Work;
-  class Threads;
 
-  const std::shared_ptr<Work> work_;  // also held by its thread, which may outlive the feeder
+  void FindCard();
+
+  std::shared_ptr<Work> work_;  // also held by its thread, which may outlive the feeder
 };
 
 }  // namespace tessel
