@@ -7,7 +7,11 @@
 #include <xcb/xcbext.h>
 
 #include <chrono>
+#include <condition_variable>
 #include <mutex>
+#include <thread>
+
+#include "base/os/drop_exceptions.h"
 
 namespace tessel {
 namespace {
@@ -29,7 +33,7 @@ bool IsLocalSocket(int fd) {
 
 std::shared_ptr<XServer> XServer::Find(uintptr_t window, WindowState* state, bool waits) {
   if (window == 0 || window > UINT32_MAX) return nullptr;  // a player without a window needs no server
-  while (std::shared_ptr<XServer> server = Get()) {
+  while (std::shared_ptr<XServer> server = Get(waits)) {
     if (const std::optional<WindowState> answer = server->Ask(static_cast<xcb_window_t>(window), waits)) {
       *state = *answer;
       return server;
@@ -46,25 +50,44 @@ Clock::time_point XServer::LastChange() {
   return server->last_change_;
 }
 
-// The connection in use or a new one. Null without a server, which is then looked for again after a while.
-std::shared_ptr<XServer> XServer::Get() {
+// The connection in use or a new one. Null without a server, which is then looked for again after a while. A server
+// that another program has grabbed lets nobody connect, so a thread of its own does that.
+std::shared_ptr<XServer> XServer::Get(bool waits) {
   struct Current {
-    std::mutex mutex;  // guards the others; held while connecting
+    std::mutex mutex;  // guards the others
+    std::condition_variable tried;
     std::shared_ptr<XServer> server;
-    Clock::time_point next_try;
+    bool connects = false;
+    Clock::time_point waited_for_until, next_try;
   };
   // Never destroyed: threads of the application may still show pictures while the process ends.
   static Current& current = *new Current;
 
-  const std::lock_guard lock(current.mutex);
-  if (current.server && current.server->Alive()) return current.server;
-  current.server.reset();
-  if (Clock::now() < current.next_try) return nullptr;
-  auto server = std::make_shared<XServer>();
-  if (server->Alive()) {
-    current.server = std::move(server);
+  std::unique_lock lock(current.mutex);
+  if (!current.connects) {
+    if (current.server && current.server->Alive()) return current.server;
+    current.server.reset();
+    if (Clock::now() < current.next_try) return nullptr;
+    std::thread([] {
+      std::shared_ptr<XServer> server;
+      DropExceptions([&] { server = std::make_shared<XServer>(); });
+      const std::lock_guard connected(current.mutex);
+      if (server && server->Alive()) {
+        current.server = std::move(server);
+      } else {
+        current.next_try = Clock::now() + kConnectAgainAfter;
+      }
+      current.connects = false;
+      current.tried.notify_all();
+    }).detach();
+    current.connects = true;
+    current.waited_for_until = Clock::now() + std::chrono::milliseconds(kPatienceWithNetwork);
+  }
+  const auto is_done = [] { return !current.connects; };
+  if (waits) {
+    current.tried.wait(lock, is_done);
   } else {
-    current.next_try = Clock::now() + kConnectAgainAfter;
+    current.tried.wait_until(lock, current.waited_for_until, is_done);
   }
   return current.server;
 }

@@ -53,7 +53,7 @@ class XServer {
   void Ignore(xcb_void_cookie_t checked_request) { xcb_discard_reply(connection_, checked_request.sequence); }
 
  private:
-  static std::shared_ptr<XServer> Get();
+  static std::shared_ptr<XServer> Get(bool waits = false);
   std::optional<WindowState> Ask(xcb_window_t window, bool waits);
   bool IsSilent();
   bool IsAnswered(unsigned question);
