@@ -21,24 +21,11 @@ CodecResult SetFilterFlags(Mpeg4DecContext* decoder, uint32_t flags, bool on) {
   return CODEC_OK;
 }
 
-// Behind its last macroblock a VOP is filled up to a whole byte with a 0 and 1s (ISO/IEC 14496-2 5.2.4). Where a
-// recording was cut off, the bytes of another one may stand in its last VOP. They are decoded like its own, and mostly
-// go on at its end. Encoders that fill up in their own way put no more than a few bytes there, or stuffing.
-bool EndsRight(SliceReader bits) {
-  constexpr ptrdiff_t kMostPadding = 16;
-  constexpr uint8_t kStuffing = 0x7F;
-  const int fill = 8 - static_cast<int>(bits.BitsRead() % 8);
-  if (bits.BitsLeft() <= 8 * kMostPadding || bits.Peek(fill) == (1u << (fill - 1)) - 1) return true;
-  bits.Align();
-  const auto is_other = [](uint8_t byte) { return byte != kStuffing && byte != 0; };
-  return std::ranges::count_if(bits.Rest(), is_other) <= kMostPadding;
-}
-
 // Behind its header: the macroblocks, the output, and the new references.
 CodecResult DecodeVop(Mpeg4DecContext& context, const PicturePlanes& planes) {
   if (!context.vop_coded) return Mpeg4OutputPicture(context, context.frame_ref_new, true, planes), CODEC_OK;
   static constexpr std::array kDecoders = {Mpeg4DecodeIVop, Mpeg4DecodePVop, Mpeg4DecodeBVop};
-  if (!kDecoders[context.vop_coding_type](context) || !EndsRight(context.bits)) {
+  if (!kDecoders[context.vop_coding_type](context)) {
     std::fill_n(context.coef_buffer, kMpeg4Blocks * 64, 0);
     return CODEC_ERR_BITSTREAM;
   }

@@ -10,13 +10,6 @@ namespace {
 Bytes Two(int left, int right, int tick = 0) {
   return Mpeg4Vop({.tick = tick}).Flat(left).Packet(1).Flat(right).Bytes();
 }
-Bytes TwoAnd(const Bytes& more) { return ByteWriter().Add(Two(1, 2)).Add(more).bytes; }
-// The last bit in front of the other bytes is no longer that of a whole VOP.
-Bytes UnfilledTwoAnd(const Bytes& more) {
-  Bytes unit = TwoAnd(more);
-  unit[unit.size() - more.size() - 1] ^= 1;
-  return unit;
-}
 Bytes Tools(std::string_view tools) { return Mpeg4Layer{.tools = tools}.Header(); }
 Bytes Cut(Bytes unit, size_t size) { return unit.resize(size), unit; }
 Mpeg4Vop P(int tick) { return Mpeg4Vop({.type = 'P', .tick = tick}); }
@@ -72,10 +65,6 @@ const Case kCases[] = {
     {"SkippedMacroblockBeforeAPacket", {Two(10, 20), kSkippedAtTick4, B(2).Packet(1).Bytes()}, CODEC_OK, 10, 20},
     {"FailedVopIsNoReference", {Mpeg4Vop({}).Flat(9).Code("00000000 11").Bytes(), kSkippedAtTick4}, CODEC_OK},
     {"CutVop", {Cut(Two(1, 2), 14)}, CODEC_ERR_BITSTREAM},
-    {"BytesOfAnotherPictureBehindIt", {TwoAnd(Bytes(20, 0x55))}, CODEC_OK, 1, 2},
-    {"BytesOfAnotherPictureInIt", {UnfilledTwoAnd(Bytes(20, 0x55))}, CODEC_ERR_BITSTREAM},
-    {"FillerOfItsOwnKind", {UnfilledTwoAnd(Bytes(1000, 0x7F))}, CODEC_OK, 1, 2},
-    {"PaddingOfItsOwnKind", {UnfilledTwoAnd(Bytes(15, 0x55))}, CODEC_OK, 1, 2},
     {"RunOutOfTheBlock",
      {Mpeg4Vop({}).Code("1 0 00010 011 0000011 11 1 111111 1 000000000001 1 011 011 011 11 11").Flat(128).Bytes()},
      CODEC_ERR_BITSTREAM},
