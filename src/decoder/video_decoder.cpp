@@ -201,13 +201,14 @@ ResultCode CZOVDecoder::Enqueue(VideoUnit unit) {
   }
 
   if (unit.IsKey()) {
-    if (info.after_gap || StartsEarlierGroup(info)) queue_->LoseTrack();
+    // Reverse play brings the last group of pictures first. Forwards a stamp may go back because the clock was set.
+    const bool earlier_group = output_.IsReverse() && static_cast<int32_t>(info.stamp_ms - last_key_ms_) < 0;
+    if (info.after_gap || earlier_group) queue_->LoseTrack();
     last_key_ms_ = info.stamp_ms;
     stream_ = unit.stream;
     FitShownSize(info, &stream_);
   }
   if (brings_b_pictures_) stream_.reorder = {1, 1};
-  last_frame_number_ = info.frame_number;
   unit.stream = stream_;
   trail_.OnUnit(info, unit.content, Settings());
   fast_play_.OnQueued(&unit);
@@ -231,13 +232,6 @@ bool CZOVDecoder::Admit(const VideoUnit& unit) {
 bool CZOVDecoder::IsMissed(const ParsedFrameInfo& info) const {
   const bool leads_key = static_cast<int32_t>(info.stamp_ms - last_key_ms_) < 0;
   return !leads_key && info.layer != kLayerSkippable && info.layer != kLayerNeeded;
-}
-
-// Reverse play brings the last group of pictures first. Forwards an I picture may be shown before the last one too,
-// when it stands in the place of a B picture.
-bool CZOVDecoder::StartsEarlierGroup(const ParsedFrameInfo& key) const {
-  const bool earlier = static_cast<int32_t>(key.stamp_ms - last_key_ms_) < 0;
-  return earlier && (output_.IsReverse() || key.frame_number != last_frame_number_ + 1);
 }
 
 CodecSettings CZOVDecoder::Settings() const {

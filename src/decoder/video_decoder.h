@@ -57,7 +57,6 @@ class CZOVDecoder final : public IDecoder {
   ResultCode Enqueue(VideoUnit unit);
   bool Admit(const VideoUnit& unit);
   bool IsMissed(const ParsedFrameInfo& info) const;
-  bool StartsEarlierGroup(const ParsedFrameInfo& key) const;
   uint32_t Flags() const { return owner_.Settings().Get(&PlayerSettings::decode_flags)[channel_]; }
   CodecSettings Settings() const;
   ResultCode Advance();
@@ -90,7 +89,6 @@ class CZOVDecoder final : public IDecoder {
   VideoStream stream_;              // as the last queued key frame describes it
   ParsedFrameInfo previous_;        // the record of the unit that came last
   uint32_t last_key_ms_ = 0;        // the stamp of the last queued key frame
-  uint32_t last_frame_number_ = 0;  // the number of the last queued unit
   bool layered_ = false;            // a unit has said that the stream has layers
   bool brings_b_pictures_ = false;  // a unit was or announced a B picture, whatever the headers say
   bool layer_lost_ = false;         // the last unit was dropped, so skippable ones lack their references

@@ -440,6 +440,22 @@ TEST_F(VideoDecoderTest, ALossInAnOpenGroupEndsAtTheNextKeyFrame) {
   }
 }
 
+TEST_F(VideoDecoderTest, AClockPutBackWhereNumbersWereLeftOutCostsNoPicture) {
+  constexpr uint32_t kHourMs = 3'600'000;
+  const TestVideo video{.frames = 36, .key_distance = 12, .more = "-bf 4 -b_strategy 0 -x264-params open-gop=1"};
+  const VideoStreamData& stream = StreamOf(video);
+  CZOVDecoder decoder(owner_, kPinVideo, CodecOf(video));
+  bool set = false;
+  for (VideoUnitData unit : stream.units) {
+    set |= unit.info.frame_type == kFrameI && unit.info.frame_number != 0;
+    unit.info.stamp_ms -= set ? kHourMs : 0;
+    unit.info.frame_number += set;
+    Pump(decoder, unit);
+  }
+  owner_.Drain(decoder);
+  EXPECT_EQ(owner_.shown.size(), stream.pictures.size());
+}
+
 // Whatever comes, in whatever order it is called, and while others change the settings: each call returns, and a good
 // key frame brings the pictures back.
 TEST_F(VideoDecoderTest, SurvivesDamageAndEveryOrderOfCalls) {
