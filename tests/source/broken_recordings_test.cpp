@@ -392,16 +392,6 @@ TEST(SourceWithSplitterOfAReusedDisk, KeepTheLastPictureInFrontOfTheRestOfAnothe
   ExpectAll(file.path(), kFrames, (kFrames - 1) * 40);
 }
 
-TEST(SourceWithSplitterOfAReusedDisk, BeginBehindTheRestOfAnotherCodec) {
-  test::TestVideo video = kPlain;
-  video.codec = "mpeg4";
-  const std::vector<uint8_t> older = test::ReadAll(test::MakeClipToPlay(Container::kProgramStream, {kHevc}).file);
-  std::vector<uint8_t> bytes = test::ReadAll(test::MakeClipToPlay(Container::kProgramStream, {video}).file);
-  bytes.insert(bytes.begin(), older.begin() + 1000, older.begin() + Packs(older)[10]);
-  const test::ScratchFile file(bytes);
-  ExpectAll(file.path(), kFrames, (kFrames - 1) * 40);
-}
-
 TEST(SourceWithSplitterOfAnUnreadableKeyFrame, BeginWithTheNextOne) {
   constexpr size_t kFirstPicture = kMediaHeaderSize + ZorGroupHeader::kSize + ZorBlockHeader::kSize;
   constexpr uint32_t kPictures = kFrames - 12;

@@ -41,9 +41,6 @@ void PsTsStreamRecord::Continue(const PesHeader& header) {
 }
 
 void PsTsStreamRecord::BeginByCodes(const PsTsFrameInfo& info, ByteSpan head) {
-  // A map stands in front of a picture. Headers that came before it are the rest of another recording.
-  const bool has_headers_only = HasBegun() && !IsComplete() && !starts_.HasPicture();
-  if (info.place.behind_map && has_headers_only && info.stamp && info.stamp != frame_.record.stamp) Drop();
   Begin(info, true);
   looks_through_ = begins_anywhere_ || unsure_ > 0 || !HasBegun();
   if (looks_through_) return;
