@@ -95,8 +95,7 @@ bool PsTsProgramRecord::EndsWith(const PackHeader& header) const {
 
 void PsTsProgramRecord::BeginPack(const PackHeader& header, uint64_t at) {
   clock_ = header.clock;
-  lead_ = at;
-  behind_map_ = false;
+  if (!behind_map_) lead_ = at;
   constexpr uint32_t kNoNumber = 0xFFFFFFFF;  // plain stuffing
   if (header.frame_number && header.frame_number != kNoNumber) pack_number_ = next_number_ = header.frame_number;
 }
