@@ -37,14 +37,11 @@ ResultCode SplitterBase::ClearStreamValues() {
 
 bool SplitterBase::AcceptVideo(FrameType type, uint32_t stamp, std::optional<uint32_t> own_number, bool refreshes) {
   const bool starts = type == kFrameI || refreshes;
-  const uint32_t ticks_per_ms = std::max(1u, TicksPerMs(format_));
-  if (lost_ && !starts && !GoesOnAfterLoss(last_stamp_, stamp, ticks_per_ms)) AwaitKeyFrame();
   if (!started_ && !starts) {
     timeline_.PassOver(stamp);
     return false;
   }
   lost_ |= !std::exchange(started_, true);
-  last_stamp_ = stamp;
   if (type == kFrameI && owner_.Settings().Get(&PlayerSettings::backwards)) timeline_.Interrupt();  // an earlier group
   const FrameType last_type = std::exchange(video_.frame_type, type);
   if (const int32_t late_ms = timeline_.PlaceVideo(stamp, own_number, &video_)) {

@@ -122,7 +122,6 @@ class SplitterBase : public ISplitter {
   std::atomic<bool> has_sound_{false};
   uint32_t read_ms_ = 0;
   CodecId connected_[3] = {};   // What each pin was connected with. kCodecNone: this splitter has not connected it.
-  uint32_t last_stamp_ = 0;     // The container's own stamp of the last picture.
   uint32_t last_stamp_ms_ = 0;  // The stamp of the video unit that video_.time belongs to.
 
   PreRecorder pre_recorder_{owner_, channel_};

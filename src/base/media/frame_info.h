@@ -2,7 +2,6 @@
 #pragma once
 
 #include <cstdint>
-#include <cstdlib>
 
 #include "base/bytes/byte_reader.h"
 #include "base/media/ids.h"
@@ -51,13 +50,6 @@ struct FrameDistance {
 
 // A larger step from one unit to the next is a jump of the stamps, not a pause of the recording.
 inline constexpr uint32_t kLongestUnitMs = 17000;
-
-// Whether the next picture after a loss, by the container's stamps, may still belong to the group before it. Otherwise
-// another recording may follow, and index and splitter wait for its first key frame.
-inline bool GoesOnAfterLoss(uint32_t last_stamp, uint32_t stamp, uint32_t ticks_per_ms) {
-  constexpr int64_t kLongestMs = 1000;
-  return std::abs(int64_t{static_cast<int32_t>(stamp - last_stamp)}) <= kLongestMs * ticks_per_ms;
-}
 
 inline constexpr uint32_t kFlagRunningTime = 2;  // running_time_ms is the picture's stamp
 inline constexpr uint32_t kFlagLayered = 4;

@@ -114,7 +114,7 @@ void Mpeg2Source::Restart() {
   demuxer_->Reset();
   previous_ = {};
   entered_.reset();
-  started_ = lost_ = false;
+  started_ = false;
 }
 
 bool Mpeg2Source::NextPicture(Picture* picture) {
@@ -130,7 +130,6 @@ bool Mpeg2Source::NextPicture(Picture* picture) {
       if (Take(*io.record, picture)) return true;
     } else if (io.damaged) {
       previous_ = {};
-      lost_ = true;
     } else if (io.flush || Stopped()) {
       return false;
     } else {
@@ -146,11 +145,8 @@ bool Mpeg2Source::Take(const PsTsOutputRecord& record, Picture* picture) {
   std::optional<IndexedPicture::Access> access = ToldAccess(record);
   if (!access) access = ClassifyFrame(record);
   if (!access) return false;
-  started_ &= !lost_ || GoesOnAfterLoss(last_stamp_, *record.stamp, kMpeg2TicksPerMs);
   started_ |= *access >= IndexedPicture::kIntra;
   if (!started_ && !counts_all_) return false;
-  lost_ = false;
-  last_stamp_ = *record.stamp;
   // Reading begins with a packet, and there with its first key frame.
   const bool can_enter =
       *access >= IndexedPicture::kSeekPoint && std::exchange(entered_, record.place.packet) != record.place.packet;

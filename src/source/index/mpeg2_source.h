@@ -53,8 +53,6 @@ class Mpeg2Source : public IIndexSource {
   std::optional<uint64_t> entered_;         // Where the packet of the last key frame begins.
   bool started_ = false;                    // An intra picture has come. Pictures before it don't count.
   bool counts_all_ = false;                 // All pictures count: the last one is looked for.
-  bool lost_ = false;                       // Something was lost since the last picture that counts.
-  uint32_t last_stamp_ = 0;                 // The stamp of the last picture that counts.
   Picture dated_;                           // The last picture that came with a date.
 
   Picture first_;  // the first key frame
