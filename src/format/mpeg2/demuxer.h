@@ -2,6 +2,11 @@
 // splitter takes its frames, the index the beginnings of its pictures, the probe the streams that are played. Which
 // streams are played, where a picture begins and ends, what stamp it has and what is lost is decided in this folder
 // alone.
+//
+// A picture is left out only where a part of it is missing: another pack or the file's end comes before the end of its
+// packet, the header of its packet cannot be read, or the counters of transport packets show a gap. Users pass over
+// what is no picture of its codec, and all in front of the first intra picture. What a loss costs the pictures behind it
+// is for the decoder to say.
 #pragma once
 
 #include <functional>
