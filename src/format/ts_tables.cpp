@@ -68,10 +68,7 @@ ResultCode ReadTransportStreamMap(ByteSpan section, StreamMap* map) {
   ByteReader bytes(CheckedSection(section, kPmtId, 13));
   bytes.Skip(3);
   map->program = bytes.U16();
-  bytes.Skip(1);
-  map->section = bytes.U8();
-  map->last_section = bytes.U8();
-  bytes.Skip(2);
+  bytes.Skip(5);  // up to the length of the descriptors
   map->descriptors = bytes.Take(bytes.U16() & 0x0FFF);
   if (!bytes.Ok()) return TQ_ERR_DECODE;
   return ReadStreams(bytes, true, map);

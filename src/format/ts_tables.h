@@ -47,8 +47,6 @@ struct StreamEntry {
 };
 struct StreamMap {
   uint16_t program = 0;  // transport streams only
-  uint8_t section = 0;
-  uint8_t last_section = 0;
   ByteSpan descriptors;  // The descriptors of the whole program.
   TableEntries<StreamEntry, 65> streams;
 };
