@@ -130,16 +130,6 @@ std::vector<uint8_t>::iterator FirstVideoPacket(std::vector<uint8_t>* bytes) {
   return at;
 }
 
-// Some writers' counters are wrong all the time. Only further packets can show that this one's are right.
-TEST(SourceWithSplitterOfALostPacket, NoticeItInTheFirstKeyFrame) {
-  std::vector<uint8_t> bytes = test::ReadAll(test::MakeClipToPlay(Container::kTransportStream, {kPlain}).file);
-  const auto lost = FirstVideoPacket(&bytes) + kTsPacketSize;
-  bytes.erase(lost, lost + kTsPacketSize);
-  const test::ScratchFile file(bytes);
-  constexpr uint32_t kPictures = kFrames - 12;
-  ExpectAll(file.path(), kPictures, (kPictures - 1) * 40);
-}
-
 TEST(SourceWithSplitterOfFilesWithoutABeginning, ReachEveryPictureInFrontOfTheFirstTables) {
   test::TestVideo video = kPlain;
   video.key_distance = kFrames;

@@ -326,6 +326,27 @@ TEST(SourceWithSplitterOfWholeRecordings, BringEveryPicture) {
   }
 }
 
+// Writers begin to count anew with each PES packet, or with each segment of a recording.
+TEST(SourceWithSplitterOfCountersThatBeginAnew, BringEveryPicture) {
+  for (const uint16_t pid : {kVideoPid, kProgramTablePid}) {
+    SCOPED_TRACE(pid);
+    std::vector<uint8_t> bytes = test::ReadAll(test::MakeClipToPlay(Container::kTransportStream, {kOpenGroups}).file);
+    const test::ScratchFile right(bytes);
+    Chain original;
+    original.Open(right.path());
+    uint8_t counter = 0;
+    for (size_t at = 0; at < bytes.size(); at += kTsPacketSize) {
+      const uint16_t flags = LoadBe16(&bytes[at + 1]);
+      if (flags == (0x4000 | pid)) counter = 0;
+      if ((flags & 0x1FFF) == kVideoPid) bytes[at + 3] = static_cast<uint8_t>((bytes[at + 3] & 0xF0) | (counter++ & 15));
+    }
+    const test::ScratchFile file(bytes);
+    Chain chain;
+    EXPECT_EQ(chain.OpenWithScan(file.path()), kFrames);
+    EXPECT_EQ(chain.PlayToEnd(), original.PlayToEnd());
+  }
+}
+
 // It costs its picture. Which others need that one is for the decoder to say.
 TEST(SourceWithSplitterOfALostPacket, GoOnWithTheNextPicture) {
   for (const test::TestVideo& video : {kPlain, kWithB, kHevc}) {

@@ -103,6 +103,10 @@ void PsTsProgramRecord::BeginPack(const PackHeader& header, uint64_t at) {
 void PsTsProgramRecord::NoteMap(uint64_t at) {
   lead_ = lead_.value_or(at);
   behind_map_ = true;
+  // Recorders join segments, each of which counts its packets anew.
+  for (PsTsStreamRecord& stream : streams_) {
+    if (stream.ended) stream.counter.Restart();
+  }
 }
 
 PsTsPlace PsTsProgramRecord::PlaceInFront(const PesHeader& header, uint64_t at) {
