@@ -12,8 +12,7 @@ static uint32_t ReadStamp(uint64_t bits) {
 }
 
 ResultCode ReadTsPacket(ByteSpan bytes, TsPacket* packet) {
-  constexpr size_t kHeaderSize = 4;
-  if (bytes.size() < kHeaderSize) return TQ_ERR_NEED_DATA;
+  if (bytes.size() < kTsHeaderSize) return TQ_ERR_NEED_DATA;
   if (bytes[0] != kTsSyncByte) return TQ_ERR_DECODE;  // also where too few bytes follow for a packet
   if (bytes.size() < kTsPacketSize) return TQ_ERR_NEED_DATA;
   *packet = {};
@@ -22,7 +21,7 @@ ResultCode ReadTsPacket(ByteSpan bytes, TsPacket* packet) {
   packet->counter = bytes[3] & 0x0F;
   const bool has_adaptation = (bytes[3] & 0x20) != 0;
   const bool has_payload = (bytes[3] & 0x10) != 0;
-  size_t payload = kHeaderSize;
+  size_t payload = kTsHeaderSize;
   if (has_adaptation) {
     const uint8_t length = bytes[4];
     payload += 1 + length;

@@ -16,7 +16,7 @@ namespace tessel {
 
 inline constexpr uint32_t kMpeg2TicksPerMs = 45;
 inline constexpr double kMpeg2TicksPerSecond = 45000;
-inline constexpr size_t kTsPacketSize = 188;
+inline constexpr size_t kTsPacketSize = 188, kTsHeaderSize = 4;
 inline constexpr uint8_t kTsSyncByte = 0x47;
 
 struct TsPacket {

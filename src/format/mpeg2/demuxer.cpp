@@ -14,8 +14,6 @@ void ReadRecord(PsTsDemuxIo* io, PsTsDemuxContext* context) {
   io->record = nullptr;
   do {
     if (!program.HasNews()) continue;
-    // A live view does not wait for the next packet.
-    if (!io->flush && program.use != PsTsUse::kWatching && !context->IsIntact(*io)) continue;
     io->record = program.Take();
     if (io->record || (io->damaged = program.TakeLoss())) return;
   } while (io->flush ? program.EndAll() : context->ReadPacket(io));

@@ -43,8 +43,6 @@ class PsTsDemuxContext {
   // Reads a packet, or as much of it as there is. False when more bytes are needed.
   virtual bool ReadPacket(PsTsDemuxIo* io) = 0;
   virtual void Finish(PsTsDemuxIo* /*io*/) {}  // Called when no more packets come.
-  // False: the bytes that follow show that a part of the last packet is missing.
-  virtual bool IsIntact(const PsTsDemuxIo& /*io*/) const { return true; }
   // The next bytes do not follow the last ones. What is known of the streams stays.
   virtual void Reset() { program.Restart(); }
 
