@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "format/own_groups.h"
+#include "source/joined_recordings.h"
 #include "source/pump_step.h"
 #include "source/seek_points.h"
 #include "source/written_part.h"

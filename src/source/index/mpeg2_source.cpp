@@ -5,6 +5,7 @@
 
 #include "format/frame_probe.h"
 #include "source/index/entry_points.h"
+#include "source/joined_recordings.h"
 #include "source/seek_points.h"
 
 namespace tessel {

@@ -1,7 +1,7 @@
 #include "source/index/zor_source.h"
 
+#include "source/joined_recordings.h"
 #include "source/media_description.h"
-#include "source/seek_points.h"
 
 namespace tessel {
 
