@@ -26,14 +26,18 @@ struct ZorPayload {
   uint32_t further_pictures = 0;  // How many other pictures the group has.
   ZorPictureSize size;
   bool deflicker = false;
-  bool key_frame = false;  // The group is marked as a key frame.
-  bool after_gap = false;  // Pictures are missing in front of this one.
+  bool key_frame = false;  // The recorder has marked it as one, and the picture says nothing else.
   _TQ_SYSTEM_TIME_ time;
+
+  // A picture is left out, in play and in the index, when it cannot be read, or when others that it may refer to were
+  // lost. That takes a loss that no whole recording shows; numbers that run on acquit the picture.
+  bool IsLeftOut() const { return !probe || (after_loss && !IsIntra()); }
+  bool IsIntra() const { return probe && probe->frame_type == kFrameI; }
+  std::optional<FrameProbeInfo> probe;  // Empty: the picture cannot be read.
+  bool after_loss = false;              // Pictures were lost since the last intra picture.
 
   ByteSpan data() const { return block.subspan(ZorBlockHeader::kSize); }
   ByteSpan picture() const { return codec == kCodecOwnH264 ? block : data(); }  // The bytes that the decoder takes.
-  // When this fails, the picture is neither played nor counted.
-  ResultCode ProbePicture(FrameProbeInfo* info) const { return GetFrameInfo(codec, picture(), info); }
 };
 
 struct ZorParseIo {
@@ -58,6 +62,7 @@ struct ZorParseContext {
 
   uint32_t next_number = 0;  // The number that the next picture should have.
   bool damaged = false;      // Something was damaged since the last picture.
+  bool lost = true;          // Pictures were lost, or not read yet, since the last intra picture.
 };
 
 // A stream begins with its media header. False, and nothing changes, when the bytes begin with none of this format.

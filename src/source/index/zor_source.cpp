@@ -75,7 +75,6 @@ CKeyFrameList CZorSource::ReadToEnd() {
 }
 
 void CZorSource::Restart(bool counts_all) {
-  lost_ = true;
   counts_all_ = counts_all;
   parser_ = {};
   ZORPARSE_ParseHeader(description_.header, &parser_);
@@ -89,7 +88,7 @@ bool CZorSource::NextPicture(ZorPayload* picture) {
     file_.Skip(unread - io.data.size());
     if (io.payload && io.payload->kind == kPinVideo) {
       *picture = *io.payload;
-      if (IsPlayed(picture)) return true;
+      if (counts_all_ || !picture->IsLeftOut()) return true;
     } else if (io.payload) {
       has_audio_ = true;
     } else if (!file_.ReadMore()) {
@@ -99,18 +98,6 @@ bool CZorSource::NextPicture(ZorPayload* picture) {
     }
   }
   return false;
-}
-
-// As the splitter decides. It begins with any intra picture, and the index with those that the recorder marks.
-bool CZorSource::IsPlayed(ZorPayload* picture) {
-  if (counts_all_) return true;  // of any codec: the header of the last recording may not have been read
-  lost_ |= picture->after_gap;
-  FrameProbeInfo probe;
-  if (picture->ProbePicture(&probe) != TQ_OK) return false;
-  const bool intra = probe.frame_type == kFrameI;
-  lost_ &= !intra;
-  picture->key_frame &= intra;
-  return !lost_;
 }
 
 }  // namespace tessel

@@ -16,15 +16,14 @@ class CZorSource final : public IIndexSource {
 
   void Restart(bool counts_all);          // Call it when reading goes on somewhere else in the file.
   bool NextPicture(ZorPayload* picture);  // False at the end of the file.
-  bool IsPlayed(ZorPayload* picture);
   // Where the picture's group begins.
   uint64_t OffsetOf(const ZorPayload& picture) const { return file_.Position() - picture.group_size; }
 
   ZorParseContext parser_;
   PictureMarks first_;  // Stamp and number of the first key frame.
   bool has_audio_ = false;
-  bool lost_ = true;         // Pictures were lost, so those before the next intra picture don't count.
-  bool counts_all_ = false;  // All pictures count: the last one is looked for.
+  // All pictures count: the last one is looked for, and the header of its recording may not have been read.
+  bool counts_all_ = false;
 };
 
 }  // namespace tessel

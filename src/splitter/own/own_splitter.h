@@ -26,7 +26,7 @@ class CZorSplitter final : public ByteSplitter {
   ResultCode Take(const ZorPayload& payload);
   ResultCode TakeVideo(const ZorPayload& payload);
   ResultCode TakeAudio(const ZorPayload& payload);
-  void Describe(const ZorPayload& payload, const FrameProbeInfo& probe);
+  void Describe(const ZorPayload& payload);
   bool Keep(ByteSpan bytes);
 
   static constexpr uint32_t kNoneYet = UINT32_MAX;
