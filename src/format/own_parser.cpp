@@ -42,19 +42,11 @@ bool IsGroup(const ZorGroupHeader& group) {
   return group.start_word == ZorGroupHeader::kStartWord && known_kind && known_type && group.blocks <= kMostBlocks;
 }
 
-bool IsBlock(const ZorBlockHeader& block, const ZorParseContext& context) {
-  uint64_t longest = 0;
-  if (IsVideoBlock(block.type)) {
-    longest = uint64_t{context.size.width} * context.size.height * 3 / 2;
-  } else if (IsAudioBlock(block.type)) {
-    longest = uint64_t{context.header.sample_rate} * context.header.bits_per_sample / 80;  // 100 ms of plain samples
-  } else if (IsPrivateBlock(block.type)) {
-    longest = kLongestPrivateBlock;
-  } else {
-    return false;
-  }
-  const bool told = longest != 0;
-  return !told || block.payload_size <= longest;
+bool IsPlayedBlock(uint32_t type) { return IsVideoBlock(type) || IsAudioBlock(type) || IsPrivateBlock(type); }
+
+bool IsTooMuchSound(const ZorBlockHeader& block, const MediaHeader& header) {
+  const uint64_t most = uint64_t{header.sample_rate} * header.bits_per_sample / 80;  // 100 ms of plain samples
+  return IsAudioBlock(block.type) && most != 0 && block.payload_size > most;
 }
 
 bool BeginsWithGroup(ByteSpan bytes) {
@@ -170,14 +162,13 @@ size_t TakeBlock(ByteSpan bytes, ZorParseContext* context, std::optional<ZorPayl
   const ZorBlockHeader block = ReadBlockHeader(&reader);
   if (!reader.Ok()) return 0;
   const bool foreign = IsForeignGroup(context->group.type) || IsForeignBlock(block.type);
-  if (block.payload_size > FrameBuffer::kMaxPayload || !(foreign || IsBlock(block, *context))) {
-    return TakeDamage(bytes, context);
-  }
+  const bool known = foreign || IsPlayedBlock(block.type);
+  if (!known || block.payload_size > FrameBuffer::kMaxPayload) return TakeDamage(bytes, context);
   if (!reader.Fits(block.payload_size)) return IsOvertaken(bytes, block, context) ? TakeDamage(bytes, context) : 0;
   const size_t size = ZorBlockHeader::kSize + size_t{block.payload_size};
   if (ReachesTooFar(bytes, size)) return TakeDamage(bytes, context);
   context->group_size += size;
-  if (foreign) {
+  if (foreign || IsTooMuchSound(block, context->header)) {
     ++context->next_block;
     return size;
   }
