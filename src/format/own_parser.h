@@ -29,8 +29,7 @@ struct ZorPayload {
   bool key_frame = false;  // The recorder has marked it as one, and the picture says nothing else.
   _TQ_SYSTEM_TIME_ time;
 
-  // A picture is left out, in play and in the index, when it cannot be read, or when others that it may refer to were
-  // lost. That takes a loss that no whole recording shows; numbers that run on acquit the picture.
+  // Play and the index leave a picture out when it cannot be read, or when others that it may refer to were lost.
   bool IsLeftOut() const { return !probe || (after_loss && !IsIntra()); }
   bool IsIntra() const { return probe && probe->frame_type == kFrameI; }
   std::optional<FrameProbeInfo> probe;  // Empty: the picture cannot be read.
@@ -60,9 +59,13 @@ struct ZorParseContext {
   ZorPictureSize size;      // The size of the group's pictures.
   bool deflicker = false;
 
+  // Since the last picture.
+  bool damaged = false;        // Blocks were cut off, or bytes passed over that may have been a group.
+  bool behind_header = false;  // A media header was read.
+
   uint32_t next_number = 0;  // The number that the next picture should have.
-  bool damaged = false;      // Something was damaged since the last picture.
-  bool lost = true;          // Pictures were lost, or not read yet, since the last intra picture.
+  uint32_t last_stamp_ms = 0;
+  bool lost = true;  // Pictures were lost, or not read yet, since the last intra picture.
 };
 
 // A stream begins with its media header. False, and nothing changes, when the bytes begin with none of this format.
