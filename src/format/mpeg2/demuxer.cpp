@@ -9,7 +9,7 @@ namespace {
 void ReadRecord(PsTsDemuxIo* io, PsTsDemuxContext* context) {
   PsTsProgramRecord& program = context->program;
   program.Release();
-  if (io->flush) context->Finish(io);
+  if (io->flush) context->LoseCutPacket(io);
   io->damaged = false;
   io->record = nullptr;
   do {

@@ -5,8 +5,8 @@
 //
 // A picture is left out only where a part of it is missing: another pack or the file's end comes before the end of its
 // packet, the header of its packet cannot be read, or the counters of transport packets show a gap. Users pass over
-// what is no picture of its codec, and all in front of the first intra picture. What a loss costs the pictures behind it
-// is for the decoder to say.
+// what is no picture of its codec, and all in front of the first intra picture. What a loss costs the pictures behind
+// it is for the decoder to say.
 #pragma once
 
 #include <functional>
@@ -19,7 +19,7 @@ namespace tessel {
 
 struct PsTsDemuxIo {
   ByteSpan data;       // The demuxer leaves here what it has not consumed. Offer that again, with what follows it.
-  bool flush = false;  // No data follows, so frames under assembly are complete.
+  bool flush = false;  // No data follows for now, so frames under assembly are complete.
   TrackChoice tracks;
   bool keeps_damaged = false;  // Hands on frames of which a part is missing.
 
@@ -42,7 +42,8 @@ class PsTsDemuxContext {
 
   // Reads a packet, or as much of it as there is. False when more bytes are needed.
   virtual bool ReadPacket(PsTsDemuxIo* io) = 0;
-  virtual void Finish(PsTsDemuxIo* /*io*/) {}  // Called when no more packets come.
+  // Nothing follows for now. If only a part of the last packet has come, it is lost.
+  virtual void LoseCutPacket(PsTsDemuxIo* io) = 0;
   // The next bytes do not follow the last ones. What is known of the streams stays.
   virtual void Reset() { program.Restart(); }
 
