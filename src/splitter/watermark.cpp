@@ -5,8 +5,8 @@
 #include "base/bytes/annex_b.h"
 #include "base/media/private_keys.h"
 #include "codec/common/watermark_block.h"
-#include "format/crc32.h"
 #include "splitter/aes.h"
+#include "splitter/crc32.h"
 #include "splitter/jpeg_scan.h"
 
 namespace tessel {

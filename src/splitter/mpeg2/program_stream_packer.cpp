@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "format/crc32.h"
 #include "format/ts_packets.h"
+#include "splitter/crc32.h"
 
 namespace tessel {
 namespace {

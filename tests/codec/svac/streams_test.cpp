@@ -5,7 +5,7 @@
 
 #include "codec/svac/recipes.h"
 #include "codec/svac/svac_decoder.h"
-#include "format/crc32.h"
+#include "splitter/crc32.h"
 #include "support/svac/avs1_decoder.h"
 #include "support/svac/session.h"
 #include "support/svac/writer.h"
