@@ -40,6 +40,9 @@ class Display : private CatchUp::Queues {
   // As Resync, and the next picture does not follow the last one. Expects the turn, or that no loop runs.
   void OnJump();
 
+  // The next picture comes at once: the one on the screen has stood for its time. Expects the turn.
+  void ForgetShown() { clock_.Reset(status_.IsLive()); }
+
   // The next picture does not wait for the group: it shows where this member stands. Expects the turn.
   void ShowFirstAtOnce() { first_at_once_ = true; }
 

@@ -200,6 +200,7 @@ ResultCode CPlayer::StartReverse() {
   status_.direction = kReverse;
   chain_.renderer.EnableReverseCache(true);
   FlushModules();
+  display_.ForgetShown();  // until its whole group is decoded no other picture can come
   const uint32_t from_ms = status_.IsFile() ? std::max(shown.stamp_ms, 1u) - 1 : shown.stamp_ms - 1;
   chain_.link.settings.Set(&PlayerSettings::backwards, true);
   chain_.decoder.SetPlayMode(kPlayUpTo, from_ms);
