@@ -113,6 +113,7 @@ void SoundReserve::OnSilenced() {
   handed_ = heard_;  // it is handed over again
   in_device_ = 0;
   plays_ = forgets_ = false;
+  by_clock_ = false;  // else the clock takes short blocks away before a reserve has gathered
 }
 
 void SoundReserve::FollowDevice(size_t frames_left, Ms now) {
