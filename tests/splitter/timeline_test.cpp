@@ -2,7 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstdlib>
+#include <string>
+#include <vector>
 
 namespace tessel::test {
 namespace {
@@ -27,8 +30,8 @@ TEST(Timeline, SoundKeepsItsStampsWhenTheyWrapAfterSevenWeeks) {
   EXPECT_EQ(sound.early_ms, 0u);
 }
 
-// Sound and pictures that leap would be heard as a hole, and be shown late for good. The pictures' stamps leap at the
-// 50th one; those of the sound as many milliseconds later as the row says.
+// Sound and pictures that leap would be heard as a hole, and be shown late for good. The pictures' stamps leap after
+// 5 s; those of the sound as many milliseconds later as the row says.
 TEST(Timeline, RunsOnWhereTheClockOfALiveCameraIsSet) {
   for (const int32_t leap_ms : {50, 300, 5000, 30'000, 86'400'000, -50, -300, -5000, -30'000, -86'400'000}) {
     for (const int sound_follows_ms : {-40, 0, 200}) {
@@ -39,50 +42,62 @@ TEST(Timeline, RunsOnWhereTheClockOfALiveCameraIsSet) {
       const auto stamp = [&](int at_ms, int leaps_at_ms) {
         return kZero + static_cast<uint32_t>(at_ms + (at_ms >= leaps_at_ms ? leap_ms : 0));
       };
-      for (int at_ms = 0; at_ms < 6000; at_ms += 20) {
+      for (int at_ms = 0; at_ms < 9000; at_ms += 20) {
         timeline.came_ms = at_ms + at_ms % 7;  // the network is not even
         if (at_ms % 40 == 0) {
           ParsedFrameInfo picture;
           picture.frame_type = at_ms % 1000 == 0 ? kFrameI : kFrameP;
-          timeline.PlaceVideo(stamp(at_ms, 2000), {}, &picture);
+          timeline.PlaceVideo(stamp(at_ms, 5000), {}, &picture);
           ASSERT_EQ(picture.stamp_ms, static_cast<uint32_t>(at_ms));
         }
-        const uint32_t sound_ms = timeline.SoundMs(stamp(at_ms, 2000 + sound_follows_ms)) - kZero;
+        const uint32_t sound_ms = timeline.SoundMs(stamp(at_ms, 5000 + sound_follows_ms)) - kZero;
         ASSERT_NEAR(static_cast<int>(sound_ms), at_ms, 50);
       }
     }
   }
 }
 
-// Many cameras begin with the pictures since their last key frame.
-TEST(Timeline, KeepsTheStepsOfPicturesThatComeAllAtOnce) {
-  for (const int step_ms : {40, 66, 200, 1000}) {
-    Timeline timeline(1);
-    timeline.live = true;
-    for (int at_ms = 0; at_ms < 10 * step_ms; at_ms += step_ms) {
-      timeline.came_ms = 0;
-      ParsedFrameInfo picture;
-      picture.frame_type = at_ms == 0 ? kFrameI : kFrameP;
-      timeline.PlaceVideo(static_cast<uint32_t>(at_ms), {}, &picture);
-      EXPECT_EQ(picture.stamp_ms, static_cast<uint32_t>(at_ms)) << step_ms;
-    }
+struct LiveCase {
+  const char* name;
+  std::vector<int> steps_ms;  // between the pictures, over and over
+  int (*came_ms)(int at_ms);  // Null: a recording that an application feeds.
+};
+
+class OrdinaryLiveView : public testing::TestWithParam<LiveCase> {};
+
+// Neither the camera nor the network is even, and no clock is set.
+TEST_P(OrdinaryLiveView, KeepsTheStepsOfTheCamera) {
+  const LiveCase& view = GetParam();
+  Timeline timeline(1);
+  timeline.live = true;
+  int at_ms = 0;
+  for (size_t i = 0; i < 400; at_ms += view.steps_ms[i++ % view.steps_ms.size()]) {
+    if (view.came_ms) timeline.came_ms = view.came_ms(at_ms);
+    ParsedFrameInfo picture;
+    picture.frame_type = i % 50 == 0 ? kFrameI : kFrameP;
+    timeline.PlaceVideo(static_cast<uint32_t>(at_ms), {}, &picture);
+    ASSERT_EQ(picture.stamp_ms, static_cast<uint32_t>(at_ms)) << i;
   }
 }
 
-// A camera that leaves pictures out, or was off for a while, has taken the next one at its time.
-TEST(Timeline, KeepsThePausesOfACameraAndOfARecording) {
-  for (const bool camera : {false, true}) {
-    Timeline timeline(1);
-    timeline.live = true;
-    for (const int at_ms : {0, 40, 80, 240, 280, 5280, 5320}) {
-      if (camera) timeline.came_ms = at_ms;
-      ParsedFrameInfo picture;
-      picture.frame_type = kFrameP;
-      timeline.PlaceVideo(static_cast<uint32_t>(at_ms), {}, &picture);
-      EXPECT_EQ(picture.stamp_ms, static_cast<uint32_t>(at_ms)) << camera;
-    }
-  }
-}
+int AtOnce(int at_ms) { return at_ms + at_ms / 40 % 7; }
+int SinceTheLastKeyFrame(int at_ms) { return std::max(at_ms, 8000); }  // many cameras begin with those pictures
+int InBlocks(int at_ms) { return (at_ms + 199) / 200 * 200; }
+int AfterCongestion(int at_ms) { return at_ms < 5000 ? at_ms : std::max(at_ms, std::min(at_ms + 400, 20'000)); }
+
+const LiveCase kOrdinaryViews[] = {
+    {"even", {40}, SinceTheLastKeyFrame},
+    {"one_a_second", {1000}, SinceTheLastKeyFrame},
+    {"leaves_pictures_out", {40, 40, 120, 40, 200}, SinceTheLastKeyFrame},
+    {"in_blocks", {40, 40, 120, 40, 200}, InBlocks},
+    {"after_congestion", {40, 40, 120, 40, 200}, AfterCongestion},
+    {"pauses", {40, 40, 40, 5000}, AtOnce},
+    {"seldom", {5000, 20'000, 40'000, 5000, 5000}, AtOnce},
+    {"recording_with_pauses", {40, 40, 40, 5000}, nullptr},
+};
+
+INSTANTIATE_TEST_SUITE_P(Timeline, OrdinaryLiveView, testing::ValuesIn(kOrdinaryViews),
+                         [](const auto& info) { return std::string(info.param.name); });
 
 }  // namespace
 }  // namespace tessel::test

@@ -25,10 +25,26 @@ PlaceCounter PlaceCounter::OfNumbers() {
 }
 
 int64_t PlaceCounter::Count(std::optional<uint32_t> value, bool key, std::optional<int64_t> came) {
-  if (!came) return Place(value, key, {});
-  const int64_t place = Place(value, key, ahead_ ? std::optional(*came + *ahead_) : std::nullopt);
-  ahead_ = std::max(place - *came, ahead_.value_or(place - *came) - 1);
+  if (!came) {
+    ahead_.reset();
+    return Place(value, key, {});
+  }
+  const int64_t place = Place(value, key, ahead_ ? std::optional(*came + *ahead_ / kParts) : std::nullopt);
+  NoteDelay((place - *came) * kParts);
   return place;
+}
+
+// A view may begin with stored or late pictures. How even it is shows only with time.
+void PlaceCounter::NoteDelay(int64_t ahead) {
+  constexpr int64_t kLongestBurst = 10'000 * kParts, kSlowly = 16;
+  if (!ahead_) {
+    ahead_ = ahead;
+    doubt_ = kLongestBurst;
+    return;
+  }
+  const bool in_burst = ahead > *ahead_ + kParts;  // what comes with it may be further ahead
+  doubt_ = std::max(std::abs(ahead - *ahead_), in_burst ? doubt_ : doubt_ - doubt_ / kSlowly);
+  ahead_ = std::max(ahead, *ahead_ - 1);
 }
 
 // `punctual`: the place of a live picture that comes now and was not held up.
@@ -41,22 +57,24 @@ int64_t PlaceCounter::Place(std::optional<uint32_t> value, bool key, std::option
 
   const int64_t step = Distance(newest_->value, picture);
   const Mark own{picture, newest_->ticks + step};
-  Mark due = Due(key);
+  const Mark due = Due(key);
   // Pictures that come faster than they were taken, but no further apart than before, were stored or held up.
   const int64_t usual = PlaceOf(newest_->ticks + std::max(step_, lead_));
-  const bool too_early = punctual && step_ != 0 && PlaceOf(own.ticks) > std::max(*punctual, usual) + kEarly;
+  const int64_t by_chance = std::max(kEarly, 2 * doubt_ / kParts);
+  const bool too_early = punctual && step_ != 0 && PlaceOf(own.ticks) > std::max(*punctual + by_chance, usual + kEarly);
   if (!too_early && IsNear(step, key)) {
     Trust(own, key);
     if (key) in_order_ = 0;  // there may be B pictures from here on
     return PlaceOf(own.ticks);
   }
-  if (punctual && PlaceOf(due.ticks) < *punctual - kPause) due.ticks = *punctual * rules_.place;
   const bool may_pause = rules_.pause > 0 && (key || in_order_ == 0 || ComeSingly());
   if (!too_early && step > 0 && (step <= rules_.longest || may_pause)) {
     const bool is_likely = step <= rules_.longest || ComeSingly();
     leap_ = {own, due, is_likely ? own.ticks : due.ticks};
   } else {
-    leap_ = {{picture, due.ticks}, due, due.ticks};
+    const bool paused = punctual && PlaceOf(due.ticks) < *punctual - kPause;
+    const int64_t ticks = paused ? *punctual * rules_.place : due.ticks;
+    leap_ = {{picture, ticks}, due, ticks};
   }
   return PlaceOf(leap_->answered);
 }
@@ -125,8 +143,9 @@ void PlaceCounter::EndLeap(uint32_t next) {
   const bool nearer = std::abs(step - usual) <= std::abs(Distance(leap.due.value, next) - usual);
   const bool single = doubtful && step_ > rules_.longest;  // values that wrap in between may seem nearer to others
   const bool goes_on = step > 0 ? nearer || single : nearer && -step <= rules_.near;
+  const bool anew = leap.ticks != newest_->ticks + Distance(newest_->value, leap.value);
   Trust(goes_on ? leap : leap.due, true);
-  if (goes_on && leap.ticks == leap.due.ticks) Begin(leap);
+  if (goes_on && anew) Begin(leap);
   if (doubtful && newest_->ticks != leap.answered) correction_ = PlaceOf(newest_->ticks);
 }
 
