@@ -44,10 +44,13 @@ class Writer {
     pes.U24(1).U8(0xE0).U16(0).U8(0x80).U8(flags).U8(static_cast<uint32_t>(stamps.bytes.size())).Add(stamps.bytes);
     pes.Add(payload);
     const ByteSpan unit = pes.bytes;
-    const size_t stuffed = packing_ == Packing::kStuffing ? unit.size() / 2 / kWholePayload * kWholePayload : SIZE_MAX;
+    const bool stuffs = packing_ == Packing::kStuffing;
+    constexpr size_t kHeaderStart = 8;
+    const size_t stuffed = stuffs ? unit.size() / 2 / kWholePayload * kWholePayload + kHeaderStart : SIZE_MAX;
     for (size_t at = 0, size = 0; at < unit.size(); at += size) {
       size = std::min(kWholePayload, unit.size() - at);
       if (at == stuffed) size = std::min<size_t>(size, 100);
+      if (at == 0 && stuffs) size = kHeaderStart;
       Packet(kVideoPid, at == 0, unit.subspan(at, size));
       if (at == stuffed) Between();
     }

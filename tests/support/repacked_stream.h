@@ -10,7 +10,7 @@ namespace tessel::test {
 
 enum class Packing {
   kAsItIs,
-  kStuffing,         // in the middle of pictures, with sound behind it
+  kStuffing,         // in the middle of packet headers, and of pictures with sound behind it
   kAnywhere,         // PES packets of one size: a stamp belongs to the first picture that begins in its packet
   kSeveral,          // five pictures in a PES packet
   kPairs,            // two, and the packets keep their decoding stamps

@@ -236,6 +236,7 @@ void PsTsProgramRecord::Restart() {
   for (PsTsStreamRecord& stream : streams_) {
     stream.Drop();
     stream.counter.Restart();
+    stream.header_start.clear();
   }
   queue_.clear();
   ForgetTimes();

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <vector>
 
 #include "base/media/ids.h"
 #include "format/frame_buffer.h"
@@ -78,7 +79,9 @@ class PsTsStreamRecord {
   // Transport streams: how many bytes of the PES packet are still to come. Below 0: the packet does not tell, or tells
   // it wrong.
   int64_t left = 0;
-  bool ended = false;  // The last packet seems to be whole.
+  bool ended = false;                 // The last packet seems to be whole.
+  uint64_t begins_at = 0;             // the place of the last PES packet
+  std::vector<uint8_t> header_start;  // Its first bytes, while the rest of its header is in the next transport packet.
 
   // Whether a packet belongs to the frame under way, going by its stamp.
   bool GoesOn(const PesHeader& header) const;

@@ -12,8 +12,8 @@ static bool IsRepeated(ByteSpan bytes, ByteSpan packet) {
          std::ranges::equal(bytes.subspan(4, kTsPacketSize - 4), packet.subspan(4));
 }
 
-// Where the next packet begins behind bytes that are none: recorders fill sectors, and damage leaves anything. The packet
-// need not be followed by another one, so its header must name a stream that is played or a table.
+// Where the next packet begins behind bytes that are none: recorders fill sectors, and damage leaves anything. The
+// packet need not be followed by another one, so its header must name a stream that is played or a table.
 size_t TransportStreamDemuxer::FindPacket(ByteSpan bytes) {
   size_t at = 0;
   for (; bytes.size() - at >= kTsHeaderSize; ++at) {
@@ -96,6 +96,7 @@ void TransportStreamDemuxer::SkipPackets(PsTsDemuxIo* io) {
 bool TransportStreamDemuxer::ReadPayload(const TsPacket& packet, PsTsStreamRecord* stream, PsTsDemuxIo* io) {
   const PacketCounter::Verdict verdict = stream->counter.Take(packet, &counters_stand_still_);
   if (verdict == PacketCounter::kAgain) return true;
+  std::vector<uint8_t> header_start = std::exchange(stream->header_start, {});
   if (verdict == PacketCounter::kGap && IsVideo(stream->codec) && !io->keeps_damaged) {
     program.Lose(stream);
     return false;
@@ -103,8 +104,15 @@ bool TransportStreamDemuxer::ReadPayload(const TsPacket& packet, PsTsStreamRecor
 
   ByteSpan payload = packet.payload;
   if (packet.unit_start) {
+    stream->begins_at = position;
+  } else if (!header_start.empty()) {
+    header_start.insert(header_start.end(), payload.begin(), payload.end());
+    payload = header_start;
+  }
+  if (packet.unit_start || !header_start.empty()) {
     PesHeader header;
     const ResultCode result = ReadTsPesHeader(payload, &header);
+    if (result == TQ_ERR_NEED_DATA) stream->header_start.assign(payload.begin(), payload.end());
     const bool is_untyped = stream->type == 0;  // of private data, if the stream id says so
     const bool is_private = header.stream_id == kPrivateStream1 || header.stream_id == kPrivateStream2;
     if (result != TQ_OK || header.stream_id == kPaddingStream || (is_untyped && !is_private)) {
@@ -114,7 +122,7 @@ bool TransportStreamDemuxer::ReadPayload(const TsPacket& packet, PsTsStreamRecor
       return true;
     }
     payload = payload.subspan(header.header_size);
-    program.Begin(stream, header, payload, position);
+    program.Begin(stream, header, payload, stream->begins_at);
     stream->left = header.packet_size == kPesLengthEnd ? -1 : int64_t{header.packet_size} - header.header_size;
   }
   program.Append(stream, payload);
