@@ -145,6 +145,7 @@ void PlaceCounter::EndLeap(uint32_t next) {
   const bool goes_on = step > 0 ? nearer || single : nearer && -step <= rules_.near;
   const bool anew = leap.ticks != newest_->ticks + Distance(newest_->value, leap.value);
   Trust(goes_on ? leap : leap.due, true);
+  in_order_ = 0;  // the pause may lie among the B pictures that lead a key frame
   if (goes_on && anew) Begin(leap);
   if (doubtful && newest_->ticks != leap.answered) correction_ = PlaceOf(newest_->ticks);
 }
