@@ -24,6 +24,8 @@ using test::kHevc;
 using test::kPlain;
 using test::kVideoPid;
 
+constexpr uint16_t kMapPid = 0x1000;  // of ffmpeg's
+
 const test::TestVideo kWithB{.width = 176, .height = 144, .frames = kFrames, .key_distance = 12, .more = "-bf 2"};
 const test::TestVideo kOpenGroups{.width = 176,
                                   .height = 144,
@@ -348,10 +350,10 @@ TEST(SourceWithSplitterOfCountersThatBeginAnew, BringEveryPicture) {
   }
 }
 
-// It costs its picture. Which others need that one is for the decoder to say.
+// It costs its picture, also where that begins behind a map. Which others need that one is for the decoder to say.
 TEST(SourceWithSplitterOfALostPacket, GoOnWithTheNextPicture) {
-  for (const test::TestVideo& video : {kPlain, kWithB, kHevc}) {
-    SCOPED_TRACE(video.codec + video.more);
+  for (const auto& [video, behind_map] : {std::pair{kPlain, false}, {kPlain, true}, {kWithB, false}, {kHevc, false}}) {
+    SCOPED_TRACE(video.codec + video.more + (behind_map ? " behind a map" : ""));
     std::vector<uint8_t> bytes = test::ReadAll(test::MakeClipToPlay(Container::kTransportStream, {video}).file);
     const test::ScratchFile whole(bytes);
     Chain original;
@@ -359,11 +361,13 @@ TEST(SourceWithSplitterOfALostPacket, GoOnWithTheNextPicture) {
     std::vector<Frame> expected = original.PlayToEnd();
 
     ptrdiff_t begun = 0;  // pictures
+    TsPacket packet;
     for (auto at = bytes.begin();; at += kTsPacketSize) {
-      TsPacket packet;
+      const bool is_behind_map = packet.pid == kMapPid;
       ASSERT_EQ(ReadTsPacket({at, bytes.end()}, &packet), TQ_OK);
       begun += packet.pid == kVideoPid && packet.unit_start;
-      if (begun <= kFrames / 2 || packet.pid != kVideoPid || packet.unit_start) continue;
+      if (begun <= kFrames / 2 || packet.pid != kVideoPid || packet.unit_start != behind_map) continue;
+      if (is_behind_map != behind_map) continue;
       bytes.erase(at, at + kTsPacketSize);
       break;
     }

@@ -25,7 +25,8 @@ class PacketCounter {
       Keep(packet.payload);
       repeated_ = false;
     }
-    if (!std::exchange(started_, true) || packet.discontinuity) return kNext;
+    const bool begins_anew = std::exchange(may_begin_anew_, false) && packet.unit_start;
+    if (!std::exchange(started_, true) || packet.discontinuity || begins_anew) return kNext;
     uint8_t& right = right_[packet.unit_start];
     if (step == 1) {
       if (right < kEnough && ++right == kEnough) *stands_still = false;
@@ -56,7 +57,8 @@ class PacketCounter {
     return size;
   }
 
-  void Restart() { started_ = false; }  // The next packet does not follow the last one.
+  void Restart() { started_ = false; }             // The next packet does not follow the last one.
+  void MayBeginAnew() { may_begin_anew_ = true; }  // The next packet need not, if a PES packet begins in it.
 
  private:
   static constexpr uint8_t kEnough = 8;
@@ -68,6 +70,7 @@ class PacketCounter {
   }
 
   bool started_ = false;
+  bool may_begin_anew_ = false;
   bool repeated_ = false;
   uint8_t last_ = 0;
   uint8_t right_[2] = {};  // How many right steps came in a row, up to kEnough: within PES packets, and between them.

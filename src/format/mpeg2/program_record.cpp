@@ -105,7 +105,7 @@ void PsTsProgramRecord::NoteMap(uint64_t at) {
   behind_map_ = true;
   // Recorders join segments, each of which counts its packets anew.
   for (PsTsStreamRecord& stream : streams_) {
-    if (stream.ended) stream.counter.Restart();
+    if (stream.ended) stream.counter.MayBeginAnew();
   }
 }
 
