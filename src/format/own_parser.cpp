@@ -66,8 +66,9 @@ bool GroupBeginsBetween(ByteSpan bytes, size_t from, size_t to) {
 // Bytes that were lost make a block reach into the groups after it, or into the header in front of them.
 bool ReachesTooFar(ByteSpan bytes, size_t block_size) {
   const size_t last = block_size - std::min<size_t>(block_size, kMediaHeaderSize);
+  if (BeginsWithGroup(bytes.subspan(block_size))) return Text(bytes.subspan(last)).starts_with(kHeaderBegin);
   return FindHeader(bytes, last, block_size) < block_size ||
-         (!BeginsWithGroup(bytes.subspan(block_size)) && GroupBeginsBetween(bytes, ZorBlockHeader::kSize, block_size));
+         GroupBeginsBetween(bytes, ZorBlockHeader::kSize, block_size);
 }
 
 // The same as ReachesTooFar for a block that is not all there: a damaged length would stop a live view until megabytes
