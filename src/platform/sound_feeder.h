@@ -9,8 +9,8 @@
 
 namespace tessel {
 
-// One caller at a time. The card has a thread of its own, so that a card that hangs holds up no caller, nor does closing
-// wait for it.
+// One caller at a time. The card has a thread of its own, so that a card that hangs holds up no caller, nor does
+// closing wait for it.
 class SoundFeeder {
  public:
   using TimePoint = std::chrono::steady_clock::time_point;

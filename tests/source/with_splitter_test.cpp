@@ -341,7 +341,8 @@ TEST(SourceWithSplitterOfCountersThatBeginAnew, BringEveryPicture) {
     for (size_t at = 0; at < bytes.size(); at += kTsPacketSize) {
       const uint16_t flags = LoadBe16(&bytes[at + 1]);
       if (flags == (0x4000 | pid)) counter = 0;
-      if ((flags & 0x1FFF) == kVideoPid) bytes[at + 3] = static_cast<uint8_t>((bytes[at + 3] & 0xF0) | (counter++ & 15));
+      if ((flags & 0x1FFF) == kVideoPid)
+        bytes[at + 3] = static_cast<uint8_t>((bytes[at + 3] & 0xF0) | (counter++ & 15));
     }
     const test::ScratchFile file(bytes);
     Chain chain;
