@@ -10,6 +10,16 @@ namespace tessel {
 
 using ByteSpan = std::span<const uint8_t>;
 
+// Single values at a place whose size has been checked.
+inline uint16_t LoadLe16(const uint8_t* p) { return static_cast<uint16_t>(p[0] | p[1] << 8); }
+inline uint32_t LoadLe32(const uint8_t* p) { return LoadLe16(p) | uint32_t{LoadLe16(p + 2)} << 16; }
+inline uint16_t LoadBe16(const uint8_t* p) { return static_cast<uint16_t>(p[0] << 8 | p[1]); }
+inline uint32_t LoadBe32(const uint8_t* p) { return uint32_t{LoadBe16(p)} << 16 | LoadBe16(p + 2); }
+inline void StoreLe16(uint8_t* p, uint32_t v) { p[0] = static_cast<uint8_t>(v), p[1] = static_cast<uint8_t>(v >> 8); }
+inline void StoreLe32(uint8_t* p, uint32_t v) { StoreLe16(p, v), StoreLe16(p + 2, v >> 16); }
+inline void StoreBe16(uint8_t* p, uint32_t v) { p[0] = static_cast<uint8_t>(v >> 8), p[1] = static_cast<uint8_t>(v); }
+inline void StoreBe32(uint8_t* p, uint32_t v) { StoreBe16(p, v >> 16), StoreBe16(p + 2, v); }
+
 class ByteReader {
  public:
   ByteReader() = default;
@@ -23,9 +33,18 @@ class ByteReader {
   uint32_t U32() { return static_cast<uint32_t>(Big(4)); }
   uint64_t U64() { return Big(8); }
   // Little-endian, as Tessel's own formats write.
-  uint16_t L16() { return static_cast<uint16_t>(Little(2)); }
-  uint32_t L32() { return static_cast<uint32_t>(Little(4)); }
-  uint64_t L64() { return Little(8); }
+  uint16_t L16() {
+    const ByteSpan bytes = Take(2);
+    return bytes.empty() ? 0 : LoadLe16(bytes.data());
+  }
+  uint32_t L32() {
+    const ByteSpan bytes = Take(4);
+    return bytes.empty() ? 0 : LoadLe32(bytes.data());
+  }
+  uint64_t L64() {
+    const uint64_t low = L32();
+    return low | uint64_t{L32()} << 32;
+  }
 
   void Skip(uint64_t count) { Take(count); }
   // The next `count` bytes as a view; empty when they are not all there.
@@ -57,26 +76,9 @@ class ByteReader {
     for (const uint8_t byte : Take(count)) value = value << 8 | byte;
     return value;
   }
-  uint64_t Little(size_t count) {
-    uint64_t value = 0;
-    int shift = 0;
-    for (const uint8_t byte : Take(count)) value |= uint64_t{byte} << shift, shift += 8;
-    return value;
-  }
-
   ByteSpan bytes_;
   size_t at_ = 0;
   bool ok_ = true;
 };
-
-// Single values at a place whose size has been checked.
-inline uint16_t LoadLe16(const uint8_t* p) { return static_cast<uint16_t>(p[0] | p[1] << 8); }
-inline uint32_t LoadLe32(const uint8_t* p) { return LoadLe16(p) | uint32_t{LoadLe16(p + 2)} << 16; }
-inline uint16_t LoadBe16(const uint8_t* p) { return static_cast<uint16_t>(p[0] << 8 | p[1]); }
-inline uint32_t LoadBe32(const uint8_t* p) { return uint32_t{LoadBe16(p)} << 16 | LoadBe16(p + 2); }
-inline void StoreLe16(uint8_t* p, uint32_t v) { p[0] = static_cast<uint8_t>(v), p[1] = static_cast<uint8_t>(v >> 8); }
-inline void StoreLe32(uint8_t* p, uint32_t v) { StoreLe16(p, v), StoreLe16(p + 2, v >> 16); }
-inline void StoreBe16(uint8_t* p, uint32_t v) { p[0] = static_cast<uint8_t>(v >> 8), p[1] = static_cast<uint8_t>(v); }
-inline void StoreBe32(uint8_t* p, uint32_t v) { StoreBe16(p, v >> 16), StoreBe16(p + 2, v); }
 
 }  // namespace tessel
