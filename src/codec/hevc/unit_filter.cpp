@@ -51,6 +51,10 @@ ByteSpan UpToZeros(ByteSpan payload) {
   return payload.first(std::min(bytes.find(std::string_view("\0\0\0", 3)), bytes.size()));
 }
 
+bool IsPadding(ByteSpan bytes) {
+  return std::ranges::all_of(bytes, [](uint8_t byte) { return byte == 0 || byte == 0xFF; });
+}
+
 // Written after each slice. A whole one has ended before them. Of one that was cut off libavcodec would go on to decode
 // zeros, up to the end of the picture; ones soon say that the slice ends (H.265 9.3.4.3.5), and the rest is missing.
 constexpr size_t kOnes = 1024;
@@ -91,7 +95,8 @@ void UnitFilter::Filter(ByteSpan unit, FilteredUnit& out) {
     }
     if (type == kHevcPps) tracker_.TakePps(reader);
     if (type == kHevcEndOfSequence || type == kHevcEndOfBitstream) tracker_.EndSequence();
-    const ByteSpan payload = UpToZeros(NalPayload(nal));
+    const ByteSpan whole = NalPayload(nal), payload = UpToZeros(whole);
+    if (IsHevcSlice(type) && !IsPadding(whole.subspan(payload.size()))) continue;  // libavcodec would decode some of it
     out.bytes.insert(out.bytes.end(), {0, 0, 0, 1});
     out.bytes.insert(out.bytes.end(), payload.begin(), payload.end());
     if (IsHevcSlice(type)) {
