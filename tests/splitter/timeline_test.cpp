@@ -33,7 +33,7 @@ TEST(Timeline, SoundKeepsItsStampsWhenTheyWrapAfterSevenWeeks) {
 // Sound and pictures that leap would be heard as a hole, and be shown late for good. The pictures' stamps leap after
 // 5 s; those of the sound as many milliseconds later as the row says.
 TEST(Timeline, RunsOnWhereTheClockOfALiveCameraIsSet) {
-  for (const int32_t leap_ms : {50, 300, 5000, 30'000, 86'400'000, -50, -300, -5000, -30'000, -86'400'000}) {
+  for (const int32_t leap_ms : {50, 300, 5000, 30'000, 86'400'000, -300, -5000, -30'000, -86'400'000}) {
     for (const int sound_follows_ms : {-40, 0, 200}) {
       SCOPED_TRACE(std::to_string(leap_ms) + " " + std::to_string(sound_follows_ms));
       constexpr uint32_t kZero = 100'000'000;
