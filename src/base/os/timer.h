@@ -1,10 +1,14 @@
 // Periodic timers and the millisecond clock.
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <thread>
+
+#include "base/os/bell.h"
 
 namespace tessel {
 
@@ -12,8 +16,22 @@ namespace tessel {
 // missed are left out. SetPeriod may be called from inside the callback; destroying it there is a fault.
 class SysTimer {
  public:
-  virtual ~SysTimer() = default;
-  virtual void SetPeriod(uint32_t period_ms) = 0;  // at least 1
+  SysTimer(uint32_t period_ms, std::function<void()> callback);
+  ~SysTimer();
+  SysTimer(const SysTimer&) = delete;
+  SysTimer& operator=(const SysTimer&) = delete;
+
+  bool IsRunning() const { return thread_.joinable(); }  // False: no thread could be started.
+  void SetPeriod(uint32_t period_ms);                    // at least 1
+
+ private:
+  void Run();
+
+  const std::function<void()> callback_;
+  std::atomic<uint32_t> period_ms_;
+  std::atomic<bool> stop_{false};
+  Bell changed_;
+  std::thread thread_;
 };
 std::unique_ptr<SysTimer> SYS_CreateTimer(uint32_t period_ms, std::function<void()> callback);  // null on failure
 
