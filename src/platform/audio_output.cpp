@@ -1,11 +1,10 @@
 #include "platform/audio_output.h"
 
 #include <algorithm>
-#include <atomic>
 #include <memory>
-#include <mutex>
 #include <new>
 
+#include "base/os/callback_slot.h"
 #include "platform/sound_feeder.h"
 
 namespace tessel {
@@ -17,13 +16,8 @@ constexpr uint32_t kLowestRate = 1000;
 constexpr uint32_t kHighestRate = 192'000;
 constexpr int32_t kHighestLevel = 100;
 
-struct Capture {
-  std::atomic<bool> is_set{false};  // Spares the outputs the lock, which all of the process share.
-  std::mutex mutex;                 // guards the function and is held while it runs
-  SoundCapture function;
-};
-Capture& SharedCapture() {
-  static Capture& capture = *new Capture;  // never destroyed: outputs may still play while the process ends
+CallbackSlot<SoundCapture>& Capture() {
+  static auto& capture = *new CallbackSlot<SoundCapture>;  // never destroyed: outputs may still play at the end
   return capture;
 }
 
@@ -121,18 +115,10 @@ uint32_t DN_InputData(SoundOutput* output, const uint8_t* pcm, uint32_t length,
   } catch (const std::bad_alloc&) {
     return kFailed;
   }
-  Capture& capture = SharedCapture();
-  if (!capture.is_set) return 0;
-  const std::lock_guard lock(capture.mutex);
-  if (capture.function) capture.function(output->format, pcm, length);
+  Capture().Call(output, [&](const SoundCapture& capture, void*) { capture(output->format, pcm, length); });
   return 0;
 }
 
-void DN_SetCapture(SoundCapture capture) {
-  Capture& shared = SharedCapture();
-  const std::lock_guard lock(shared.mutex);
-  shared.function = std::move(capture);
-  shared.is_set = shared.function != nullptr;
-}
+void DN_SetCapture(SoundCapture capture) { Capture().Set(std::move(capture), nullptr); }
 
 }  // namespace tessel

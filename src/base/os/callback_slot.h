@@ -12,8 +12,8 @@
 
 namespace tessel {
 
-// `Function` is a pointer type. Call(player, [&](auto function, void* user) { function(handle, info, user); }) leaves
-// the order of the arguments to the caller.
+// `Function` is a pointer or a std::function. The order of its arguments is left to the caller:
+// Call(player, [&](auto function, void* user) { function(handle, info, user); }).
 template <class Function>
 class CallbackSlot {
  public:
