@@ -13,8 +13,6 @@ struct SwsContext;
 
 namespace tessel {
 
-inline constexpr size_t kSpill = 64;  // Vector code may read and write so many bytes after the end of a picture.
-
 // A 4:2:0 picture or a part of one. Interleaved chroma (NV12) stands in `cb` alone.
 struct PictureView {
   const uint8_t* y = nullptr;

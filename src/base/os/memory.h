@@ -8,7 +8,7 @@
 
 namespace tessel {
 
-// Memory for a picture that may reach a window is longer by this: the scaler's vector code reads beyond the last row.
+// Memory for a picture that may reach a window is longer by this: the scaler's vector code goes beyond the last row.
 inline constexpr size_t kPictureSpill = 64;
 
 // Null when memory runs out, the alignment is no power of two (0 counts as one) or the sum overflows.
