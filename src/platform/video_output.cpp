@@ -133,7 +133,7 @@ PictureView Cut(PictureView picture, const Fractions& part) {
 bool Show(VideoOutput* output, const PictureView& picture, uintptr_t window) {
   WindowState state;
   const std::shared_ptr<XServer> server = XServer::Find(window, &state);
-  if (!server || !state.viewable) return false;
+  if (!server || !state.visible) return false;
 
   const int width = state.width, height = state.height;
   if (width > kLargestSide || height > kLargestSide) return false;

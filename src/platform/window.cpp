@@ -7,15 +7,13 @@ namespace tessel {
 std::optional<WindowLook> LookAtWindow(uintptr_t window, bool waits) {
   WindowState state;
   if (!XServer::Find(window, &state, waits)) return std::nullopt;
-  return WindowLook{.width = state.width, .height = state.height, .visible = state.viewable};
+  return state;
 }
-
-std::chrono::steady_clock::time_point LastWindowChange() { return XServer::LastChange(); }
 
 // Applications clear a window a little after it was uncovered or resized, and some do so without a reason that we see.
 bool WindowsRestSince(std::chrono::steady_clock::time_point time) {
   constexpr std::chrono::milliseconds kSettlingTime(200), kRepaintAfter(500);
-  return time > std::chrono::steady_clock::now() - kRepaintAfter && time > LastWindowChange() + kSettlingTime;
+  return time > std::chrono::steady_clock::now() - kRepaintAfter && time > XServer::LastChange() + kSettlingTime;
 }
 
 }  // namespace tessel

@@ -16,11 +16,8 @@ struct WindowLook {
 // that have sound to hand on must not wait.
 std::optional<WindowLook> LookAtWindow(uintptr_t window, bool waits = false);
 
-// The time of the last change of any window that was asked about: of its size, of whether it is there, or of what it
-// showed. Costs next to nothing, since the display server is not asked, and may lag a moment behind.
-std::chrono::steady_clock::time_point LastWindowChange();
-
-// Whether all windows are as they were at that time and still show what was painted then. Costs as little.
+// Whether all windows that were asked about are as they were at that time and still show what was painted then. Costs
+// next to nothing, since the display server is not asked.
 bool WindowsRestSince(std::chrono::steady_clock::time_point time);
 
 }  // namespace tessel

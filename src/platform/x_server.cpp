@@ -127,11 +127,8 @@ std::optional<WindowState> XServer::Ask(xcb_window_t window, bool waits) {
   std::free(error);
 
   if (!attributes || !geometry) return std::nullopt;
-  return WindowState{.width = geometry->width,
-                     .height = geometry->height,
-                     .viewable = attributes->map_state == XCB_MAP_STATE_VIEWABLE,
-                     .depth = geometry->depth,
-                     .pixels = PixelsOf(attributes->visual)};
+  const bool visible = attributes->map_state == XCB_MAP_STATE_VIEWABLE;
+  return WindowState{{geometry->width, geometry->height, visible}, geometry->depth, PixelsOf(attributes->visual)};
 }
 
 bool XServer::AwaitAnswers(bool to_end) {

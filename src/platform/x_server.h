@@ -12,15 +12,14 @@
 #include <mutex>
 #include <optional>
 
+#include "platform/window.h"
+
 namespace tessel {
 
 // How a window wants its pixels, as words of this machine.
 enum class WindowPixels { kUnknown, kRgb24, kRgb30, kRgb565 };
 
-struct WindowState {
-  int width = 0;
-  int height = 0;
-  bool viewable = false;
+struct WindowState : WindowLook {
   uint8_t depth = 0;
   WindowPixels pixels = WindowPixels::kUnknown;
 };
@@ -34,7 +33,9 @@ class XServer {
   // answers in order: with this answer it has also finished everything that was asked before, such as reading a shared
   // picture.
   static std::shared_ptr<XServer> Find(uintptr_t window, WindowState* state, bool waits = false);
-  static std::chrono::steady_clock::time_point LastChange();  // See LastWindowChange in window.h.
+  // The time of the last change of any window that was asked about: of its size, of whether it is there, or of what it
+  // showed. The server is not asked, so this may lag a moment behind.
+  static std::chrono::steady_clock::time_point LastChange();
 
   XServer();
   ~XServer();

@@ -12,7 +12,7 @@
 
 #include "platform/fake_surface.h"
 #include "platform/test_pictures.h"
-#include "platform/window.h"
+#include "platform/x_server.h"
 #include "support/xvfb.h"
 
 namespace tessel {
@@ -231,10 +231,10 @@ TEST(WindowChanges, AreTold) {
   const Output output = OutputWithFourCorners();
   const auto changes = [&](auto action) {
     EXPECT_TRUE(IsWindow(window));
-    const auto before = LastWindowChange();
+    const auto before = XServer::LastChange();
     action();
     EXPECT_TRUE(IsWindow(window));  // what the server told before this answer has arrived
-    return LastWindowChange() != before;
+    return XServer::LastChange() != before;
   };
   EXPECT_FALSE(changes([&] { Show(output, window); }));
   EXPECT_TRUE(changes([&] { display.CloseWindow(display.OpenWindow(50, 50)); }));
