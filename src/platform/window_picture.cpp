@@ -60,7 +60,8 @@ bool WindowPicture::Map(size_t size) {
   return true;
 }
 
-// Takes the file over. False when the server is silent.
+// Takes the file over, which works between containers too and leaves nothing behind. False when the server is silent;
+// one that does not know such requests gets the pixels through the connection.
 bool WindowPicture::Share(int file) {
   xcb_connection_t* connection = server_->connection();
   const NoBrokenPipe guard(connection);

@@ -96,11 +96,7 @@ XServer::XServer() : connection_(xcb_connect(nullptr, nullptr)), patience_(kPati
   if (!Alive() || !IsLocalSocket(xcb_get_file_descriptor(connection_))) return;
   patience_ = kPatience;
   const xcb_query_extension_reply_t* shm = xcb_get_extension_data(connection_, &xcb_shm_id);
-  if (!shm || !shm->present) return;
-  const XReply<xcb_shm_query_version_reply_t> version(
-      xcb_shm_query_version_reply(connection_, xcb_shm_query_version(connection_), nullptr));
-  // From 1.2 on it takes memory as an open file, which works between containers too and leaves nothing behind.
-  shares_memory_ = version && (version->major_version > 1 || version->minor_version >= 2);
+  shares_memory_ = shm && shm->present;
 }
 
 XServer::~XServer() { xcb_disconnect(connection_); }
