@@ -6,7 +6,8 @@
 
 namespace tessel {
 
-enum class ThreadLevel { kLowest, kBelowNormal, kNormal, kAboveNormal, kHighest };
+// As nice values, of which only the order matters.
+enum class ThreadLevel { kLowest = 10, kBelowNormal = 5, kNormal = 0, kAboveNormal = -5, kHighest = -10 };
 
 // Starts `run` on a new thread with a name for debuggers. A level that the machine does not grant is ignored; an
 // exception that leaves `run` ends the thread, not the process. Not joinable when no thread could be started.

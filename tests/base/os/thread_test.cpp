@@ -13,11 +13,11 @@ namespace tessel {
 namespace {
 
 TEST(Thread, RunsWithItsNameOnEveryLevel) {
-  for (int level = 0; level <= 4; ++level) {
+  using enum ThreadLevel;
+  for (const ThreadLevel level : {kLowest, kBelowNormal, kNormal, kAboveNormal, kHighest}) {
     char name[16] = "";
     std::thread thread = SYS_CreateThread(
-        "a name that is too long", [&] { pthread_getname_np(pthread_self(), name, sizeof name); },
-        static_cast<ThreadLevel>(level));
+        "a name that is too long", [&] { pthread_getname_np(pthread_self(), name, sizeof name); }, level);
     ASSERT_TRUE(thread.joinable());
     thread.join();
     EXPECT_STREQ("a name that is ", name);
