@@ -18,7 +18,7 @@ ResultCode CVideoDisplay::DisplayFrame(uint32_t region) {
   if (region >= kMaxRegions || !pictures_.Exists()) return TQ_ERR_NO_OBJECT;
   FrameNode* const frame = BeginPicture();
   if (!frame) return TQ_OK;
-  if (frame->type == NodeType::kRefresh) {
+  if (frame->IsRefresh()) {
     Pop();
     if (Invalidate(region) == TQ_OK) Repaint();
     return TQ_OK;
@@ -59,7 +59,7 @@ bool CVideoDisplay::SkipComputed() {
 // Seen or not, the next picture is what refreshes will show.
 FrameNode* CVideoDisplay::BeginPicture() {
   FrameNode* const frame = pictures_.BorrowNext();
-  if (frame && frame->type != NodeType::kRefresh) {
+  if (frame && !frame->IsRefresh()) {
     ++picture_count_;
     blackened_ = false;
     if (!frame->record.computed) analysis_.TakeIn(frame->PrivateInfo(), frame->record);  // data ages by real pictures

@@ -173,7 +173,6 @@ bool PictureQueue::DeinterlaceIntoNode(FrameNode& node, const uint8_t* data, con
   if (!same_size && DEINTERLACE_Create(record.width, record.height, &deinterlacer_) != TQ_OK) return false;
   uint8_t* const target = node.Reserve(BytesOf(record));
   if (!target) return false;
-  node.type = NodeType::kFrame;
   const FieldLayout layout = record.interleaved_fields ? FieldLayout::kInterleaved : FieldLayout::kSeparate;
   const DeinterlaceIo io = PackedDeinterlaceIo(data, target, record.width, record.height, layout);
   return DEINTERLACE_Process(&deinterlacer_, io) == TQ_OK;
@@ -202,7 +201,7 @@ void PictureQueue::StampAdditionalInfo(FrameNode& node) {
 FrameNode* PictureQueue::FindPicture(uint32_t stamp_ms) {
   NearestPicture nearest(stamp_ms);
   const auto offer = [&](FrameNode& picture, bool gathers) {
-    if (&picture == borrowed_ || picture.type == NodeType::kRefresh || picture.record.computed) return;
+    if (&picture == borrowed_ || picture.IsRefresh() || picture.record.computed) return;
     if (!reverse_cache_ || gathers || picture.record.stamp_ms == stamp_ms) nearest.Offer(picture);
   };
   if (display_queue_) display_queue_->ForEachNode(offer);

@@ -40,7 +40,6 @@ uint8_t* FrameNode::Reserve(uint32_t size) {
 uint8_t* FrameNode::Unshare() { return picture_.Resize(size_) ? Reserve(size_) : nullptr; }
 
 bool FrameNode::SetFrame(const uint8_t* data, uint32_t size, const DecodedFrameRecord& frame_record) {
-  type = data ? NodeType::kFrame : NodeType::kRefresh;
   if (!data || frame_record.kind == kKindSurface || data == frame_record.storage.get()) {
     data_ = const_cast<uint8_t*>(data);  // never written through
     size_ = size;
@@ -117,7 +116,6 @@ ResultCode CDataQueue::PutFrame(const uint8_t* data, uint32_t size, const Decode
 
 ResultCode CDataQueue::PutAudio(const uint8_t* data, uint32_t size, const AudioBlockFormat& format) {
   return Put(size, [&](FrameNode& node) {
-    node.type = NodeType::kAudio;
     node.audio = format;
     uint8_t* room = node.Reserve(size);
     if (room) memcpy(room, data, size);
@@ -151,7 +149,7 @@ bool CDataQueue::PopReadNode() {
   std::lock_guard lock(mutex_);
   if (readable_ == 0) return false;
   NodePointer& node = At(0);
-  if (node->type != NodeType::kRefresh) std::swap(node, held_);
+  if (!node->IsRefresh()) std::swap(node, held_);
   if (node) node->Clear();
   first_ = (first_ + 1) % GetCapacity();
   --used_;

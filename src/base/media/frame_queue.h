@@ -32,12 +32,6 @@ class NodeBuffer {
   uint32_t size_ = 0;
 };
 
-enum class NodeType : uint8_t {
-  kFrame,
-  kRefresh,  // Holds no picture. The display shows the last one again.
-  kAudio,
-};
-
 class FrameNode {
  public:
   // The node's own memory, for a picture that is written in place; null when memory runs out.
@@ -46,7 +40,7 @@ class FrameNode {
   // present picture stays.
   uint8_t* Unshare();
   // Copies `data`, unless it is a surface or the record's storage: those are kept as they are and must not be written.
-  // No data makes a kRefresh. False when memory runs out.
+  // No data makes a refresh. False when memory runs out.
   bool SetFrame(const uint8_t* data, uint32_t size, const DecodedFrameRecord& frame_record);
   bool SetRecord(const DecodedFrameRecord& frame_record);  // Copies the record's watermark too.
   bool SetWatermark(ByteSpan watermark);
@@ -59,6 +53,7 @@ class FrameNode {
   uint8_t* data() const { return cover_ ? cover_ : data_; }
   uint32_t size() const { return size_; }
   bool Filled() const { return size_ != 0; }
+  bool IsRefresh() const { return !data_; }  // It holds no picture: the display shows the last one again.
 
   // The analysis record that is shown with the picture; null without one.
   PrivateInfoRecord* PrivateInfo();
@@ -67,7 +62,6 @@ class FrameNode {
 
   void Clear();
 
-  NodeType type = NodeType::kFrame;
   DecodedFrameRecord record;  // Only for pictures.
   AudioBlockFormat audio;     // Only for sound.
   NodeBuffer attached;        // A PrivateInfoRecord, or what else the owner of the queue keeps with its frames.
@@ -103,7 +97,7 @@ class CDataQueue {
   FrameNode* GetReadNode();       // the oldest, null when nothing can be read
   FrameNode* GetFollowingNode();  // the one behind it, likewise
   // Lets go of the oldest node. Its frame becomes the held one, and the node's address stays good until the next pop. A
-  // kRefresh leaves the held frame alone.
+  // refresh leaves the held frame alone.
   bool PopReadNode();
   // The oldest frame becomes the newest of another queue: the nodes exchange their memory. False when there is no frame
   // or no room.

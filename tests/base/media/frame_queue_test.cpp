@@ -71,7 +71,7 @@ TEST(FrameQueue, TheFrameTakenOutLastIsHeld) {
   EXPECT_EQ(TQ_OK, queue.PutFrame(nullptr, 4, record));  // a refresh
   queue.PopReadNode();
   EXPECT_EQ(20u, queue.GetHeldNode()->record.stamp_ms);
-  EXPECT_EQ(NodeType::kRefresh, queue.GetReadNode()->type);
+  EXPECT_TRUE(queue.GetReadNode()->IsRefresh());
   EXPECT_TRUE(queue.PopReadNode());
   EXPECT_FALSE(queue.PopReadNode());
   EXPECT_EQ(20u, queue.GetHeldNode()->record.stamp_ms);
