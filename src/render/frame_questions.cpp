@@ -27,13 +27,12 @@ ResultCode CVideoDisplay::GetNextFrameStamp(uint32_t* stamp_ms) {
   return LookAhead([&](const FrameNode& frame) { *stamp_ms = StampOf(frame.record); });
 }
 
-ResultCode CVideoDisplay::GetFollowingFrameStamp(uint32_t* stamp_ms) {
-  const auto read = [&](const FrameNode& frame) { *stamp_ms = StampOf(frame.record); };
-  return pictures_.ReadFollowing(read) ? TQ_OK : TQ_ERR_NO_ROOM;
-}
-
 ResultCode CVideoDisplay::GetNextFrameDistance(FrameDistance* distance) {
-  return LookAhead([&](const FrameNode& frame) { *distance = {frame.record.play_speed, frame.record.units_ms}; });
+  const ResultCode result = LookAhead([&](const FrameNode& frame) {
+    *distance = {frame.record.play_speed, frame.record.units_ms};
+  });
+  pictures_.ReadFollowing([&](const FrameNode& frame) { distance->following_stamp_ms = StampOf(frame.record); });
+  return result;
 }
 
 ResultCode CVideoDisplay::GetNextFrameTime(_TQ_SYSTEM_TIME_* time) {

@@ -65,7 +65,6 @@ class CVideoDisplay final : public IRenderer {
 
   // Questions and snapshots (frame_questions.cpp).
   ResultCode GetNextFrameStamp(uint32_t* stamp_ms) override;
-  ResultCode GetFollowingFrameStamp(uint32_t* stamp_ms) override;
   ResultCode GetNextFrameDistance(FrameDistance* distance) override;
   ResultCode GetNextFrameTime(_TQ_SYSTEM_TIME_* time) override;
   ResultCode GetLastFlaggedStamp(uint32_t* stamp_ms) override;

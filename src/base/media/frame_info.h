@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "base/bytes/byte_reader.h"
 #include "base/media/ids.h"
@@ -42,10 +43,11 @@ struct PictureInfo {
   uint32_t time_zone_minutes = 0;  // 0 where the stream tells none.
 };
 
-// What makes a picture lie far from the one before it.
+// How far a picture that waits lies from its neighbours.
 struct FrameDistance {
-  float play_speed = 0;   // see PictureInfo
-  uint32_t units_ms = 0;  // likewise
+  float play_speed = 0;                             // see PictureInfo
+  uint32_t units_ms = 0;                            // likewise
+  std::optional<uint32_t> following_stamp_ms = {};  // Empty while no other picture waits behind it.
 };
 
 // A larger step from one unit to the next is a jump of the stamps, not a pause of the recording.

@@ -61,7 +61,6 @@ class IRenderer {
   virtual ResultCode RestartPacing(uint32_t /*flag*/) { return kNo; }
   virtual ResultCode GetQueueCounts(uint32_t* /*used*/, uint32_t* /*free*/) { return kNo; }
   virtual ResultCode GetNextFrameStamp(uint32_t* /*stamp_ms*/) { return kNo; }
-  virtual ResultCode GetFollowingFrameStamp(uint32_t* /*stamp_ms*/) { return kNo; }  // of the one behind the next
   virtual ResultCode GetNextFrameDistance(FrameDistance*) { return kNo; }
   virtual ResultCode GetNextFrameTime(_TQ_SYSTEM_TIME_*) { return kNo; }
   virtual ResultCode GetLastFlaggedStamp(uint32_t* /*stamp_ms*/) { return kNo; }

@@ -80,9 +80,6 @@ class CRenderer final : public StageModule<CRenderer, IRenderer, CRendererInput>
     return Call(kPinVideo, 0, &IRenderer::CheckFrameDue, ticks, period_ms, speed);
   }
   void RestartPacing() { Call(kPinVideo, TQ_OK, &IRenderer::RestartPacing, 1u); }
-  ResultCode GetFollowingFrameStamp(uint32_t* stamp_ms) {
-    return Call(kPinVideo, TQ_ERR_ORDER, &IRenderer::GetFollowingFrameStamp, stamp_ms);
-  }
   ResultCode GetNextFrameDistance(FrameDistance* distance) {
     return Call(kPinVideo, TQ_ERR_ORDER, &IRenderer::GetNextFrameDistance, distance);
   }

@@ -160,9 +160,10 @@ bool Display::MayDropLatePicture() {
 // Whether the picture behind a late one is due too. Only then that one may go: until the next is shown, a pause would
 // find the one that was left out, of which nobody was told.
 bool Display::IsFollowingDue(uint32_t stamp_ms, Ms until_due) {
-  uint32_t following_ms = 0;
-  if (chain_.renderer.GetFollowingFrameStamp(&following_ms) != TQ_OK) return false;
-  const Ms step(std::abs(static_cast<int32_t>(following_ms - stamp_ms)));
+  FrameDistance distance;
+  chain_.renderer.GetNextFrameDistance(&distance);
+  if (!distance.following_stamp_ms) return false;
+  const Ms step(std::abs(static_cast<int32_t>(*distance.following_stamp_ms - stamp_ms)));
   return until_due + step / SpeedFactor(status_.speed) <= Ms::zero();
 }
 
