@@ -61,11 +61,11 @@ class FastPlay {
   std::optional<PictureInfo> thinned_;  // The last frame, if frames like it are being left out. Empty: none are.
   bool keys_only_ = false;              // All but key frames are being left out.
   std::optional<uint32_t> key_ms_;  // The stamp of the last key frame, until a frame after it is queued or postponed.
-  std::optional<VideoUnit> undecided_;  // The postponed frame: slower play decodes it, another frame drops it.
-  std::optional<uint32_t> shown_ms_;    // See KeepFrom.
-  KeptUnits kept_;                      // Also from before fast play, which may begin in the middle of a group.
-  uint32_t last_stamp_ms_ = 0;          // The stamp of the last frame.
-  int64_t units_ms_ = 0;                // The time from the last queued frame to the last frame.
+  std::optional<VideoUnit> undecided_;    // The postponed frame: slower play decodes it, another frame drops it.
+  std::optional<uint32_t> shown_ms_ = 0;  // See KeepFrom, which may first be called after the first frame.
+  KeptUnits kept_;                        // Also from before fast play, which may begin in the middle of a group.
+  uint32_t last_stamp_ms_ = 0;            // The stamp of the last frame.
+  int64_t units_ms_ = 0;                  // The time from the last queued frame to the last frame.
 };
 
 }  // namespace tessel

@@ -56,9 +56,7 @@ ResultCode CDecoderInput::Receive(const uint8_t* data, uint32_t length, const Un
 }
 
 std::shared_ptr<IDecoder> CDecoder::Make(MediaType codec, uint32_t channel) {
-  const std::shared_ptr<IDecoder> decoder = MakeDecoder(codec, *this, channel);
-  if (decoder && channel == kPinVideo) decoder->KeepUnitsFrom(keeps_from_ms_);
-  return decoder;
+  return MakeDecoder(codec, *this, channel);
 }
 
 // --- a change of codec

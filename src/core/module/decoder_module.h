@@ -52,7 +52,6 @@ class CDecoder final : public StageModule<CDecoder, IDecoder, CDecoderInput> {
   uint32_t GetLeftOut() { return Call(kPinVideo, 0u, &IDecoder::GetLeftOut); }
   uint32_t GetLeftOutMs() { return Call(kPinVideo, 0u, &IDecoder::GetLeftOutMs); }
   void KeepUnitsFrom(std::optional<uint32_t> shown_ms) {
-    keeps_from_ms_ = shown_ms;
     Call(kPinVideo, TQ_ERR_PARAM, &IDecoder::KeepUnitsFrom, shown_ms);
   }
   bool GoBackTo(uint32_t stamp_ms) { return Call(kPinVideo, false, &IDecoder::GoBackTo, stamp_ms); }
@@ -80,10 +79,8 @@ class CDecoder final : public StageModule<CDecoder, IDecoder, CDecoderInput> {
   NextPicture TakeNext();
   void ForgetChange();
 
-  // The pump's turn guards these two.
-  std::optional<NextPicture> next_picture_;
-  std::optional<uint32_t> keeps_from_ms_;   // For a decoder that is still to be made.
-  std::atomic<bool> changes_codec_{false};  // `next_picture_` is set.
+  std::optional<NextPicture> next_picture_;  // Guarded by the pump's turn.
+  std::atomic<bool> changes_codec_{false};   // `next_picture_` is set.
 };
 
 }  // namespace tessel
