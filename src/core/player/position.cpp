@@ -13,16 +13,13 @@ namespace {
 constexpr std::chrono::milliseconds kStepPoll{10};  // also all the time that a stream gets to bring a picture
 constexpr uint32_t kLongestStepMs = 20000;          // a file that cannot be read any more neither brings one nor ends
 
-SeekTarget FrameTarget(uint32_t number) {
-  SeekTarget target{.kind = kPosFrame, .place = {}};
-  target.place.value = number;
-  return target;
+SeekTarget FrameTarget(uint32_t number, SeekTarget::Wanted wanted = SeekTarget::kNext) {
+  return {kPosFrame, {0, number, {}}, wanted};
 }
 
 SeekTarget NeighbourOf(const _TQ_FRAME_INFO_& picture, bool towards_begin) {
-  SeekTarget target = FrameTarget(towards_begin ? picture.frame_number - 1 : picture.frame_number + 1);
-  target.wanted = towards_begin ? SeekTarget::kStepBack : SeekTarget::kStepForward;
-  return target;
+  return towards_begin ? FrameTarget(picture.frame_number - 1, SeekTarget::kStepBack)
+                       : FrameTarget(picture.frame_number + 1, SeekTarget::kStepForward);
 }
 
 }  // namespace

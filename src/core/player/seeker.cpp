@@ -112,9 +112,7 @@ ResultCode Seeker::SetPositionDirect(const SeekTarget& target) {
   if (DecodedUnit first; start_unseen && Move({}) == TQ_OK) FrameReader(chain_).Next(&first);
 
   if (target.kind == kPosRatio) return MoveByBytes(target.place);
-  _TQ_POS_INFO_ place = target.place;
-  place.value = IndexPlace(target);
-  return Move({target.kind, place, PlaceOf(target)});
+  return Move({target.kind, {0, IndexPlace(target), {}}, PlaceOf(target)});
 }
 
 ResultCode Seeker::Move(const Start& start) {
@@ -269,9 +267,8 @@ std::optional<Seeker::Start> Seeker::StartEarlier(const SeekTarget& target, cons
   const bool leads = next && static_cast<int32_t>(next->record.frame_number - number) <= kMostLeading;
   // Otherwise the group's key frame is damaged. The last picture before that may stand for the target.
   if (!leads && next && !StandsFor(KeyFrameBeyond(target), target)) return {};
-  Start start{.goal = leads ? PlaceOf(target) : FramePlace(number - 1, target)};
-  start.place.value = earlier.frame_number;
-  return start;
+  const SeekPlace goal = leads ? PlaceOf(target) : FramePlace(number - 1, target);
+  return Start{kPosFrame, {0, earlier.frame_number, {}}, goal};
 }
 
 ResultCode Seeker::Queue(const DecodedUnit& picture) {
