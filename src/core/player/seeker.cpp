@@ -1,11 +1,9 @@
 #include "core/player/seeker.h"
 
 #include <algorithm>
-#include <memory>
 #include <optional>
 #include <utility>
 
-#include "base/os/memory.h"
 #include "core/player/file_extent.h"
 #include "format/stamp_ticks.h"
 
@@ -23,14 +21,8 @@ float Ratio(uint64_t part, uint64_t whole) {
 
 uint32_t PartOf(uint64_t whole, float ratio) { return static_cast<uint32_t>(static_cast<double>(whole) * ratio); }
 
-// A picture that outlasts the reader's next call.
+// A picture that outlasts the reader's next call. Its record holds all of it but the watermark.
 DecodedUnit Keep(DecodedUnit unit) {
-  if (unit.record.storage.get() != unit.data) {
-    const std::shared_ptr<uint8_t[]> copy(new uint8_t[unit.length + kPictureSpill]);
-    std::copy_n(unit.data, unit.length, copy.get());
-    unit.record.storage = copy;
-    unit.data = copy.get();
-  }
   unit.record.watermark = {};
   return unit;
 }
