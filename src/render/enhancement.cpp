@@ -7,7 +7,6 @@ namespace tessel {
 namespace {
 
 constexpr uint32_t kSmallestRegionSide = 32, kRegionStep = 16;
-constexpr size_t kPictureAlignment = 128;
 
 bool AreModules(int32_t modules) { return modules >= 1 && modules <= KAVRA_VIE_ALL; }
 
@@ -21,17 +20,17 @@ bool Fits(const _TQ_RECT_& rect, uint32_t width, uint32_t height) {
 }
 
 // A part of a packed picture, where it lies. Its left and top are even.
-VieImage PartOf(PackedPicture picture, const _TQ_RECT_& part) {
-  const uint32_t width = picture.width, chroma_width = width / 2;
-  uint8_t* const luma = const_cast<uint8_t*>(picture.data);  // an input is only read
-  uint8_t* const cr = luma + size_t{width} * picture.height + size_t{chroma_width} * (part.top / 2) + part.left / 2;
+VieImage PartOf(uint8_t* picture, const DecodedFrameRecord& record, const _TQ_RECT_& part) {
+  const uint32_t width = record.width, chroma_width = width / 2;
+  uint8_t* const cr = picture + size_t{width} * record.height + size_t{chroma_width} * (part.top / 2) + part.left / 2;
+  uint8_t* const cb = cr + size_t{chroma_width} * (record.height / 2);
   return {.width = Span(part.left, part.right),
           .height = Span(part.top, part.bottom),
           .pitches = {width, chroma_width, chroma_width},
-          .planes = {luma + size_t{width} * part.top + part.left, cr, cr + size_t{chroma_width} * (picture.height / 2)},
+          .planes = {picture + size_t{width} * part.top + part.left, cr, cb},
           .left = static_cast<uint32_t>(part.left),
           .top = static_cast<uint32_t>(part.top),
-          .colours = picture.colours};
+          .colours = record.colours};
 }
 
 }  // namespace
@@ -154,22 +153,19 @@ ResultCode Enhancement::SetRegion(int32_t region, _TQ_RECT_* rect) {
 
 // ---- pictures
 
-ResultCode Enhancement::CreateEnhancement(uint32_t width, uint32_t height) {
+bool Enhancement::CreateEnhancement(uint32_t width, uint32_t height) {
   const VieCreateParams params = {width, height};
   VieMemTab table;
-  if (library_->get_mem_size(&params, &table) != 0) return TQ_ERR_NOT_SUPPORTED;
+  if (library_->get_mem_size(&params, &table) != 0) return false;
   Context& context = *(context_ = Context());
   context.width = width;
   context.height = height;
   for (size_t i = 0; i < context.blocks.size(); ++i) {
     context.blocks[i] = AllocAligned(table.blocks[i].size, table.blocks[i].alignment);
     table.blocks[i].memory = context.blocks[i].get();
-    if (!context.blocks[i]) return TQ_ERR_ALLOC;
+    if (!context.blocks[i]) return false;
   }
-  context.output = AllocAligned(PictureBytes(width, height), kPictureAlignment);
-  if (!context.output) return TQ_ERR_ALLOC;
-  if (library_->create(&params, &table, &context.handle) != 0) return TQ_ERR_NOT_SUPPORTED;
-  return Send(KAVRA_VIE_ALL, first_values_);
+  return library_->create(&params, &table, &context.handle) == 0 && Send(KAVRA_VIE_ALL, first_values_) == TQ_OK;
 }
 
 void Enhancement::ReleaseEnhancement() {
@@ -178,33 +174,28 @@ void Enhancement::ReleaseEnhancement() {
   region_.reset();
 }
 
-// Others may hold the decoder's picture too, so the result goes into the node's own memory.
-ResultCode Enhancement::EnhanceFrame(FrameNode& frame) {
-  if (frame.record.kind == kKindSurface) return TQ_OK;
+// Others may hold the decoder's picture too, so a copy in the node's own memory is changed.
+void Enhancement::EnhanceFrame(FrameNode& frame) {
+  if (frame.record.kind == kKindSurface) return;
   std::lock_guard lock(mutex_);
-  if (modules_ == 0) return TQ_OK;
-  const PackedPicture picture = {frame.data(), frame.record.width, frame.record.height, frame.record.colours};
-  const auto [data, width, height, colours] = picture;
+  if (modules_ == 0) return;
+  const uint32_t width = frame.record.width, height = frame.record.height;
   if (context_ && (context_->width != width || context_->height != height)) ReleaseEnhancement();
-  if (const ResultCode result = context_ ? TQ_OK : CreateEnhancement(width, height); result != TQ_OK) {
+  if (!context_ && !CreateEnhancement(width, height)) {
     ReleaseEnhancement();
     modules_ = 0;
-    return result;
+    return;
   }
   const _TQ_RECT_ part = region_.value_or(_TQ_RECT_{0, 0, static_cast<int32_t>(width), static_cast<int32_t>(height)});
-  if (!Fits(part, width, height)) return TQ_ERR_ORDER;
+  if (!Fits(part, width, height)) return;
 
-  const VieImage input = PartOf(picture, part), output = PartOf({context_->output.get(), width, height, colours}, part);
-  if (library_->process(context_->handle, modules_, &input, sizeof input, &output, sizeof output) != 0) {
-    return TQ_ERR_NOT_SUPPORTED;
-  }
   const std::shared_ptr<const uint8_t[]> shared = frame.record.storage;  // until it has been copied
-  uint8_t* const target = pictures_.Unshare(frame);
-  if (!target) return TQ_ERR_ALLOC;
-  const bool covers_all = !region_ && (width | height) % 2 == 0;  // odd sizes leave bytes after the planes
-  if (!covers_all && target != data) std::memcpy(target, data, picture.Size());
-  CopyVieImage(output, PartOf({target, width, height}, part));
-  return TQ_OK;
+  const uint8_t* const decoded = frame.data();
+  uint8_t* const picture = pictures_.Unshare(frame);
+  if (!picture) return;
+  if (picture != decoded) std::memcpy(picture, decoded, frame.size());
+  const VieImage image = PartOf(picture, frame.record, part);
+  library_->process(context_->handle, modules_, &image, sizeof image, &image, sizeof image);
 }
 
 }  // namespace tessel

@@ -10,7 +10,6 @@
 #include "base/os/memory.h"
 #include "platform/library.h"
 #include "render/picture_queue.h"
-#include "render/region_picture.h"
 #include "siblings/enhance/tq_vie.h"
 
 namespace tessel {
@@ -25,9 +24,8 @@ class Enhancement final : public IEnhancement {
   ResultCode SetParaConfig(const _KAVRA_VIE_DYNPARAM_* param) override;
   ResultCode GetParaConfig(_KAVRA_VIE_DYNPARAM_* param) override;
 
-  // Expects the display's turn, and a frame that the display has borrowed. Replaces its picture in the frame's own
-  // memory; a failure leaves it as it was.
-  ResultCode EnhanceFrame(FrameNode& frame);
+  // Expects the display's turn, and a frame that the display has borrowed. A failure leaves its picture as it was.
+  void EnhanceFrame(FrameNode& frame);
 
  private:
   struct Entries {
@@ -45,7 +43,6 @@ class Enhancement final : public IEnhancement {
     uint32_t height = 0;
     VieContext* handle = nullptr;
     std::array<AlignedBytes, 2> blocks;
-    AlignedBytes output;
   };
   using Values = std::array<int32_t, KAVRA_VIE_VALUES>;  // In the order of the application's record.
 
@@ -53,7 +50,7 @@ class Enhancement final : public IEnhancement {
   static VieParamList ListOf(uint32_t modules, const Values& values);
 
   // These expect the lock.
-  ResultCode CreateEnhancement(uint32_t width, uint32_t height);
+  bool CreateEnhancement(uint32_t width, uint32_t height);
   void ReleaseEnhancement();
   ResultCode Send(uint32_t modules, const Values& values);
 

@@ -1,6 +1,7 @@
 // The context, its parameters and the order of the modules.
 #include "siblings/enhance/tq_vie.h"
 
+#include <cstring>
 #include <new>
 #include <span>
 
@@ -47,6 +48,13 @@ bool IsImage(const VieImage* image, size_t size, const VieCreateParams& largest)
     const Plane plane = PlaneOf(*image, number);
     return plane.samples && plane.pitch >= plane.width;
   });
+}
+
+void Copy(const VieImage& from, const VieImage& to) {
+  for (const int number : {0, 1, 2}) {
+    const Plane source = PlaneOf(from, number), target = PlaneOf(to, number);
+    for (int y = 0; y < source.height; ++y) std::memcpy(target.Row(y), source.Row(y), source.width);
+  }
 }
 
 // Flaws go before the tones are stretched, and sharpening comes last.
@@ -127,7 +135,7 @@ int TQ_VIE_Process(VieContext* context, uint32_t modules, const VieImage* input,
       input->width != output->width || input->height != output->height) {
     return kRefused;
   }
-  CopyVieImage(*input, *output);
+  if (input->planes[0] != output->planes[0]) Copy(*input, *output);
   Enhance(*context, modules, *output);
   return kDone;
 }

@@ -6,7 +6,6 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <cstring>
 
 #include "base/media/picture_colours.h"
 #include "tessel/tessel.h"
@@ -89,17 +88,6 @@ struct VieImage {
   PictureColours colours{};
 };
 
-// Both images must have the same size.
-inline void CopyVieImage(const VieImage& from, const VieImage& to) {
-  for (int plane = 0; plane < 3; ++plane) {
-    const int shift = plane == 0 ? 0 : 1;
-    for (size_t y = 0; y < from.height >> shift; ++y) {
-      std::memcpy(to.planes[plane] + y * to.pitches[plane], from.planes[plane] + y * from.pitches[plane],
-                  from.width >> shift);
-    }
-  }
-}
-
 VIE_API int TQ_VIE_GetMemSize(const VieCreateParams* params, VieMemTab* table);  // fills sizes and alignments
 VIE_API int TQ_VIE_Create(const VieCreateParams* params, const VieMemTab* table, VieContext** context);
 
@@ -107,7 +95,7 @@ VIE_API int TQ_VIE_Create(const VieCreateParams* params, const VieMemTab* table,
 VIE_API int TQ_VIE_SetConfig(VieContext* context, uint32_t kind, const VieParamList* list, size_t size);
 // Fills in the values of the ids that are in the list.
 VIE_API int TQ_VIE_GetConfig(VieContext* context, uint32_t kind, VieParamList* list, size_t size);
-// The pictures are of one size, at most that of the context, and lie apart. `input` is only read.
+// The pictures are of one size, at most that of the context. They lie apart, or are the same.
 VIE_API int TQ_VIE_Process(VieContext* context, uint32_t modules, const VieImage* input, size_t input_size,
                            const VieImage* output, size_t output_size);
 
