@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "base/os/memory.h"
 #include "picture/picture_tools.h"
 #include "platform/window.h"
 
@@ -56,16 +55,13 @@ void View::CheckWindow(uintptr_t window) {
 // Draws the view and gives it to the output, unless that has it. False when memory runs out.
 bool View::HandOver() {
   if (!output_) output_.reset(OV_CreateHandle());
+  if (!output_) return false;
   OV_SetCallBack(output_.get(), 0, 0, DrawOnPicture, this);
   const ViewSize size = Even(*size_, 2);
   const std::lock_guard lock(shared_.mutex);
-  picture_.Draw(shared_.picture, parameters, size);
-  if (handed_over_ == picture_.drawings()) return true;
-  shown_.resize(picture_.planes().size() + kPictureSpill);
-  std::ranges::copy(picture_.planes(), shown_.begin());
+  if (!picture_.Draw(shared_.picture, parameters, size)) return true;
   OV_SetColours(output_.get(), shared_.picture.colours);
-  if (!OV_UpdateFrameDataEx(output_.get(), shown_.data(), size.width, size.height, nullptr, 0)) return false;
-  handed_over_ = picture_.drawings();
+  OV_UpdateFrameDataEx(output_.get(), picture_.planes(), size.width, size.height, nullptr, 0);
   up_to_date_ = false;
   return true;
 }
@@ -80,8 +76,6 @@ void View::DrawOnPicture(void* user, int, int, _cairo* context, int width, int h
 void View::ReleaseWindow() {
   output_.reset();
   picture_ = {};
-  shown_ = std::vector<uint8_t>();
-  handed_over_ = 0;
 }
 
 void View::SetCallback(KAVRA_FEC_CB function, uint32_t flag, void* user) {
@@ -94,7 +88,7 @@ std::span<const CirclePoint> View::BorderSeen() const {
   return size_ && IsPtz(parameters.kind) ? border_ : std::span<const CirclePoint>();
 }
 
-// Encodes a copy: the display goes on meanwhile.
+// Draws a picture of its own: the display goes on while that is encoded.
 bool View::Capture(uint32_t mode, uint8_t* buffer) {
   std::unique_lock lock(shared_.mutex);
   const uintptr_t shown_in = window_;
@@ -103,16 +97,14 @@ bool View::Capture(uint32_t mode, uint8_t* buffer) {
   lock.lock();
   if (!shared_.picture.planes) return false;
   const ViewSize size = window ? CaptureSize(*window) : kCaptureWithoutWindow;
-  ViewPicture of_other_size;  // leaves the window its tables
-  ViewPicture& picture = !window || size == Even(*window, 2) ? picture_ : of_other_size;
+  ViewPicture picture;
   picture.Draw(shared_.picture, parameters, size);
-  const std::vector<uint8_t> planes = picture.planes();
   PictureColours colours = shared_.picture.colours;
   colours.told = true;  // the window takes them so too, whatever the stream says
   lock.unlock();
 
-  const SnapshotPicture snapshot = {.data = planes.data(),
-                                    .length = planes.size(),
+  const SnapshotPicture snapshot = {.data = picture.planes(),
+                                    .length = size.Samples() * 3 / 2,
                                     .width = static_cast<uint32_t>(size.width),
                                     .height = static_cast<uint32_t>(size.height),
                                     .may_be_field = false,

@@ -51,7 +51,6 @@ class View {
   SharedByViews& shared_;
   const uint32_t sub_port_;
   uintptr_t window_ = 0;
-  ViewPicture picture_;
 
   // These belong to the thread that displays.
   std::chrono::steady_clock::time_point checked_at_;
@@ -59,11 +58,9 @@ class View {
   bool visible_ = false;
   Border border_;
   std::unique_ptr<VideoOutput, DestroyOutput> output_;
-  // The copy that the video output reads, since a capture may draw into picture_ at any time.
-  std::vector<uint8_t> shown_;
-  uint64_t handed_over_ = 0;  // Which drawing of picture_ is in `shown_`.
+  ViewPicture picture_;  // The video output reads its planes.
   Marks marks_shown_;
-  bool up_to_date_ = false;  // The window shows `shown_` with `marks_shown_`, and nothing has covered it.
+  bool up_to_date_ = false;  // The window shows `picture_` with `marks_shown_`, and nothing has covered it.
   KAVRA_FEC_CB function_ = nullptr;
   uint32_t flag_ = 0;
   void* user_ = nullptr;

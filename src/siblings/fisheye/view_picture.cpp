@@ -5,6 +5,8 @@
 #include <cmath>
 #include <cstring>
 
+#include "base/os/memory.h"
+
 namespace tessel {
 namespace {
 
@@ -111,15 +113,15 @@ void SampleTable::Draw(const uint8_t* source, uint8_t black, uint8_t* __restrict
   }
 }
 
-void ViewPicture::Draw(const FisheyePicture& picture, const ViewParameters& view, ViewSize size) {
+bool ViewPicture::Draw(const FisheyePicture& picture, const ViewParameters& view, ViewSize size) {
   const Geometry geometry = {view, picture.circle, picture.size, size};
-  if (geometry_ == geometry && picture_number_ == picture.number) return;
+  if (geometry_ == geometry && picture_number_ == picture.number) return false;
   if (geometry_ != geometry) {
     geometry_.reset();
     const Projection projection(view, size.HeightByWidth());
     luma_.Make(projection, picture.circle, picture.size, size);
     chroma_.Make(projection, picture.circle, picture.size.OfChroma(), size.OfChroma());
-    planes_.resize(size.Samples() * 3 / 2);
+    planes_.resize(size.Samples() * 3 / 2 + kPictureSpill);
     geometry_ = geometry;
   }
   const uint8_t* const source_cr = picture.planes + picture.size.Samples();
@@ -128,7 +130,7 @@ void ViewPicture::Draw(const FisheyePicture& picture, const ViewParameters& view
   chroma_.Draw(source_cr, kNoColour, cr);
   chroma_.Draw(source_cr + picture.size.OfChroma().Samples(), kNoColour, cr + size.OfChroma().Samples());
   picture_number_ = picture.number;
-  ++drawings_;
+  return true;
 }
 
 }  // namespace tessel

@@ -54,11 +54,11 @@ class SampleTable {
 
 class ViewPicture {
  public:
-  // Computes only what has changed since the last call. `size` is even. Throws when memory runs out.
-  void Draw(const FisheyePicture& picture, const ViewParameters& view, ViewSize size);
+  // Computes only what has changed since the last call, and answers whether anything has. `size` is even. Throws when
+  // memory runs out.
+  bool Draw(const FisheyePicture& picture, const ViewParameters& view, ViewSize size);
 
-  const std::vector<uint8_t>& planes() const { return planes_; }  // Y, Cr, Cb
-  uint64_t drawings() const { return drawings_; }                 // counts the changes of the planes
+  const uint8_t* planes() const { return planes_.data(); }  // Y, Cr, Cb, and kPictureSpill bytes more
 
  private:
   struct Geometry {
@@ -73,7 +73,6 @@ class ViewPicture {
   SampleTable luma_, chroma_;
   uint64_t picture_number_ = 0;
   std::vector<uint8_t> planes_;
-  uint64_t drawings_ = 0;
 };
 
 }  // namespace tessel
