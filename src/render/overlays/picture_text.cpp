@@ -1,9 +1,7 @@
 #include "render/overlays/picture_text.h"
 
-#include <cstring>
 #include <new>
 #include <utility>
-#include <vector>
 
 #include "picture/text_overlay.h"
 
@@ -17,12 +15,7 @@ void PictureText::BeginPicture(std::shared_ptr<const PrivateInfoRecord::Text> li
 uint8_t* PictureText::Write(const FrameNode& frame, bool on) try {
   written_ = on;
   if (!on || frame.record.kind != kKindPicture || !copies_[0].Assign({frame.uncovered(), frame.size()})) return nullptr;
-  std::vector<TextOverlayLine> lines;
-  for (const PrivateInfoRecord::TextItem& item : Used(lines_->items, lines_->count)) {
-    lines.push_back({item.x, item.y, {item.text, strnlen(item.text, sizeof item.text)}});
-  }
-  TextOverlay_Draw(copies_[0].data(), frame.record.width, frame.record.height,
-                   {lines_->x_scale, lines_->y_scale, lines});
+  TextOverlay_Draw(copies_[0].data(), frame.record.width, frame.record.height, *lines_);
   std::swap(copies_[0], copies_[1]);
   return copies_[1].data();
 } catch (const std::bad_alloc&) {
