@@ -7,6 +7,16 @@
 #include "render/shown_part.h"
 
 namespace tessel {
+namespace {
+
+// True: the effects need the picture at its decoded size. Colours alone come out the same on a smaller one.
+bool NeedWholePicture(const VideoEffects& effects) { return effects.Sharpen() || effects.expand_range; }
+
+bool VideoEffectsActive(const VideoEffects& effects) {
+  return effects.colors != VideoEffects().colors || NeedWholePicture(effects);
+}
+
+}  // namespace
 
 PackedPicture RegionPicture::Prepare(PackedPicture picture, const RegionSettings& settings) {
   const bool effects = VideoEffectsActive(settings.effects);
@@ -31,12 +41,24 @@ void RegionPicture::Halve(PackedPicture* picture) {
   *picture = {halved_.data(), picture->width / 2, picture->height / 2, picture->colours};
 }
 
-// On a copy: other regions, callbacks and snapshots get the picture as it was decoded.
+// On a copy: other regions, callbacks and snapshots get the picture as it was decoded. An effect that cannot process it
+// is left out.
 void RegionPicture::ApplyEffects(PackedPicture* picture, const VideoEffects& effects) {
   NodeBuffer& own = picture->data == halved_.data() ? halved_ : changed_;
   if (&own == &changed_ && !changed_.Assign({picture->data, picture->Size()})) return;
-  ApplyVideoEffects(effects, own.data(), picture->width, picture->height, picture->colours.full_range);
   picture->data = own.data();
+  const uint32_t width = picture->width, height = picture->height;
+  if (effects.colors != VideoEffects().colors) {
+    const auto fraction = [](int32_t value) { return static_cast<float>(value) / (2 * VideoEffects::kNeutral); };
+    const auto& [brightness, saturation, contrast, hue] = effects.colors;
+    CPictureTools::AdjustColor({.brightness = fraction(brightness),
+                                .contrast = fraction(contrast),
+                                .hue = fraction(hue),
+                                .saturation = fraction(saturation)},
+                               own.data(), width, height, picture->colours.full_range);
+  }
+  if (effects.Sharpen()) CPictureTools::Sharpen(own.data(), width, height, effects.sharpness);
+  if (effects.expand_range) CPictureTools::ExpandRange(own.data(), width, height);
 }
 
 void RegionPicture::Turn(PackedPicture* picture, int32_t rotation) {

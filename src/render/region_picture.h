@@ -4,7 +4,7 @@
 #include <cstdint>
 
 #include "base/media/frame_queue.h"
-#include "render/video_effects.h"
+#include "base/media/region_settings.h"
 
 namespace tessel {
 
