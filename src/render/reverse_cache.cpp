@@ -36,14 +36,13 @@ bool ReverseCache::BeginsGroup(const DecodedFrameRecord& record) const {
 }
 
 ResultCode ReverseCache::GetWriteNode(const DecodedFrameRecord& record, CDataQueue& display, FrameNode** node) {
-  const bool other_size = record.width != width_ || record.height != height_;
-  if (queue_ && (BeginsGroup(record) || other_size)) TurnGroup(display);
-  if (!queue_ || other_size) {  // its length depends on the size
+  const uint32_t nodes = NodeCount(PictureBytes(record.width, record.height));
+  const bool other_length = queue_ && queue_->GetCapacity() != nodes;
+  if (queue_ && (BeginsGroup(record) || other_length)) TurnGroup(display);
+  if (!queue_ || other_length) {
     if (queue_ && queue_->GetReadNode()) return TQ_ERR_NO_ROOM;
-    queue_ = std::make_unique<CDataQueue>(NodeCount(PictureBytes(record.width, record.height)), CDataQueue::kReversed);
+    queue_ = std::make_unique<CDataQueue>(nodes, CDataQueue::kReversed);
     Reset();  // from the first picture on they gather
-    width_ = record.width;
-    height_ = record.height;
   }
   if (queue_->GetFreeCount() == 0) {
     if (queue_->GetReadNode()) return TQ_ERR_NO_ROOM;

@@ -32,8 +32,6 @@ class ReverseCache {
   bool BeginsGroup(const DecodedFrameRecord& record) const;
 
   std::unique_ptr<CDataQueue> queue_;
-  uint32_t width_ = 0;  // The size of the pictures in the cache.
-  uint32_t height_ = 0;
   uint32_t last_stamp_ms_ = 0;  // The stamp of the picture that was taken last.
   uint32_t thinning_ = 0;       // One of 2^thinning_ pictures is kept.
 

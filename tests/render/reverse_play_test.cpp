@@ -70,8 +70,14 @@ TEST_F(ReversePlay, ShowsGroupsBackwards) {
 
 TEST_F(ReversePlay, GoesOnWithAnotherPictureSize) {
   BringGroup(8, 20);
-  BringGroup(0, 8, 96);
+  BringGroup(0, 8, 4096);  // the cache holds fewer of them
   EXPECT_EQ(Falling(19), TakeAll());
+}
+
+TEST_F(ReversePlay, TurnsAGroupWhosePictureSizeChanges) {
+  BringGroup(0, 5);
+  for (uint32_t number = 5; number < 10; ++number) Bring(RecordOf(96, 48, number));
+  EXPECT_EQ(Falling(9), TakeAll());
 }
 
 TEST_F(ReversePlay, LeavesPicturesOutOfGroupsThatAreTooLong) {
