@@ -143,7 +143,6 @@ void CVideoDisplay::ReportSize(uint32_t width, uint32_t height) {
                                           [&](auto function, void* user) { function(player, user, width, height, 0); });
 }
 
-// A window that cannot be used is no reason to stop.
 void CVideoDisplay::Show(FrameNode& frame, uint32_t region, const RegionSettings& settings) {
   if (settings.window != 0) {
     displays_[region].Display(frame, analysis_, {picture_count_, settings, overlays_.Picture(), overlays_.Switches()});

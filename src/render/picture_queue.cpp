@@ -210,7 +210,7 @@ FrameNode* PictureQueue::FindPicture(uint32_t stamp_ms) {
   return nearest.Found();
 }
 
-ResultCode PictureQueue::PutPrivateInfo(const PrivateInfoRecord& info, uint32_t stamp_ms) try {
+ResultCode PictureQueue::PutPrivateInfo(const PrivateInfoRecord& info, uint32_t stamp_ms) {
   std::lock_guard lock(mutex_);
   if ((info.mask & kSectionRuleList) != 0 && info.rule_list.Count() == 0) waiting_.WithdrawRules();
   FrameNode* const picture = FindPicture(stamp_ms);
@@ -223,17 +223,13 @@ ResultCode PictureQueue::PutPrivateInfo(const PrivateInfoRecord& info, uint32_t 
   MergePrivateInfo(info, kAllSections, target);
   if ((info.mask & kSectionAdditional) != 0) StampAdditionalInfo(*picture);
   return TQ_OK;
-} catch (const std::bad_alloc&) {
-  return TQ_ERR_ALLOC;
 }
 
-ResultCode PictureQueue::AttachExtraData(ByteSpan bytes, uint32_t stamp_ms) try {
+ResultCode PictureQueue::AttachExtraData(ByteSpan bytes, uint32_t stamp_ms) {
   std::lock_guard lock(mutex_);
   if (FrameNode* const picture = FindPicture(stamp_ms)) return picture->SetWatermark(bytes) ? TQ_OK : TQ_ERR_ALLOC;
   waiting_.AddRaw(bytes, stamp_ms);
   return TQ_OK;
-} catch (const std::bad_alloc&) {
-  return TQ_ERR_ALLOC;
 }
 
 FrameNode* PictureQueue::BorrowNext() {

@@ -42,6 +42,7 @@ class PictureQueue {
   ResultCode Put(const uint8_t* data, uint32_t size, DecodedFrameRecord record);
   // Straight to the display, also in reverse play: the picture that a seek has found.
   ResultCode PutFrame(const uint8_t* data, uint32_t size, const DecodedFrameRecord& record);
+  // These two throw when memory runs out.
   ResultCode PutPrivateInfo(const PrivateInfoRecord& info, uint32_t stamp_ms);
   ResultCode AttachExtraData(ByteSpan bytes, uint32_t stamp_ms);
   void SetReverse(bool on);

@@ -33,10 +33,10 @@ void CD3DDisplay::Release() {
   scene_.reset();
 }
 
-ResultCode CD3DDisplay::Display(FrameNode& frame, const AnalysisState& analysis, Scene scene) {
-  if (!CheckWindow(scene)) return TQ_ERR_ORDER;
+void CD3DDisplay::Display(FrameNode& frame, const AnalysisState& analysis, Scene scene) {
+  if (!CheckWindow(scene)) return;
   VideoSurface* const surface = SurfaceOf(frame);
-  if (!Init(surface != nullptr)) return TQ_ERR_DISPLAY;
+  if (!Init(surface != nullptr)) return;
 
   RegionSettings& settings = scene.settings;
   if (surface) settings.rotation = kNoRotation;  // nothing here can change a surface
@@ -49,20 +49,19 @@ ResultCode CD3DDisplay::Display(FrameNode& frame, const AnalysisState& analysis,
   scene.samples = frame.data();
   if (scene_ != scene) {
     scene_.reset();
-    if (!HandOver(frame, scene, part)) return TQ_ERR_ALLOC;
+    if (!HandOver(frame, scene, part)) return;
     scene_ = std::move(scene);
     up_to_date_ = false;
   }
 
   const bool drawn_on = SomebodyDraws();
-  if (up_to_date_ && !drawn_on) return TQ_OK;
+  if (up_to_date_ && !drawn_on) return;
   frame_ = &frame;
   analysis_ = &analysis;
   const int shown = surface ? OV_DisplaySurface(output_.get(), kSubPort, window_, surface)
                             : OV_Display(output_.get(), kSubPort, window_);
   frame_ = nullptr;
   up_to_date_ = shown && !drawn_on;
-  return TQ_OK;
 }
 
 // Asking costs round trips to the display server, so an answer is used for as long as nothing says otherwise. The
