@@ -63,11 +63,7 @@ ResultCode Snapshot::Take(const FrameNode& frame, _TQ_RECT_* rect) {
   const uint8_t* whole = nullptr;
   if (const ResultCode result = GetPicture(frame, &read_back, &whole); result != TQ_OK) return result;
   if (!bytes_.Resize(size)) return TQ_ERR_ALLOC;
-  if (rect) {
-    CropPicture(whole, width, height, columns, rows, bytes_.data());
-  } else {
-    std::memcpy(bytes_.data(), whole, size);
-  }
+  CropPicture(whole, width, height, columns, rows, bytes_.data());
   PictureColours colours = frame.record.colours;
   colours.told = true;  // the window takes them so too, whatever the stream says
   picture_ = {.data = bytes_.data(),
