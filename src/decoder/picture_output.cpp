@@ -104,14 +104,8 @@ PictureMemory PictureOutput::ReadBack(const DecodedFrameRecord& record) {
 // Null for a progressive picture, a surface, and where the deinterlacer does not serve the size: it stays as it is.
 PictureMemory PictureOutput::Deinterlace(const DecodedFrameRecord& record) {
   if (!record.interleaved_fields || record.kind == kKindSurface) return nullptr;
-  const uint32_t width = record.width, height = record.height;
-  const bool made = width == deinterlacer_.width && height == deinterlacer_.height;
-  if (!made && DEINTERLACE_Create(width, height, &deinterlacer_) != TQ_OK) return nullptr;
-  PictureMemory target = copy_pool_.Take(PictureBytes(width, height));
-  if (!target) return nullptr;
-  const DeinterlaceIo io =
-      PackedDeinterlaceIo(record.storage.get(), target.get(), width, height, FieldLayout::kInterleaved);
-  return DEINTERLACE_Process(&deinterlacer_, io) == TQ_OK ? target : nullptr;
+  return DeinterlacePacked(record.storage.get(), record.width, record.height, FieldLayout::kInterleaved, &deinterlacer_,
+                           &copy_pool_);
 }
 
 void PictureOutput::Reset() {

@@ -142,4 +142,14 @@ ResultCode DEINTERLACE_Process(Deinterlacer* deinterlacer, const DeinterlaceIo& 
   return TQ_OK;
 }
 
+PictureMemory DeinterlacePacked(const uint8_t* picture, uint32_t width, uint32_t height, FieldLayout layout,
+                                Deinterlacer* deinterlacer, PicturePool* pool) {
+  const bool made = width == deinterlacer->width && height == deinterlacer->height;
+  if (!made && DEINTERLACE_Create(width, height, deinterlacer) != TQ_OK) return nullptr;
+  const PictureMemory target = pool->Take(Yv12Layout(width, height).size);
+  if (!target) return nullptr;
+  const DeinterlaceIo io = PackedDeinterlaceIo(picture, target.get(), width, height, layout);
+  return DEINTERLACE_Process(deinterlacer, io) == TQ_OK ? target : nullptr;
+}
+
 }  // namespace tessel

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 
+#include "base/media/picture_pool.h"
 #include "base/os/memory.h"
 #include "base/os/result_code.h"
 
@@ -53,6 +54,11 @@ ResultCode DEINTERLACE_Create(uint32_t width, uint32_t height, Deinterlacer* dei
 
 // The output stays untouched unless the answer is TQ_OK.
 ResultCode DEINTERLACE_Process(Deinterlacer* deinterlacer, const DeinterlaceIo& io);
+
+// Deinterlaces a packed picture into memory of the pool, and makes the deinterlacer anew for another size than it had.
+// Null when memory runs out and for the sizes that are not supported.
+PictureMemory DeinterlacePacked(const uint8_t* picture, uint32_t width, uint32_t height, FieldLayout layout,
+                                Deinterlacer* deinterlacer, PicturePool* pool);
 
 inline uint32_t DEINTERLACE_GetVersion() { return 0x05211C52; }
 

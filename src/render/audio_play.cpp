@@ -70,10 +70,12 @@ ResultCode CAudioPlay::PlaySound(std::optional<TimePoint> due) {
 // refuses stays, except in a live view, which waits for nothing: what has no other time is due when it comes.
 ResultCode CAudioPlay::HandOn(std::optional<TimePoint> due) {
   const FrameNode& block = *NextBlock();
+  const ByteSpan samples = block.attached.Bytes();
   if (!IsOpenFor(block.audio)) OpenAudioDevice(block.audio);
   const bool live = owner_.Settings().Get(&PlayerSettings::live);
   if (live && !due) due = std::chrono::steady_clock::now();
-  const bool refused = output_ && DN_InputData(output_.get(), block.data(), block.size(), due) != 0;
+  const bool refused =
+      output_ && DN_InputData(output_.get(), samples.data(), static_cast<uint32_t>(samples.size()), due) != 0;
   if (!refused || live) Pop();
   return refused ? TQ_ERR_AUDIO_DEVICE : TQ_OK;
 }

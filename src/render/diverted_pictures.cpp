@@ -23,7 +23,7 @@ bool PictureQueue::PeekDiverted(DivertedPicture* picture) {
   std::lock_guard lock(mutex_);
   const FrameNode* const oldest = HasMotionFlow() ? motion_flow_queue_.GetReadNode() : nullptr;
   if (!oldest || !display_queue_->GetWriteNode()) return false;
-  *picture = {oldest->data(), oldest->record, first_diverted_};
+  *picture = {oldest->record, first_diverted_};
   picture->record.watermark = {};
   return true;
 }

@@ -174,7 +174,7 @@ void Enhancement::ReleaseEnhancement() {
   region_.reset();
 }
 
-// Others may hold the decoder's picture too, so a copy in the node's own memory is changed.
+// Others may hold the decoder's picture too, so a copy takes its place.
 void Enhancement::EnhanceFrame(FrameNode& frame) {
   if (frame.record.kind == kKindSurface) return;
   std::lock_guard lock(mutex_);
@@ -189,13 +189,12 @@ void Enhancement::EnhanceFrame(FrameNode& frame) {
   const _TQ_RECT_ part = region_.value_or(_TQ_RECT_{0, 0, static_cast<int32_t>(width), static_cast<int32_t>(height)});
   if (!Fits(part, width, height)) return;
 
-  const std::shared_ptr<const uint8_t[]> shared = frame.record.storage;  // until it has been copied
-  const uint8_t* const decoded = frame.data();
-  uint8_t* const picture = pictures_.Unshare(frame);
+  const PictureMemory picture = context_->pictures.Take(frame.size());
   if (!picture) return;
-  if (picture != decoded) std::memcpy(picture, decoded, frame.size());
-  const VieImage image = PartOf(picture, frame.record, part);
-  library_->process(context_->handle, modules_, &image, sizeof image, &image, sizeof image);
+  std::memcpy(picture.get(), frame.data(), frame.size());
+  const VieImage image = PartOf(picture.get(), frame.record, part);
+  if (library_->process(context_->handle, modules_, &image, sizeof image, &image, sizeof image) != 0) return;
+  pictures_.Replace(frame, picture);
 }
 
 }  // namespace tessel

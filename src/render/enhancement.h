@@ -43,6 +43,7 @@ class Enhancement final : public IEnhancement {
     uint32_t height = 0;
     VieContext* handle = nullptr;
     std::array<AlignedBytes, 2> blocks;
+    PicturePool pictures;
   };
   using Values = std::array<int32_t, KAVRA_VIE_VALUES>;  // In the order of the application's record.
 

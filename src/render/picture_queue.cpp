@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <new>
+#include <utility>
 
 #include "render/private_merge.h"
 
@@ -160,22 +161,18 @@ ResultCode PictureQueue::SelectInputQueue(DecodedFrameRecord* record, FrameNode*
 }
 
 // False when memory runs out.
-bool PictureQueue::FillQueueNode(FrameNode& node, const uint8_t* data, uint32_t size,
-                                 const DecodedFrameRecord& record) {
+bool PictureQueue::FillQueueNode(FrameNode& node, const uint8_t* data, uint32_t size, DecodedFrameRecord record) {
   if (!data || record.kind == kKindSurface) return node.SetFrame(data, size, record);
-  if (record.deinterlace && DeinterlaceIntoNode(node, data, record)) return node.SetRecord(record);
+  if (record.deinterlace) {
+    const FieldLayout layout = record.interleaved_fields ? FieldLayout::kInterleaved : FieldLayout::kSeparate;
+    const PictureMemory progressive =
+        DeinterlacePacked(data, record.width, record.height, layout, &deinterlacer_, &deinterlaced_);
+    if (progressive) {
+      data = progressive.get();
+      record.storage = progressive;
+    }
+  }
   return node.SetFrame(data, BytesOf(record), record);  // the first picture of a unit that holds more
-}
-
-// False when it cannot be done: most sizes cannot.
-bool PictureQueue::DeinterlaceIntoNode(FrameNode& node, const uint8_t* data, const DecodedFrameRecord& record) {
-  const bool same_size = deinterlacer_.width == record.width && deinterlacer_.height == record.height;
-  if (!same_size && DEINTERLACE_Create(record.width, record.height, &deinterlacer_) != TQ_OK) return false;
-  uint8_t* const target = node.Reserve(BytesOf(record));
-  if (!target) return false;
-  const FieldLayout layout = record.interleaved_fields ? FieldLayout::kInterleaved : FieldLayout::kSeparate;
-  const DeinterlaceIo io = PackedDeinterlaceIo(data, target, record.width, record.height, layout);
-  return DEINTERLACE_Process(&deinterlacer_, io) == TQ_OK;
 }
 
 // Reverse play only. The data of the next group, which lies before this one, comes while this one leaves its codec.
@@ -252,11 +249,6 @@ void PictureQueue::GiveBack() {
   borrowed_ = nullptr;
 }
 
-uint8_t* PictureQueue::Unshare(FrameNode& borrowed) {
-  std::lock_guard lock(mutex_);
-  return borrowed.Unshare();
-}
-
 void PictureQueue::Pop() {
   std::lock_guard lock(mutex_);
   borrowed_ = nullptr;
@@ -266,21 +258,26 @@ void PictureQueue::Pop() {
   if (reverse_cache_) reverse_cache_->MoveTo(*display_queue_);  // the next picture may be long in coming
 }
 
-void PictureQueue::Cover(FrameNode& borrowed, uint8_t* copy) {
+void PictureQueue::Replace(FrameNode& borrowed, PictureMemory picture) {
   std::lock_guard lock(mutex_);
-  borrowed.Cover(copy);
+  borrowed.Replace(std::move(picture));
 }
 
-// In the node's own memory: its picture may be the decoder's. False without a picture or memory.
+void PictureQueue::Cover(FrameNode& borrowed, PictureMemory copy) {
+  std::lock_guard lock(mutex_);
+  borrowed.Cover(std::move(copy));
+}
+
+// False without a picture or memory.
 bool PictureQueue::BlackenShown() {
   std::lock_guard lock(mutex_);
   FrameNode* const shown = Choose(&CDataQueue::GetHeldNode);
-  uint8_t* const picture = shown ? shown->Reserve(BytesOf(shown->record)) : nullptr;
-  if (!picture) return false;
-  shown->record.kind = kKindPicture;
+  const PictureMemory black = shown ? PicturePool().Take(BytesOf(shown->record)) : nullptr;
+  if (!black) return false;
   const size_t luma_size = size_t{shown->record.width} * shown->record.height;
-  std::memset(picture, 0, luma_size);
-  std::memset(picture + luma_size, kNoColour, shown->size() - luma_size);
+  std::memset(black.get(), 0, luma_size);
+  std::memset(black.get() + luma_size, kNoColour, BytesOf(shown->record) - luma_size);
+  shown->Replace(black);
   return true;
 }
 

@@ -7,6 +7,7 @@
 #include <optional>
 
 #include "base/media/frame_queue.h"
+#include "base/media/picture_pool.h"
 #include "base/media/renderer.h"
 #include "base/media/settings.h"
 #include "picture/deinterlace.h"
@@ -60,10 +61,10 @@ class PictureQueue {
   FrameNode* BorrowNext();
   FrameNode* BorrowShown();
   void GiveBack();
-  // As FrameNode::Unshare, under the lock: another thread may just be asking about the picture.
-  uint8_t* Unshare(FrameNode& borrowed);
-  void Pop();                                      // The picture that was next becomes the one that was shown last.
-  void Cover(FrameNode& borrowed, uint8_t* copy);  // see FrameNode
+  void Pop();  // The picture that was next becomes the one that was shown last.
+  // As in FrameNode, under the lock: another thread may just be asking about the picture.
+  void Replace(FrameNode& borrowed, PictureMemory picture);
+  void Cover(FrameNode& borrowed, PictureMemory copy);
   bool BlackenShown();
 
   // Calls `read` with the next picture or the one shown last, under the renderer's lock. False when there is none.
@@ -91,8 +92,7 @@ class PictureQueue {
     return frame != nullptr;
   }
   ResultCode SelectInputQueue(DecodedFrameRecord* record, FrameNode** node);
-  bool FillQueueNode(FrameNode& node, const uint8_t* data, uint32_t size, const DecodedFrameRecord& record);
-  bool DeinterlaceIntoNode(FrameNode& node, const uint8_t* data, const DecodedFrameRecord& record);
+  bool FillQueueNode(FrameNode& node, const uint8_t* data, uint32_t size, DecodedFrameRecord record);
 
   // These expect the lock.
   FrameNode* Choose(Choice choice) { return display_queue_ ? (*display_queue_.*choice)() : nullptr; }
@@ -122,7 +122,9 @@ class PictureQueue {
   // The last additional data that has found its picture.
   PrivateInfoRecord::Additional additional_info_ = {};
 
-  Deinterlacer deinterlacer_;  // Belongs to the thread that brings pictures.
+  // These belong to the thread that brings pictures.
+  Deinterlacer deinterlacer_;
+  PicturePool deinterlaced_;
 };
 
 }  // namespace tessel

@@ -33,8 +33,8 @@ class CD3DDisplay {
  public:
   CD3DDisplay(IStageOwner& owner, uint32_t region) : owner_(owner), region_(region) {}
 
-  // Showing the same scene again costs next to nothing, unless the application has set a drawing function. A window that
-  // cannot be used is no reason to stop.
+  // Showing the same scene again costs next to nothing, unless the application has set a drawing function. A window
+  // that cannot be used is no reason to stop.
   void Display(FrameNode& frame, const AnalysisState& analysis, Scene scene);
   void Invalidate() { up_to_date_ = false; }  // The next Display paints even if nothing has changed.
   void Release();                             // Frees the memory behind the window. The next Display takes it again.

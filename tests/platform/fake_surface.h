@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <memory>
 #include <vector>
 
 #include "platform/test_pictures.h"
@@ -41,8 +42,11 @@ class FakeSurface : public VideoSurface {
   }
   void UnlockRect() override { --locks; }
 
-  // As a decoder delivers it.
   const uint8_t* AsData() const { return reinterpret_cast<const uint8_t*>(static_cast<const VideoSurface*>(this)); }
+  // As a decoder delivers it.
+  std::shared_ptr<const uint8_t[]> Lend() const {
+    return {AsData(), [](const uint8_t*) {}};
+  }
 
   int locks = 0;
   bool lost = false;

@@ -46,6 +46,7 @@ TEST_F(Effects, GoByTheKindOfThePicture) {
   test::FakeSurface surface(picture, 80, 48, 128);
   DecodedFrameRecord of_surface = test::RecordOf(64, 40, 0);
   of_surface.kind = kKindSurface;
+  of_surface.storage = surface.Lend();
   ASSERT_EQ(display_->GetFisheye()->Enable(), TQ_OK);
   ASSERT_EQ(display_->GetFisheye()->GetPort(KAVRA_FEC_PLACE_FLOOR, KAVRA_FEC_CORRECT_360, &view_), TQ_OK);
   ASSERT_EQ(display_->GetEnhancement()->SetModuConfig(KAVRA_VIE_ALL, true), TQ_OK);

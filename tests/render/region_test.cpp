@@ -355,6 +355,7 @@ TEST_F(Regions, ShowSurfacesAndThePicturesAfterThem) {
   test::FakeSurface surface(FourCorners(kWidth, kHeight), 2 * kWidth, 2 * kHeight, 4 * kWidth);
   DecodedFrameRecord record = RecordOf(kWidth, kHeight, 0);
   record.kind = kKindSurface;
+  record.storage = surface.Lend();
   stand_.settings.Set(&PlayerSettings::decode_engine, kEngineHardware);
   stand_.SetRegion(0, &RegionSettings::SetRotation, kRotateHalf);  // these hold for pictures in memory only
   stand_.SetRegion(0, &RegionSettings::SetEffect, kVideoEffectScaling, 2);

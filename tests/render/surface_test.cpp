@@ -24,6 +24,7 @@ class Surfaces : public testing::Test {
                                     action);
   }
   void Show(const FakeSurface& surface) {
+    record_.storage = surface.Lend();
     ASSERT_EQ(TQ_OK, display_.InputData(surface.AsData(), 1, &record_));
     ASSERT_EQ(TQ_OK, display_.DisplayFrame(0));
   }

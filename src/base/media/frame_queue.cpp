@@ -29,31 +29,24 @@ bool NodeBuffer::Assign(ByteSpan bytes) {
   return room != nullptr;
 }
 
-uint8_t* FrameNode::Reserve(uint32_t size) {
-  record.storage.reset();
-  cover_ = nullptr;
-  data_ = picture_.Resize(size);
-  size_ = data_ ? size : 0;
-  return data_;
-}
-
-uint8_t* FrameNode::Unshare() { return picture_.Resize(size_) ? Reserve(size_) : nullptr; }
-
 bool FrameNode::SetFrame(const uint8_t* data, uint32_t size, const DecodedFrameRecord& frame_record) {
-  if (!data || frame_record.kind == kKindSurface || data == frame_record.storage.get()) {
-    data_ = const_cast<uint8_t*>(data);  // never written through
-    size_ = size;
-  } else {
-    if (!Reserve(size)) return false;
-    memcpy(data_, data, size);
+  record = frame_record;
+  cover_ = nullptr;
+  size_ = size;
+  if (data && data != record.storage.get()) {
+    const PictureMemory copy = PicturePool().Take(size);
+    if (!copy) return false;
+    memcpy(copy.get(), data, size);
+    record.storage = copy;
   }
-  return SetRecord(frame_record);
+  return SetWatermark(frame_record.watermark);
 }
 
-bool FrameNode::SetRecord(const DecodedFrameRecord& frame_record) {
-  record = frame_record;
-  if (record.storage.get() != data_) record.storage.reset();  // the node has a picture of its own
-  return SetWatermark(frame_record.watermark);
+void FrameNode::Replace(PictureMemory picture) {
+  record.kind = kKindPicture;
+  record.storage = std::move(picture);
+  cover_ = nullptr;
+  size_ = static_cast<uint32_t>(PictureBytes(record.width, record.height));
 }
 
 bool FrameNode::SetWatermark(ByteSpan watermark) {
@@ -74,7 +67,7 @@ PrivateInfoRecord* FrameNode::MakePrivateInfo() {
 }
 
 void FrameNode::Clear() {
-  data_ = cover_ = nullptr;
+  cover_ = nullptr;
   size_ = 0;
   attached.Clear();
   watermark_.Clear();
@@ -117,9 +110,7 @@ ResultCode CDataQueue::PutFrame(const uint8_t* data, uint32_t size, const Decode
 ResultCode CDataQueue::PutAudio(const uint8_t* data, uint32_t size, const AudioBlockFormat& format) {
   return Put(size, [&](FrameNode& node) {
     node.audio = format;
-    uint8_t* room = node.Reserve(size);
-    if (room) memcpy(room, data, size);
-    return room != nullptr;
+    return node.attached.Assign({data, size});
   });
 }
 

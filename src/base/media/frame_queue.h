@@ -4,10 +4,12 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <utility>
 #include <vector>
 
 #include "base/media/audio_block.h"
 #include "base/media/decoded_frame.h"
+#include "base/media/picture_pool.h"
 #include "base/media/private_info.h"
 #include "base/os/memory.h"
 #include "base/os/result_code.h"
@@ -34,26 +36,21 @@ class NodeBuffer {
 
 class FrameNode {
  public:
-  // The node's own memory, for a picture that is written in place; null when memory runs out.
-  uint8_t* Reserve(uint32_t size);
-  // Memory for a picture that will take the place of the present one. Nothing is copied. Null when memory runs out: the
-  // present picture stays.
-  uint8_t* Unshare();
-  // Copies `data`, unless it is a surface or the record's storage: those are kept as they are and must not be written.
-  // No data makes a refresh. False when memory runs out.
+  // Shares the record's storage, and copies what lies elsewhere. No data makes a refresh. False when memory runs out.
   bool SetFrame(const uint8_t* data, uint32_t size, const DecodedFrameRecord& frame_record);
-  bool SetRecord(const DecodedFrameRecord& frame_record);  // Copies the record's watermark too.
   bool SetWatermark(ByteSpan watermark);
 
-  // Lets data() give a changed copy of the picture, which stays the caller's. Null: data() gives the picture itself
-  // again.
-  void Cover(uint8_t* copy) { cover_ = copy; }
-  const uint8_t* uncovered() const { return data_; }
+  // Puts a picture of the same size in the place of the present one, which may be a surface.
+  void Replace(PictureMemory picture);
+  // Lets picture() and data() give a changed copy. Null: they give the picture itself again.
+  void Cover(PictureMemory copy) { cover_ = std::move(copy); }
 
-  uint8_t* data() const { return cover_ ? cover_ : data_; }
+  // Never written again: others may have it too.
+  std::shared_ptr<const uint8_t[]> picture() const { return cover_ ? cover_ : record.storage; }
+  const uint8_t* data() const { return cover_ ? cover_.get() : record.storage.get(); }
   uint32_t size() const { return size_; }
   bool Filled() const { return size_ != 0; }
-  bool IsRefresh() const { return !data_; }  // It holds no picture: the display shows the last one again.
+  bool IsRefresh() const { return !record.storage; }  // It holds no picture: the display shows the last one again.
 
   // The analysis record that is shown with the picture; null without one.
   PrivateInfoRecord* PrivateInfo();
@@ -64,13 +61,11 @@ class FrameNode {
 
   DecodedFrameRecord record;  // Only for pictures.
   AudioBlockFormat audio;     // Only for sound.
-  NodeBuffer attached;        // A PrivateInfoRecord, or what else the owner of the queue keeps with its frames.
+  NodeBuffer attached;        // A PrivateInfoRecord, the samples of a block of sound, or what else the owner keeps.
 
  private:
-  uint8_t* data_ = nullptr;  // Points into picture_ or record.storage, or is a surface of the decoder.
-  uint8_t* cover_ = nullptr;
+  PictureMemory cover_;
   uint32_t size_ = 0;
-  NodeBuffer picture_;
   NodeBuffer watermark_;  // record.watermark points here
 };
 

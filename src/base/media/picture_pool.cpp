@@ -4,6 +4,7 @@
 #include <array>
 #include <cstring>
 #include <mutex>
+#include <new>
 #include <utility>
 
 #include "base/os/memory.h"
@@ -39,7 +40,7 @@ struct PicturePool::Shelf {
   size_t count = 0, room = kUsualRoom;
 };
 
-PictureMemory PicturePool::Take(size_t size, bool clear_new) {
+PictureMemory PicturePool::Take(size_t size, bool clear_new) try {
   if (!shelf_ || shelf_->size != size) shelf_ = std::make_shared<Shelf>(size);
   AlignedBytes bytes = shelf_->Take();
   if (!bytes) {
@@ -51,6 +52,8 @@ PictureMemory PicturePool::Take(size_t size, bool clear_new) {
     AlignedBytes owned(returned, free);
     if (const std::shared_ptr<Shelf> shelf = home.lock()) shelf->Give(std::move(owned));
   });
+} catch (const std::bad_alloc&) {
+  return nullptr;
 }
 
 void PicturePool::KeepSpare(size_t pictures) {

@@ -23,11 +23,10 @@ struct PictureRequest {
   uint32_t* length = nullptr;  // in: room, out: bytes written
 };
 
-// The oldest picture of the motion-flow queue. Its bytes stay until it is passed on or the queue is emptied.
+// The oldest picture of the motion-flow queue.
 struct DivertedPicture {
-  const uint8_t* data = nullptr;  // null: an empty frame
-  DecodedFrameRecord record;      // Without the picture's watermark.
-  bool first = false;             // The first picture since the queue was emptied.
+  DecodedFrameRecord record;  // Without the picture's watermark. An empty frame has no storage.
+  bool first = false;         // The first picture since the queue was emptied.
 };
 
 class IRenderer {

@@ -69,7 +69,7 @@ Ms MotionFlowThread::MotionFlowLoop() {
 
   if (std::exchange(work_->halfway_queued, false) && work_->earlier) {
     chain_.renderer.PassDiverted(2 * picture.record.frame_rate);
-  } else if (MotionFlowInterpolate(picture)) {
+  } else if (MotionFlowInterpolate(picture.record)) {
     work_->halfway_queued = true;
   } else {
     MOTIONFLOW_Destroy(work_->engine);  // it has not seen this picture
@@ -80,19 +80,18 @@ Ms MotionFlowThread::MotionFlowLoop() {
   return Ms::zero();
 }
 
-bool MotionFlowThread::Suits(const DivertedPicture& picture) const {
+bool MotionFlowThread::Suits(const DecodedFrameRecord& record) const {
   const PlayState state = status_.state;
   if (status_.speed != 1 || state == kSteppingForward || state == kSteppingBackward) return false;
-  const DecodedFrameRecord& record = picture.record;
-  return picture.data && record.kind == kKindPicture && record.frame_rate >= kSlowestRate &&
+  return record.storage && record.kind == kKindPicture && record.frame_rate >= kSlowestRate &&
          record.frame_rate <= kFastestRate && record.width > kSmallWidth && record.width % 16 == 0 &&
          record.height > kSmallHeight && record.height % 2 == 0;
 }
 
 // Makes the picture the earlier one, if it suits. True when one was computed and queued to go before it.
-bool MotionFlowThread::MotionFlowInterpolate(const DivertedPicture& picture) try {
+bool MotionFlowThread::MotionFlowInterpolate(const DecodedFrameRecord& picture) try {
   const std::optional<DecodedFrameRecord> earlier = std::exchange(work_->earlier, std::nullopt);
-  if (Suits(picture)) work_->earlier = Keep(picture);
+  if (Suits(picture)) work_->earlier = picture;
   if (!earlier || !work_->earlier) return false;
   const DecodedFrameRecord& later = *work_->earlier;
   if (!Follows(*earlier, later) || !PrepareEngine(later)) return false;
@@ -106,19 +105,6 @@ bool MotionFlowThread::MotionFlowInterpolate(const DivertedPicture& picture) try
   return true;
 } catch (const std::bad_alloc&) {
   return false;
-}
-
-// The decoder's pictures are shared and never written again. One in the memory of its node lasts only until it is
-// shown.
-std::optional<DecodedFrameRecord> MotionFlowThread::Keep(const DivertedPicture& picture) {
-  DecodedFrameRecord kept = picture.record;
-  if (kept.storage.get() == picture.data) return kept;
-  const size_t size = PictureBytes(kept.width, kept.height);
-  const PictureMemory copy = work_->pool.Take(size);
-  if (!copy) return std::nullopt;
-  std::copy_n(picture.data, size, copy.get());
-  kept.storage = copy;
-  return kept;
 }
 
 bool MotionFlowThread::PrepareEngine(const DecodedFrameRecord& record) {

@@ -40,9 +40,8 @@ class MotionFlowThread {
   };
 
   Ms MotionFlowLoop();
-  bool Suits(const DivertedPicture& picture) const;
-  bool MotionFlowInterpolate(const DivertedPicture& picture);
-  std::optional<DecodedFrameRecord> Keep(const DivertedPicture& picture);
+  bool Suits(const DecodedFrameRecord& record) const;
+  bool MotionFlowInterpolate(const DecodedFrameRecord& picture);
   bool PrepareEngine(const DecodedFrameRecord& record);
 
   ModuleChain& chain_;

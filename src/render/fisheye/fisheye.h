@@ -84,11 +84,9 @@ class Fisheye final : public IFisheye {
   const std::function<bool()> shows_surfaces_;
   std::array<CallbackSlot<KAVRA_FEC_CB>, kSubPorts> callbacks_;
 
-  // These belong to the display's turn. The number of the picture that the library has; and two copies, since a capture
-  // may read one while the next is made.
-  std::optional<uint64_t> picture_number_;
-  std::shared_ptr<const uint8_t[]> shared_picture_;
-  NodeBuffer copy_, next_copy_;
+  // These belong to the display's turn.
+  std::shared_ptr<const uint8_t[]> picture_;  // The library reads its planes.
+  std::optional<uint64_t> picture_number_;    // Names what the library has, also a surface.
   bool repaint_ = false;
 
   // The fisheye lock; the library's locks are taken under it. A thread that changes the members below holds both it and

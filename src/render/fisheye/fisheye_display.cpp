@@ -19,28 +19,23 @@ void Fisheye::Take(const FrameNode& frame, uint64_t number) {
   HandOver(frame);
 }
 
-// The library keeps only a pointer to planes, so the old ones stay until it has the new.
+// The library keeps only a pointer to planes, so the old ones stay until it has the new. It copies a surface.
 void Fisheye::HandOver(const FrameNode& frame) {
   const DecodedFrameRecord& record = frame.record;
   if (VideoSurface* const surface = SurfaceOf(frame)) {
     if (sub_mode_ != KAVRA_FEC_CONFIG_SURFACES) return ForgetPicture();
     library_->CallAll(&Entries::set_display_surface, surface, record.width, record.height, record.colours);
-  } else if (record.storage.get() == frame.data()) {  // not covered by a copy with text
-    library_->CallAll(&Entries::update_frame_data, frame.data(), record.width, record.height, record.colours);
+    picture_ = nullptr;
   } else {
-    if (!next_copy_.Assign({frame.data(), frame.size()})) return;
-    library_->CallAll(&Entries::update_frame_data, next_copy_.data(), record.width, record.height, record.colours);
-    std::swap(copy_, next_copy_);
+    library_->CallAll(&Entries::update_frame_data, frame.data(), record.width, record.height, record.colours);
+    picture_ = frame.picture();
   }
-  shared_picture_ = SurfaceOf(frame) ? nullptr : record.storage;  // the library has copied a surface
 }
 
 void Fisheye::ForgetPicture() {
   if (library_) library_->CallAll(&Entries::update_frame_data, nullptr, 0u, 0u, PictureColours());
   picture_number_.reset();
-  shared_picture_.reset();
-  copy_ = {};
-  next_copy_ = {};
+  picture_ = nullptr;
 }
 
 // The PTZ views come first: only then is it known what they see in windows of their present shape.

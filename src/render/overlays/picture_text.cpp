@@ -1,5 +1,6 @@
 #include "render/overlays/picture_text.h"
 
+#include <cstring>
 #include <new>
 #include <utility>
 
@@ -12,12 +13,14 @@ void PictureText::BeginPicture(std::shared_ptr<const PrivateInfoRecord::Text> li
   written_ = false;
 }
 
-uint8_t* PictureText::Write(const FrameNode& frame, bool on) try {
+PictureMemory PictureText::Write(const FrameNode& frame, bool on) try {
   written_ = on;
-  if (!on || frame.record.kind != kKindPicture || !copies_[0].Assign({frame.uncovered(), frame.size()})) return nullptr;
-  TextOverlay_Draw(copies_[0].data(), frame.record.width, frame.record.height, *lines_);
-  std::swap(copies_[0], copies_[1]);
-  return copies_[1].data();
+  if (!on || frame.record.kind != kKindPicture) return nullptr;
+  PictureMemory copy = copies_.Take(frame.size());
+  if (!copy) return nullptr;
+  std::memcpy(copy.get(), frame.record.storage.get(), frame.size());
+  TextOverlay_Draw(copy.get(), frame.record.width, frame.record.height, *lines_);
+  return copy;
 } catch (const std::bad_alloc&) {
   return nullptr;
 }

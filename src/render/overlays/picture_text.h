@@ -1,10 +1,10 @@
 // The stream's text in the picture that is shown.
 #pragma once
 
-#include <array>
 #include <memory>
 
 #include "base/media/frame_queue.h"
+#include "base/media/picture_pool.h"
 
 namespace tessel {
 
@@ -16,14 +16,13 @@ class PictureText {
   const PrivateInfoRecord::Text* Lines() const { return lines_.get(); }  // Null when the picture has no text.
 
   bool WouldChange(bool on) const { return lines_ && on != written_; }
-  // A copy of the picture with the text in it, valid until the call after the next. Null when text is off or cannot be
-  // written.
-  uint8_t* Write(const FrameNode& frame, bool on);
+  // A copy of the picture with the text in it. Null when text is off or cannot be written.
+  PictureMemory Write(const FrameNode& frame, bool on);
 
  private:
   std::shared_ptr<const PrivateInfoRecord::Text> lines_;
   bool written_ = false;
-  std::array<NodeBuffer, 2> copies_;  // A snapshot may read one while the display writes the other.
+  PicturePool copies_;
 };
 
 }  // namespace tessel

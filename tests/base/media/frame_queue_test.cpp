@@ -45,16 +45,16 @@ TEST(FrameQueue, HoldsAsManyFramesAsAskedFor) {
 TEST(FrameQueue, SharesAPictureThatBringsItsStorageAndLetsGoOfIt) {
   CDataQueue queue(2);
   DecodedFrameRecord record;
-  record.storage.reset(new uint8_t[4]());
+  record.width = record.height = 2;
+  record.storage.reset(new uint8_t[6]());
   const uint8_t* const picture = record.storage.get();
-  for (int i = 0; i < 2; ++i) EXPECT_EQ(TQ_OK, queue.PutFrame(picture, 4, record));
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(TQ_OK, queue.PutFrame(picture, 6, record));
   EXPECT_EQ(picture, queue.GetReadNode()->data());
   TakeAll(queue);
   EXPECT_EQ(2, record.storage.use_count());  // the held node's
 
-  FrameNode* const held = queue.GetHeldNode();
-  EXPECT_NE(picture, held->Reserve(4));  // who writes gets other memory
-  EXPECT_TRUE(held->SetRecord(record));
+  queue.GetHeldNode()->Replace(PicturePool().Take(6));
+  EXPECT_NE(picture, queue.GetHeldNode()->data());
   EXPECT_EQ(1, record.storage.use_count());
 }
 
@@ -84,16 +84,15 @@ TEST(FrameQueue, TheFrameTakenOutLastIsHeld) {
   EXPECT_EQ(nullptr, queue.GetHeldNode());
 }
 
-TEST(FrameQueue, KeepsCopiesButOnlyTheAddressOfASurface) {
+TEST(FrameQueue, KeepsCopiesOfWhatIsOnlyLent) {
   CDataQueue queue(1);
   uint8_t data[4] = {1, 2, 3, 4}, mark[2] = {5, 6};
   DecodedFrameRecord record;
   record.watermark = mark;
-  for (const FrameKind kind : {kKindPicture, kKindSurface, kKindPicture}) {  // a node serves both in turn
-    record.kind = kind;
+  for (int i = 0; i < 2; ++i) {
     ASSERT_EQ(TQ_OK, queue.PutFrame(data, sizeof data, record, mark));
     const FrameNode* node = queue.GetReadNode();
-    EXPECT_EQ(kind == kKindSurface, node->data() == data);
+    EXPECT_NE(data, node->data());
     EXPECT_EQ(4, node->data()[3]);
     EXPECT_NE(mark, node->record.watermark.data());
     EXPECT_EQ(6, node->record.watermark[1]);

@@ -61,11 +61,9 @@ class BetweenTheQueues : public testing::Test {
         Eventually([&] { return renderer_->InputData(static_cast<const uint8_t*>(data), kSize, &record) == TQ_OK; }));
     chain_.link.flow_bell.Ring();
   }
-  // Picture n has the luma 4 n. Its bytes are only lent, so it lies in the memory of its node.
-  void PutGrey(uint32_t number, bool deinterlace = false) {
-    DecodedFrameRecord record = RecordOf(kWidth, kHeight, number);
-    record.deinterlace = deinterlace;
-    Put(std::vector<uint8_t>(kSize, static_cast<uint8_t>(4 * number)).data(), record);
+  // Picture n has the luma 4 n.
+  void PutGrey(uint32_t number) {
+    Put(std::vector<uint8_t>(kSize, static_cast<uint8_t>(4 * number)).data(), RecordOf(kWidth, kHeight, number));
   }
   uint32_t Remaining() {
     uint32_t count = 0;
@@ -87,11 +85,11 @@ class BetweenTheQueues : public testing::Test {
   Numbers lumas_;
 };
 
-TEST_F(BetweenTheQueues, PicturesInTheMemoryOfTheirNodesOutlastIt) {
+TEST_F(BetweenTheQueues, ABlackScreenLeavesTheEarlierPictureAsItWas) {
   for (uint32_t number = 0; number < 12; ++number) {
-    PutGrey(number, number >= 6);
+    PutGrey(number);
     const Numbers shown = ShowAll();
-    renderer_->ShowBlackFrame();  // writes into that memory
+    renderer_->ShowBlackFrame();
     ASSERT_EQ(shown.size(), number == 0 ? 1u : 2u);
     EXPECT_EQ(shown[0], std::max(4 * static_cast<int>(number) - 2, 0));
   }
@@ -109,7 +107,8 @@ TEST_F(BetweenTheQueues, WhatPassesThroughEndsAPair) {
   chain_.link.settings.Set(&PlayerSettings::decode_engine, kEngineHardware);
   DecodedFrameRecord surface = RecordOf(kWidth, kHeight, 6);
   surface.kind = kKindSurface;
-  for (; surface.frame_number < 8; ++surface.frame_number) Put(&surface, surface);
+  surface.storage = std::make_shared<uint8_t[]>(1);
+  for (; surface.frame_number < 8; ++surface.frame_number) Put(surface.storage.get(), surface);
   PutGrey(8);
   PutGrey(9);
   EXPECT_EQ(ShowAll(), (Numbers{-1, -1, 32, 34, 36}));
