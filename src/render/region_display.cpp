@@ -46,7 +46,6 @@ void CD3DDisplay::Display(FrameNode& frame, const AnalysisState& analysis, Scene
   if (part.Width() >= 2 * look_->width && part.Height() >= 2 * look_->height) settings.half_size = true;
   PlayerCallbacks& callbacks = owner_.Callbacks();
   scene.built_in = !callbacks.display_inner[region_].IsSet() && !callbacks.ivs_draw[region_].IsSet();
-  scene.samples = frame.data();
   if (scene_ != scene) {
     scene_.reset();
     if (!HandOver(frame, scene, part)) return;

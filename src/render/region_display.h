@@ -22,8 +22,7 @@ struct Scene {
   RegionSettings settings;
   std::shared_ptr<const OverlayPicture> overlay;
   OverlaySwitches switches;
-  bool built_in = true;              // False: the application draws the analysis data itself.
-  const uint8_t* samples = nullptr;  // The picture's bytes, which the output reads in their place.
+  bool built_in = true;  // False: the application draws the analysis data itself.
 
   bool operator==(const Scene&) const = default;
 };
