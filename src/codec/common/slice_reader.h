@@ -2,6 +2,7 @@
 // bits, and its position tells how far it went. (Headers alone can do with the slower BitReader.)
 #pragma once
 
+#include <algorithm>
 #include <bit>
 #include <cstddef>
 #include <cstdint>
@@ -55,7 +56,13 @@ class SliceReader {
     Drop(count);
     return value;
   }
-  void Skip(int count) { Bits(count); }
+  void Skip(int count) {  // any number
+    for (int part; count > 0; count -= part) {
+      Refill();
+      part = std::min(count, kRefilledBits);
+      Drop(part);
+    }
+  }
   bool Flag() { return Bits(1) != 0; }
   void Align() { Drop(left_ & 7); }
 

@@ -27,10 +27,10 @@ class Decoder {
  private:
   enum Format { kUnknown, kAdts, kBareBlocks };  // the last also after an ADIF header
 
-  AudioDecResult ReadHeader(ByteSpan input, BitWindow& bits);
-  AudioDecResult ParseBlock(BitWindow& bits, int* found);
+  AudioDecResult ReadHeader(ByteSpan input, SliceReader& bits);
+  AudioDecResult ParseBlock(SliceReader& bits, int* found);
   AudioDecResult CheckRoom(int channels) const;
-  AudioDecResult ParsePair(BitWindow& bits, Channel* left, Channel* right);
+  AudioDecResult ParsePair(SliceReader& bits, Channel* left, Channel* right);
 
   Format format_ = kUnknown;
   StreamHeader header_;  // `blocks` counts down, 0: a header comes next
@@ -42,7 +42,7 @@ static_assert(std::is_trivially_destructible_v<Decoder>, "the caller only frees 
 
 AudioDecResult Decoder::Decode(AudioDecIo* io) {
   const ByteSpan input(io->input, io->input_length);
-  BitWindow bits(input);
+  SliceReader bits(input);
   int found = 0;
   AudioDecResult result = ReadHeader(input, bits);
   if (result == AUDIO_DEC_OK && header_.channels > kMaxChannels) result = AACDEC_ERR_CHANNELS;
@@ -61,7 +61,7 @@ AudioDecResult Decoder::Decode(AudioDecIo* io) {
     Synthesise(channel_[i], &overlap_[i], io->output + i, channels);
   }
   if (header_.blocks > 0) --header_.blocks;
-  io->consumed = static_cast<uint32_t>(bits.Position() / 8);
+  io->consumed = static_cast<uint32_t>(bits.BitsRead() / 8);
   io->produced = static_cast<uint32_t>(channels * kBlockSamples * sizeof(int16_t));
   io->channels = static_cast<uint32_t>(channels);
   io->sample_rate = kRateTable[header_.rate_index].hz;
@@ -69,7 +69,7 @@ AudioDecResult Decoder::Decode(AudioDecIo* io) {
   return AUDIO_DEC_OK;
 }
 
-AudioDecResult Decoder::ReadHeader(ByteSpan input, BitWindow& bits) {
+AudioDecResult Decoder::ReadHeader(ByteSpan input, SliceReader& bits) {
   if (format_ == kUnknown) {
     if (input.size() < 4) return AACDEC_ERR_SHORT;
     if (IsAdif(input)) {
@@ -90,9 +90,9 @@ AudioDecResult Decoder::ReadHeader(ByteSpan input, BitWindow& bits) {
   return result;
 }
 
-AudioDecResult Decoder::ParseBlock(BitWindow& bits, int* found) {
+AudioDecResult Decoder::ParseBlock(SliceReader& bits, int* found) {
   const Rate& rate = kRateTable[header_.rate_index];
-  while (bits.Ok()) {
+  while (bits.BitsLeft() >= 0) {
     AudioDecResult result = AUDIO_DEC_OK;
     switch (bits.Bits(3)) {
       case kSingle:
@@ -128,7 +128,7 @@ AudioDecResult Decoder::ParseBlock(BitWindow& bits, int* found) {
       }
       case kEnd:
         bits.Align();
-        return bits.Ok() ? AUDIO_DEC_OK : AACDEC_ERR_SHORT;
+        return bits.BitsLeft() >= 0 ? AUDIO_DEC_OK : AACDEC_ERR_SHORT;
       case kCoupling:
         return AACDEC_ERR_DATA;
     }
@@ -142,7 +142,7 @@ AudioDecResult Decoder::CheckRoom(int channels) const {
   return header_.channels > 0 && channels > header_.channels ? AACDEC_ERR_DATA : AUDIO_DEC_OK;
 }
 
-AudioDecResult Decoder::ParsePair(BitWindow& bits, Channel* left, Channel* right) {
+AudioDecResult Decoder::ParsePair(SliceReader& bits, Channel* left, Channel* right) {
   bits.Skip(4);  // tag
   const bool common_window = bits.Flag();
   WindowInfo window;

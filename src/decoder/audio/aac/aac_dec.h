@@ -14,8 +14,6 @@ inline constexpr AudioDecResult AACDEC_ERR_NO_CHANNELS = 0x81000006;  // a block
 inline constexpr AudioDecResult AACDEC_ERR_CHANNELS = 0x8100000E;     // more than two
 inline constexpr AudioDecResult AACDEC_ERR_DATA = 0x81000017;         // damaged, or a tool of another profile
 
-inline constexpr uint32_t kAacMaxOutput = 2 * 1024 * 2;  // bytes of PCM that one call may write
-
 AudioDecResult AACDEC_GetMemSize(const AudioDecParam* param, AudioMemTab* memory);
 AudioDecResult AACDEC_Create(const AudioDecParam* param, const AudioMemTab* memory, void** handle);
 // From now on the input is raw data blocks without any header. `object_type` counts as in AudioDecIo: 1 is Low

@@ -11,7 +11,7 @@ namespace tessel::aac {
 
 namespace {
 
-AudioDecResult ParseCodebooks(BitWindow& bits, Channel* channel) {
+AudioDecResult ParseCodebooks(SliceReader& bits, Channel* channel) {
   const WindowInfo& window = channel->window;
   const int length_bits = window.Short() ? 3 : 5;
   const uint32_t escape = (1u << length_bits) - 1;
@@ -23,19 +23,20 @@ AudioDecResult ParseCodebooks(BitWindow& bits, Channel* channel) {
         part = bits.Bits(length_bits);
       }
       // A section may be empty, but not for ever.
-      if (end > window.bands || !bits.Ok()) return AACDEC_ERR_DATA;
+      if (end > window.bands || bits.BitsLeft() < 0) return AACDEC_ERR_DATA;
       for (; band < end; ++band) channel->codebook[group * window.bands + band] = static_cast<uint8_t>(codebook);
     }
   }
   return AUDIO_DEC_OK;
 }
 
-AudioDecResult ParseScales(BitWindow& bits, int global_gain, Channel* channel) {
+AudioDecResult ParseScales(SliceReader& bits, int global_gain, Channel* channel) {
   const HuffmanBook& book = HuffmanBooks()[kScaleBook];
   const auto difference = [&] {
+    bits.Refill();
     int length;
-    const int value = static_cast<int>(book.Find(bits.Peek(), &length));
-    bits.Skip(length);
+    const int value = static_cast<int>(book.Find(bits.Window(), &length));
+    bits.Drop(length);
     return value - 60;
   };
   int scale_factor = global_gain;
@@ -72,7 +73,7 @@ struct Pulses {
   Pulse pulse[4];
 };
 
-AudioDecResult ParsePulses(BitWindow& bits, const WindowInfo& window, Pulses* pulses) {
+AudioDecResult ParsePulses(SliceReader& bits, const WindowInfo& window, Pulses* pulses) {
   pulses->count = static_cast<int>(bits.Bits(2)) + 1;
   const uint32_t band = bits.Bits(6);
   if (band >= window.offsets.size()) return AACDEC_ERR_DATA;
@@ -92,7 +93,7 @@ double Reflection(uint32_t code, int code_bits, int resolution) {
   return std::sin(value * std::numbers::pi / 2 / steps);
 }
 
-void ParseTns(BitWindow& bits, const Rate& rate, Channel* channel) {
+void ParseTns(SliceReader& bits, const Rate& rate, Channel* channel) {
   const WindowInfo& window = channel->window;
   const bool is_short = window.Short();
   const int max_order = is_short ? 7 : 12;
@@ -123,7 +124,7 @@ void ParseTns(BitWindow& bits, const Rate& rate, Channel* channel) {
 }
 
 // The gain control of another profile; its bits are stepped over.
-void SkipGainControl(BitWindow& bits, WindowSequence sequence) {
+void SkipGainControl(SliceReader& bits, WindowSequence sequence) {
   struct Layout {
     int windows, first_location_bits, location_bits;
   };
@@ -138,7 +139,7 @@ void SkipGainControl(BitWindow& bits, WindowSequence sequence) {
 
 }  // namespace
 
-AudioDecResult ParseWindowInfo(BitWindow& bits, const Rate& rate, WindowInfo* window) {
+AudioDecResult ParseWindowInfo(SliceReader& bits, const Rate& rate, WindowInfo* window) {
   bits.Skip(1);  // reserved
   *window = {};
   window->sequence = static_cast<WindowSequence>(bits.Bits(2));
@@ -164,7 +165,7 @@ AudioDecResult ParseWindowInfo(BitWindow& bits, const Rate& rate, WindowInfo* wi
   return window->bands < static_cast<int>(window->offsets.size()) ? AUDIO_DEC_OK : AACDEC_ERR_DATA;
 }
 
-AudioDecResult ParseChannel(BitWindow& bits, const Rate& rate, const WindowInfo* shared, Channel* channel) {
+AudioDecResult ParseChannel(SliceReader& bits, const Rate& rate, const WindowInfo* shared, Channel* channel) {
   const int global_gain = static_cast<int>(bits.Bits(8));
   AudioDecResult result = AUDIO_DEC_OK;
   if (shared) {
@@ -184,7 +185,7 @@ AudioDecResult ParseChannel(BitWindow& bits, const Rate& rate, const WindowInfo*
   if (!ReadSpectrum(bits, channel)) return AACDEC_ERR_DATA;
   if (!channel->window.Short()) AddPulses({pulses.pulse, static_cast<size_t>(pulses.count)}, channel);
   ScaleSpectrum(channel);
-  return bits.Ok() ? AUDIO_DEC_OK : AACDEC_ERR_SHORT;
+  return bits.BitsLeft() >= 0 ? AUDIO_DEC_OK : AACDEC_ERR_SHORT;
 }
 
 }  // namespace tessel::aac

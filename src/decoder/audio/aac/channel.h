@@ -5,9 +5,9 @@
 #include <cstdint>
 #include <span>
 
+#include "codec/common/slice_reader.h"
 #include "decoder/audio/aac/rates.h"
 #include "decoder/audio/audio_dec.h"
-#include "decoder/audio/bit_window.h"
 
 namespace tessel::aac {
 
@@ -64,9 +64,9 @@ struct Channel {
   int32_t spectrum[kBlockSamples] = {};
 };
 
-AudioDecResult ParseWindowInfo(BitWindow& bits, const Rate& rate, WindowInfo* window);
+AudioDecResult ParseWindowInfo(SliceReader& bits, const Rate& rate, WindowInfo* window);
 // Everything of the channel, its scaled spectrum included. `shared` is the window of a pair, null when the channel has
 // one of its own.
-AudioDecResult ParseChannel(BitWindow& bits, const Rate& rate, const WindowInfo* shared, Channel* channel);
+AudioDecResult ParseChannel(SliceReader& bits, const Rate& rate, const WindowInfo* shared, Channel* channel);
 
 }  // namespace tessel::aac

@@ -14,7 +14,7 @@ size_t FindAdts(ByteSpan input) {
   return input.size();
 }
 
-AudioDecResult ReadAdts(BitWindow& bits, StreamHeader* header) {
+AudioDecResult ReadAdts(SliceReader& bits, StreamHeader* header) {
   static constexpr int kChannels[] = {0, 1, 2, 3, 4, 5, 6, 8};
   bits.Skip(12 + 1);  // syncword, MPEG version
   const uint32_t layer = bits.Bits(2);
@@ -26,7 +26,7 @@ AudioDecResult ReadAdts(BitWindow& bits, StreamHeader* header) {
   bits.Skip(4 + 13 + 11);  // flags, frame length, buffer fullness
   const int blocks = static_cast<int>(bits.Bits(2)) + 1;
   if (has_crc) bits.Skip(16);
-  if (!bits.Ok()) return AACDEC_ERR_SHORT;
+  if (bits.BitsLeft() < 0) return AACDEC_ERR_SHORT;
   if (layer != 0 || object_type != kObjectLowComplexity || rate_index >= kRates) return AACDEC_ERR_ADTS;
   if (has_crc && blocks > 1) return AACDEC_ERR_ADTS;  // checksums between the blocks; no known encoder writes them
   *header = {static_cast<int>(rate_index), kChannels[channel_configuration], blocks};
@@ -35,7 +35,7 @@ AudioDecResult ReadAdts(BitWindow& bits, StreamHeader* header) {
 
 bool IsAdif(ByteSpan input) { return input.size() >= 4 && std::memcmp(input.data(), "ADIF", 4) == 0; }
 
-AudioDecResult ReadAdif(BitWindow& bits, StreamHeader* header) {
+AudioDecResult ReadAdif(SliceReader& bits, StreamHeader* header) {
   *header = {};
   bits.Skip(32);
   if (bits.Flag()) bits.Skip(72);  // copyright identification
@@ -54,10 +54,10 @@ AudioDecResult ReadAdif(BitWindow& bits, StreamHeader* header) {
     header->channels += program.channels;
   }
   bits.Align();
-  return bits.Ok() ? AUDIO_DEC_OK : AACDEC_ERR_SHORT;
+  return bits.BitsLeft() >= 0 ? AUDIO_DEC_OK : AACDEC_ERR_SHORT;
 }
 
-ProgramConfig ReadProgramConfig(BitWindow& bits) {
+ProgramConfig ReadProgramConfig(SliceReader& bits) {
   ProgramConfig config;
   bits.Skip(4);  // tag
   config.object_type = bits.Bits(2);

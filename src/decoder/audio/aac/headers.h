@@ -1,8 +1,8 @@
 // The headers in front of raw data blocks: ADTS before every frame, ADIF once before a stream.
 #pragma once
 
+#include "codec/common/slice_reader.h"
 #include "decoder/audio/audio_dec.h"
-#include "decoder/audio/bit_window.h"
 
 namespace tessel::aac {
 
@@ -16,10 +16,10 @@ inline constexpr uint32_t kObjectLowComplexity = 1;  // as the headers write it
 
 // The first place that looks like an ADTS header, or the size of the input.
 size_t FindAdts(ByteSpan input);
-AudioDecResult ReadAdts(BitWindow& bits, StreamHeader* header);
+AudioDecResult ReadAdts(SliceReader& bits, StreamHeader* header);
 
 bool IsAdif(ByteSpan input);
-AudioDecResult ReadAdif(BitWindow& bits, StreamHeader* header);
+AudioDecResult ReadAdif(SliceReader& bits, StreamHeader* header);
 
 struct ProgramConfig {
   uint32_t object_type = 0;
@@ -27,6 +27,6 @@ struct ProgramConfig {
   int channels = 0;
   bool coupling = false;
 };
-ProgramConfig ReadProgramConfig(BitWindow& bits);
+ProgramConfig ReadProgramConfig(SliceReader& bits);
 
 }  // namespace tessel::aac

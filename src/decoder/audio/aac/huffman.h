@@ -5,8 +5,6 @@
 #include <cstdint>
 #include <span>
 
-#include "decoder/audio/bit_window.h"
-
 namespace tessel::aac {
 
 class HuffmanBook {

@@ -39,12 +39,13 @@ struct Powers {
   int32_t large[kMaxQuantised + 1];
 };
 
-// One 57-bit window always holds a whole code with its signs and escapes.
+// A refilled window always holds a whole code with its signs and escapes.
 template <int kValues, int kBias, bool kEscapes = false>
-bool ReadBand(BitWindow& bits, const HuffmanBook& book, int32_t* out, const int32_t* end) {
+bool ReadBand(SliceReader& bits, const HuffmanBook& book, int32_t* out, const int32_t* end) {
   constexpr int kFieldBits = kValues == 4 ? 2 : 5;
   for (; out < end; out += kValues) {
-    uint64_t window = bits.Peek();
+    bits.Refill();
+    uint64_t window = bits.Window();
     int used;
     const int packed = static_cast<int>(book.Find(window, &used));
     window <<= used;
@@ -73,7 +74,7 @@ bool ReadBand(BitWindow& bits, const HuffmanBook& book, int32_t* out, const int3
         out[i] = out[i] < 0 ? -value : value;
       }
     }
-    bits.Skip(used);
+    bits.Drop(used);
   }
   return true;
 }
@@ -92,7 +93,7 @@ uint32_t MakeNoise(uint32_t generator, int energy, int32_t* out, const int32_t* 
 
 }  // namespace
 
-bool ReadSpectrum(BitWindow& bits, Channel* channel) {
+bool ReadSpectrum(SliceReader& bits, Channel* channel) {
   const std::array<HuffmanBook, 12>& books = HuffmanBooks();
   int32_t* spectrum = channel->spectrum;
   std::fill_n(spectrum, kBlockSamples, 0);

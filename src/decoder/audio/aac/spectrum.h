@@ -22,7 +22,7 @@ struct PairInfo {
 };
 
 // Fills the spectrum with the quantised values of the stream; false when they are damaged.
-bool ReadSpectrum(BitWindow& bits, Channel* channel);
+bool ReadSpectrum(SliceReader& bits, Channel* channel);
 void AddPulses(std::span<const Pulse> pulses, Channel* channel);
 void ScaleSpectrum(Channel* channel);
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <climits>
 
-#include "decoder/audio/bit_window.h"
+#include "codec/common/slice_reader.h"
 #include "decoder/audio/g7221/code_books.h"
 
 namespace tessel::g7221 {
@@ -26,12 +26,13 @@ int Deviation(int power) {
 }
 
 // At most 213 bits, so no frame ends here.
-bool ReadPowers(BitWindow& bits, ByRegion* powers) {
+bool ReadPowers(SliceReader& bits, ByRegion* powers) {
   int power = static_cast<int>(bits.Bits(5)) - 7;
   (*powers)[0] = power;
   for (int region = 1; region < kRegions; ++region) {
-    const Code step = kPowerBooks[region - 1].Find(bits.Peek());
-    bits.Skip(step.length);
+    bits.Refill();
+    const Code step = kPowerBooks[region - 1].Find(bits.Window());
+    bits.Drop(step.length);
     power += step.value;
     if (power < kLowestPower || power > kHighestPower) return false;
     (*powers)[region] = power;
@@ -108,15 +109,16 @@ bool Categorise(const ByRegion& powers, int bits_left, int control, ByRegion* ca
 }
 
 // False when the frame ends before the region does.
-bool ReadRegion(BitWindow& bits, int* bits_left, const Quantiser& quantiser, int deviation, int16_t* values) {
+bool ReadRegion(SliceReader& bits, int* bits_left, const Quantiser& quantiser, int deviation, int16_t* values) {
   for (const int16_t* end = values + kRegionSize; values < end;) {
-    const uint64_t window = bits.Peek();
+    bits.Refill();
+    const uint64_t window = bits.Window();
     const Code code = quantiser.book.Find(window);
     if (code.length > *bits_left) {
       *bits_left = 0;
       return false;
     }
-    bits.Skip(code.length);
+    bits.Drop(code.length);
     *bits_left -= code.length;
 
     uint64_t signs = window << code.length;
@@ -129,7 +131,7 @@ bool ReadRegion(BitWindow& bits, int* bits_left, const Quantiser& quantiser, int
       sign_count += level != 0;
     }
     if (sign_count > *bits_left) return false;
-    bits.Skip(sign_count);
+    bits.Drop(sign_count);
     *bits_left -= sign_count;
   }
   return true;
@@ -148,7 +150,7 @@ void FillNoise(int category, int deviation, NoiseSigns* noise, int16_t* values) 
   }
 }
 
-bool AllOnes(BitWindow& bits, int count) {
+bool AllOnes(SliceReader& bits, int count) {
   for (; count > 0; --count) {
     if (!bits.Flag()) return false;
   }
@@ -167,12 +169,12 @@ uint16_t NoiseSigns::Next() {
 bool ReadSpectrum(ByteSpan frame, NoiseSigns* noise, Spectrum* spectrum) {
   uint8_t in_order[kLongestFrame];  // the frame's words are little-endian
   for (size_t i = 0; i < frame.size(); ++i) in_order[i] = frame[i ^ 1];
-  BitWindow bits({in_order, frame.size()});
+  SliceReader bits({in_order, frame.size()});
 
   ByRegion powers, categories;
   if (!ReadPowers(bits, &powers)) return false;
   const auto control = static_cast<int>(bits.Bits(4));
-  auto bits_left = static_cast<int>(8 * frame.size() - bits.Position());
+  auto bits_left = static_cast<int>(bits.BitsLeft());
   if (!Categorise(powers, bits_left, control, &categories)) return false;
   spectrum->shift = MagnitudeShift(powers);
 
