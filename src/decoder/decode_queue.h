@@ -19,26 +19,21 @@
 
 namespace tessel {
 
-// A unit with bytes of its own: it may have to wait, or to be decoded again by another instance of the codec.
-struct VideoUnit {
+// A unit with bytes of its own: it may have to wait, or to be decoded again by another instance of the codec. In the
+// queue `stream` is that of its key frame, and `lone_field` tells that the other field never came.
+struct VideoUnit : UnitSummary {
   std::shared_ptr<const std::vector<uint8_t>> bytes;  // The unit as the library takes it, shared by copies of this.
   ParsedFrameInfo info;
-  VideoStream stream;          // What the headers of its key frame say.
-  bool closed = false;         // Only for key frames: no later picture refers to ones before it.
-  bool after_gap = false;      // Only for key frames: units before it are missing.
-  bool cut_off = false;        // For other pictures: some that it may refer to are missing.
-  bool for_seek = false;       // A seek or step brings the unit, and waits for a picture.
-  size_t content = 0;          // Only for key frames: see SeekTrail::ContentOf.
-  bool layered = false;        // Its stream has layers, see PictureLayer.
-  bool b_picture = false;      // This and the next two come from the library's UnitSummary.
-  bool unreferenced = false;   // likewise
-  bool shows_leading = false;  // likewise
-  bool unseen = false;         // The picture is decoded only because others refer to it.
-  bool left_out = false;       // The unit is not decoded, but its picture keeps its number.
-  UnitSummary::LoneField lone_field = UnitSummary::kNone;  // In the queue: the other field never came.
-  uint32_t temporal_reference = 0;
+  bool after_gap = false;  // Only for key frames: units before it are missing.
+  bool for_seek = false;   // A seek or step brings the unit, and waits for a picture.
+  size_t content = 0;      // Only for key frames: see SeekTrail::ContentOf.
+  bool layered = false;    // Its stream has layers, see PictureLayer.
+  bool unseen = false;     // The picture is decoded only because others refer to it.
+  bool left_out = false;   // The unit is not decoded, but its picture keeps its number.
 
   bool IsKey() const { return info.frame_type == kFrameI; }
+  // Pictures are missing to which this one may refer.
+  bool IsCutOff() const { return info.after_gap && !IsKey() && !has_references; }
   size_t Size() const { return bytes ? bytes->size() : 0; }
 };
 

@@ -7,7 +7,7 @@ namespace {
 
 // After a lost field the halves of two frames meet. Were they joined, all that follow would be too.
 bool ArePartners(const VideoUnit& first, const VideoUnit& second) {
-  if (second.cut_off) return false;
+  if (second.IsCutOff()) return false;
   if (second.lone_field == UnitSummary::kNone || second.lone_field == first.lone_field) return false;
   return second.temporal_reference == first.temporal_reference && (first.IsKey() || !second.IsKey());
 }

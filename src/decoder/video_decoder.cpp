@@ -123,11 +123,10 @@ ResultCode CZOVDecoder::Accept(ByteSpan unit, const ParsedFrameInfo& info, bool 
   taken.info = info;
   taken.info.stamp_ms = StampOf(info);
   previous_ = taken.info;
-  UnitSummary summary;
-  ResultCode result = library_->Summarise(payload, info, &summary);
-  if (!summary.has_picture) return result;
-  if (jpeg) TakeJpegSize(summary.stream, &taken.info);
-  const bool usable = !taken.IsKey() || (IsLargeEnough(taken.info) && HasUsableSize(summary.stream));
+  ResultCode result = library_->Summarise(payload, info, &taken);
+  if (!taken.has_picture) return result;
+  if (jpeg) TakeJpegSize(taken.stream, &taken.info);
+  const bool usable = !taken.IsKey() || (IsLargeEnough(taken.info) && HasUsableSize(taken.stream));
   if (result == TQ_OK && !usable) result = TQ_ERR_PARAM;
   if (result != TQ_OK) {
     queue_->LoseTrack();
@@ -138,15 +137,7 @@ ResultCode CZOVDecoder::Accept(ByteSpan unit, const ParsedFrameInfo& info, bool 
   taken.for_seek = for_seek;
   taken.layered = layered_;
   if (taken.IsKey() && library_->traits.knows_unseen) taken.content = SeekTrail::ContentOf(unit);
-  taken.stream = summary.stream;
-  taken.closed = summary.closed;
-  taken.shows_leading = summary.shows_leading;
-  taken.b_picture = summary.b_picture;
-  taken.unreferenced = summary.unreferenced;
-  taken.cut_off = info.after_gap && !taken.IsKey() && !summary.has_references;
-  taken.lone_field = summary.lone_field;
-  taken.temporal_reference = summary.temporal_reference;
-  std::vector<uint8_t> bytes = std::move(summary.prefix);
+  std::vector<uint8_t> bytes = std::move(taken.prefix);
   bytes.insert(bytes.end(), payload.begin(), payload.end());
   taken.bytes = std::make_shared<const std::vector<uint8_t>>(std::move(bytes));
   if (std::optional<VideoUnit> lone = fields_.TakeLone(taken)) Enqueue(std::move(*lone));  // to be lost in its turn
@@ -190,7 +181,7 @@ bool CZOVDecoder::GoBackTo(uint32_t stamp_ms) {
 ResultCode CZOVDecoder::Enqueue(VideoUnit unit) {
   const ParsedFrameInfo& info = unit.info;
   // In a layered stream the next picture that refers to a key frame alone goes on.
-  if (unit.cut_off) info.layer == kLayerNone ? queue_->LoseTrack() : void(layer_lost_ = true);
+  if (unit.IsCutOff()) info.layer == kLayerNone ? queue_->LoseTrack() : void(layer_lost_ = true);
   brings_b_pictures_ |= library_->traits.orders_by_type && (unit.b_picture || info.reordered);
   if (!Admit(unit)) {
     trail_.Forget();
