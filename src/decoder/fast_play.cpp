@@ -23,8 +23,6 @@ void FastPlay::OnFrame(const VideoUnit& unit) {
   left_out_ += keys_only_ && !unit.IsKey();
   const int64_t step_ms = static_cast<int32_t>(info.stamp_ms - std::exchange(last_stamp_ms_, info.stamp_ms));
   if (std::abs(step_ms) <= kLongestUnitMs) units_ms_ += step_ms;
-
-  shown_ms_ && !unit.layered ? kept_.Add(unit, *shown_ms_) : kept_.Clear();
 }
 
 bool FastPlay::Postpones(VideoUnit* unit) {
@@ -64,17 +62,10 @@ bool FastPlay::Thins(const PictureInfo& picture, bool for_seek) const {
   return !for_seek && IsTooFast(picture, settings_.Get(&PlayerSettings::play_speed));
 }
 
-std::deque<VideoUnit> FastPlay::TakeFrom(uint32_t stamp_ms) {
-  std::deque<VideoUnit> units = kept_.TakeFrom(stamp_ms);
-  if (!units.empty()) thinned_.reset();
-  return units;
-}
-
 void FastPlay::Reset() {
   keys_only_ = false;
   key_ms_.reset();
   undecided_.reset();
-  kept_.Clear();
 }
 
 }  // namespace tessel

@@ -1,19 +1,14 @@
 // Decides which pictures are left out: all but key frames when play is too fast for all of them, or when the
 // application wants no others. The decoder tells it of every frame that comes, and of every one that it has queued for
 // the codec.
-//
-// Steps and slower play need the pictures that were left out. In files with an index the player seeks to the picture on
-// the screen or its neighbour. Elsewhere the decoder goes back to it in the frames that are kept here.
 #pragma once
 
 #include <atomic>
 #include <cstdint>
-#include <deque>
 #include <optional>
 
 #include "base/media/settings.h"
 #include "decoder/decode_queue.h"
-#include "decoder/kept_units.h"
 
 namespace tessel {
 
@@ -22,7 +17,6 @@ class FastPlay {
   // Serves the decoder of one channel, and reads that channel's settings.
   FastPlay(const SharedSettings& settings, uint32_t channel) : settings_(settings), channel_(channel) {}
 
-  void KeepFrom(std::optional<uint32_t> shown_ms) { shown_ms_ = shown_ms; }  // See IDecoder::KeepUnitsFrom.
   void OnFrame(const VideoUnit& unit);  // Called for every frame, in the order of the stream.
   // True: the frame is the first one after a key frame, in both orders, and is left out. It is moved here until Decide
   // returns it.
@@ -45,9 +39,6 @@ class FastPlay {
   // How long the stream went on after the last queued frame, with frames that were left out.
   uint32_t GetLeftOutMs() const { return keys_only_ && units_ms_ > 0 ? static_cast<uint32_t>(units_ms_) : 0; }
 
-  // All frames from the key frame on that the picture with this stamp was decoded from, also those that were left out.
-  // They are then no gap any more. Empty: they are no longer here.
-  std::deque<VideoUnit> TakeFrom(uint32_t stamp_ms);
   void Reset();  // The next frame does not follow the last one.
 
  private:
@@ -61,11 +52,9 @@ class FastPlay {
   std::optional<PictureInfo> thinned_;  // The last frame, if frames like it are being left out. Empty: none are.
   bool keys_only_ = false;              // All but key frames are being left out.
   std::optional<uint32_t> key_ms_;  // The stamp of the last key frame, until a frame after it is queued or postponed.
-  std::optional<VideoUnit> undecided_;    // The postponed frame: slower play decodes it, another frame drops it.
-  std::optional<uint32_t> shown_ms_ = 0;  // See KeepFrom, which may first be called after the first frame.
-  KeptUnits kept_;                        // Also from before fast play, which may begin in the middle of a group.
-  uint32_t last_stamp_ms_ = 0;            // The stamp of the last frame.
-  int64_t units_ms_ = 0;                  // The time from the last queued frame to the last frame.
+  std::optional<VideoUnit> undecided_;  // The postponed frame: slower play decodes it, another frame drops it.
+  uint32_t last_stamp_ms_ = 0;          // The stamp of the last frame.
+  int64_t units_ms_ = 0;                // The time from the last queued frame to the last frame.
 };
 
 }  // namespace tessel

@@ -143,6 +143,7 @@ ResultCode CZOVDecoder::Accept(ByteSpan unit, const ParsedFrameInfo& info, bool 
   if (std::optional<VideoUnit> lone = fields_.TakeLone(taken)) Enqueue(std::move(*lone));  // to be lost in its turn
   if (!fields_.Join(&taken)) return TQ_OK;
   fast_play_.OnFrame(taken);
+  kept_.Add(taken);
   return fast_play_.Postpones(&taken) ? TQ_OK : Enqueue(std::move(taken));
 }
 
@@ -155,12 +156,12 @@ uint32_t CZOVDecoder::StampOf(const ParsedFrameInfo& info) const {
 }
 
 ResultCode CZOVDecoder::KeepUnitsFrom(std::optional<uint32_t> shown_ms) {
-  fast_play_.KeepFrom(shown_ms);
+  kept_.KeepFrom(shown_ms);
   return TQ_OK;
 }
 
 bool CZOVDecoder::GoBackTo(uint32_t stamp_ms) {
-  std::deque<VideoUnit> units = fast_play_.TakeFrom(stamp_ms);
+  std::deque<VideoUnit> units = kept_.TakeFrom(stamp_ms);
   if (units.empty()) return false;
   Reset();
   SetPlayMode(kPlayFrom, stamp_ms + 1);
@@ -169,6 +170,7 @@ bool CZOVDecoder::GoBackTo(uint32_t stamp_ms) {
     wanted += static_cast<int32_t>(unit.info.stamp_ms - stamp_ms) > 0;
     unit.for_seek = false;
     fast_play_.OnFrame(unit);
+    kept_.Add(unit);
     Enqueue(std::move(unit));
   }
   if (library_->traits.knows_unseen) {
@@ -393,6 +395,7 @@ ResultCode CZOVDecoder::ResetForSeek(const SeekPlace& place) {
 void CZOVDecoder::BeginSeek(const ParsedFrameInfo& first, ByteSpan unit) {
   if (!trail_.Begin(first, SeekTrail::ContentOf(unit), Settings(), queue_->IsForSeek())) return ForgetUnits();
   fast_play_.Reset();
+  kept_.Clear();
   output_.Reset();
 }
 
@@ -417,6 +420,7 @@ void CZOVDecoder::ForgetUnits() {
   previous_ = {};
   fields_.Reset();
   fast_play_.Reset();
+  kept_.Clear();
   cache_.Clear();
   output_.Reset();
   NoteState();

@@ -11,6 +11,7 @@
 #include "decoder/decode_queue.h"
 #include "decoder/fast_play.h"
 #include "decoder/field_joiner.h"
+#include "decoder/kept_units.h"
 #include "decoder/libraries/video_library.h"
 #include "decoder/picture_cache.h"
 #include "decoder/picture_output.h"
@@ -96,6 +97,7 @@ class CZOVDecoder final : public IDecoder {
 
   FieldJoiner fields_;
   FastPlay fast_play_;
+  KeptUnits kept_;
   SeekTrail trail_;
   std::optional<DecodeQueue> queue_;  // Empty when there is no library for the codec.
   CPictureCache cache_;
