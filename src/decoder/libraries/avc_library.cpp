@@ -1,7 +1,6 @@
 #include "decoder/libraries/avc_library.h"
 
 #include <algorithm>
-#include <new>
 
 #include "base/bytes/annex_b.h"
 #include "base/bytes/bit_reader.h"
@@ -31,14 +30,6 @@ PictureRows RowsOf(const AvcPictureReport& report) {
   constexpr PictureRows kByMissingField[] = {PictureRows::kTwoFields, PictureRows::kBottomFieldOnly,
                                              PictureRows::kTopFieldOnly};
   return report.field_picture ? kByMissingField[report.missing_field] : PictureRows::kFrame;
-}
-
-void FetchWatermark(AvcDecoder* decoder, int32_t context, CodecJob* job) try {
-  const uint8_t* block = nullptr;
-  const uint32_t size = AVCDEC_GetWatermark(decoder, context, &block);
-  const ByteSpan payload = block ? WatermarkPayload({block, size}) : ByteSpan();
-  job->watermark.assign(payload.begin(), payload.end());
-} catch (const std::bad_alloc&) {  // the picture goes without it
 }
 
 class AvcCodec final : public VideoCodec {
@@ -77,7 +68,9 @@ class AvcCodec final : public VideoCodec {
       job->picture_count = 1;
       job->order_restart = report.order_restart;
       job->rows = RowsOf(report);
-      FetchWatermark(decoder, context, job);
+      const uint8_t* block = nullptr;
+      const uint32_t size = AVCDEC_GetWatermark(decoder, context, &block);
+      job->KeepWatermark(WatermarkPayload({block, size}));
     }
     static_cast<AvcCodec*>(user)->Finish(job, result == kAvcStopped           ? CodecJob::kFailed
                                               : result == CODEC_ERR_BITSTREAM ? CodecJob::kLostAlone

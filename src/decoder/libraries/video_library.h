@@ -108,6 +108,7 @@ struct CodecJob : VideoDecIo {
   std::shared_ptr<const uint8_t[]> surface;  // With LibraryTraits::lends_surfaces: the picture, in place of planes.
 
   Outcome WithoutPicture() const { return unreferenced ? kLostAlone : kLost; }
+  void KeepWatermark(ByteSpan payload);
 };
 
 struct CodecSettings {
