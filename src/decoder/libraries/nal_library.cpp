@@ -23,17 +23,16 @@ ByteSpan NalBetween(ByteSpan unit, size_t begin, size_t next) {
 
 uint32_t LossMeter::Take(uint32_t stamp_ms, bool key) {
   constexpr int64_t kMostReordered = 16;
-  const int64_t usual_ms = std::min(group_step_ms_, former_step_ms_);
-  const int64_t furthest_back_ms = group_reorders_ || former_reorders_ ? kMostReordered * usual_ms : 0;
+  const int64_t usual_ms = std::min(group_.step_ms, former_.step_ms);
+  const int64_t furthest_back_ms = group_.reorders || former_.reorders ? kMostReordered * usual_ms : 0;
   const auto step_ms = static_cast<uint32_t>(std::abs(static_cast<int32_t>(stamp_ms - last_ms_)));
   const int64_t ahead_ms = static_cast<int32_t>(stamp_ms - newest_ms_);
   last_ms_ = stamp_ms;
-  if (step_ms != 0) group_step_ms_ = std::min(group_step_ms_, step_ms);
+  if (step_ms != 0) group_.step_ms = std::min(group_.step_ms, step_ms);
   if (key) {
-    former_step_ms_ = std::exchange(group_step_ms_, UINT32_MAX);
-    former_reorders_ = std::exchange(group_reorders_, false);
+    former_ = std::exchange(group_, {});
   } else {
-    group_reorders_ |= ahead_ms < 0;
+    group_.reorders |= ahead_ms < 0;
   }
   if (key || ahead_ms > 0) newest_ms_ = stamp_ms;
   if (usual_ms == UINT32_MAX || ahead_ms < -furthest_back_ms) return UINT32_MAX;

@@ -30,10 +30,13 @@ class LossMeter {
   uint32_t Take(uint32_t stamp_ms, bool key);
 
  private:
+  struct Group {
+    uint32_t step_ms = UINT32_MAX;  // the shortest one between stamps
+    bool reorders = false;          // pictures were shown before ones that had come earlier
+  };
+
   uint32_t last_ms_ = 0, newest_ms_ = 0;
-  // The shortest step between stamps in this group, and in the one before.
-  uint32_t group_step_ms_ = UINT32_MAX, former_step_ms_ = UINT32_MAX;
-  bool group_reorders_ = false, former_reorders_ = false;  // pictures were shown before ones that had come earlier
+  Group group_, former_;
 };
 
 // A library whose units are runs of NAL units.
