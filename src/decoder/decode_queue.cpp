@@ -109,16 +109,15 @@ bool DecodeQueue::StartJob() {
     codec_->ForgetReferences();
   }
   Job& job = jobs_.emplace_back();
-  job.first = anew;
-  if (anew || unit.after_gap) job.entry = unit.closed ? Entry::kClosedKey : Entry::kOpenKey;
+  job.begins = anew || unit.after_gap;
   job.unreferenced = unit.unreferenced;
   job.unseen = unit.unseen || far_before;
   job.unit = std::move(unit);
   waiting_.pop_front();
 
   // The n-th I or P picture counts 2n, the B pictures after it 2n - 1.
-  if (!job.unit.b_picture) ++anchors_, behind_open_key_ = job.entry == Entry::kOpenKey;
-  job.order_by_type = static_cast<int32_t>(2 * anchors_ - job.unit.b_picture);
+  if (!job.unit.b_picture) ++anchors_, behind_open_key_ = job.LosesLeading();
+  if (library_.traits.orders_by_type) job.picture_order = static_cast<int32_t>(2 * anchors_ - job.unit.b_picture);
 
   if (left_out) {
     job.outcome = CodecJob::kDone;
@@ -172,7 +171,6 @@ DecodeQueue::Taken DecodeQueue::Take(CPictureCache* cache) {
     return Taken::kLoss;
   }
   const bool lost = job.outcome == CodecJob::kLostAlone;
-  if (library_.traits.orders_by_type) job.picture_order = job.order_by_type;
   Picture picture = Describe(job.unit, job, job.taken);
   if (job.surface) picture.record.kind = kKindSurface;
   picture.unseen = job.unseen;
@@ -186,10 +184,10 @@ DecodeQueue::Taken DecodeQueue::Take(CPictureCache* cache) {
 
 // Gives the job's next picture its place in the display order. False when there is nothing to show in it.
 bool DecodeQueue::Place(const Job& job, Picture* picture) {
-  if (job.taken == 0 && (job.entry != Entry::kGoesOn || job.order_restart)) {
+  if (job.taken == 0 && (job.begins || job.order_restart)) {
     ++sequence_;
     key_order_ = job.picture_order;
-    leading_lost_ = job.entry == Entry::kOpenKey;
+    leading_lost_ = job.LosesLeading();
   } else if (job.unit.IsKey()) {
     key_order_ = job.picture_order;
     leading_lost_ = false;
@@ -217,7 +215,7 @@ PictureMemory DecodeQueue::CropPictures(Job* job) {
 // The unit in front gave no picture, but the codec goes on. It has no threads, so it has no other unit.
 void DecodeQueue::PassOver() {
   const Job& job = jobs_.front();
-  const bool needed = job.entry != Entry::kGoesOn || (job.unit.IsKey() && library_.traits.waits_after_failed_key);
+  const bool needed = job.begins || (job.unit.IsKey() && library_.traits.waits_after_failed_key);
   const bool waits = needed || job.wait_for_key;
   jobs_.pop_front();
   if (waits) SkipToKey();
@@ -232,7 +230,7 @@ void DecodeQueue::Restart() {
   jobs.swap(jobs_);
   codec_.reset();  // ends its threads, so that the jobs are ours
   // A key frame may have failed only for what came before it: the next instance tries it too, unless nothing did.
-  if (jobs.front().first || jobs.front().entry == Entry::kClosedKey) jobs.pop_front();
+  if (jobs.front().begins) jobs.pop_front();
   for (; !jobs.empty(); jobs.pop_back()) waiting_.push_front(std::move(jobs.back().unit));
   SkipToKey();
 }

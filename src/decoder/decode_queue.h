@@ -85,21 +85,16 @@ class DecodeQueue {
   void Release();  // Forgets all units, and frees the codec with its memory.
 
  private:
-  // What the codec has had before a unit.
-  enum class Entry : uint8_t {
-    kGoesOn,     // The unit before it.
-    kClosedKey,  // Other units or none, as after a gap. The key frame needs none.
-    kOpenKey,    // The same, but the pictures that lead this key frame lack their references.
-  };
   struct Job : CodecJob {
     VideoUnit unit;
-    Entry entry = Entry::kGoesOn;
-    int32_t order_by_type = 0;
+    bool begins = false;         // The codec has not had the unit before it, but others or none, as after a gap.
     std::vector<uint8_t> bytes;  // A copy for the codec, since some codecs change their input.
     PictureMemory pictures[kMostPictures];
-    bool first = false;  // The first job of an instance of the codec.
     bool given = false;  // The codec has taken the job.
     uint32_t taken = 0;  // How many of its pictures were taken.
+
+    // The pictures that lead this key frame refer to missing ones.
+    bool LosesLeading() const { return begins && !unit.closed; }
   };
 
   // One job more than threads, so that a thread never waits for the pump. Many threads finish several while a seek is
@@ -138,7 +133,7 @@ class DecodeQueue {
   // Where the picture that was taken last stands in the stream.
   uint32_t sequence_ = 0;
   int32_t key_order_ = 0;
-  bool leading_lost_ = false;  // Pictures that lead the last key frame refer to missing ones.
+  bool leading_lost_ = false;  // The last key frame has lost the pictures that lead it.
 
   VideoStream made_for_;
   bool for_seek_ = false;              // likewise
