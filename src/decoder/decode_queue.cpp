@@ -105,6 +105,7 @@ bool DecodeQueue::StartJob() {
     codec_ = library_.CreateVideoCodec(unit.stream, {unit.info.frame_rate, unit.for_seek}, bell_);
     made_for_ = unit.stream;
     for_seek_ = unit.for_seek;
+    is_new_ = true;
   } else if (unit.IsKey() && unit.after_gap && !unit.closed) {
     codec_->ForgetReferences();
   }
@@ -144,7 +145,8 @@ bool DecodeQueue::Suits(const VideoUnit& key) const {
 
 // False when memory runs out.
 bool DecodeQueue::Prepare(Job* job) try {
-  job->bytes = *job->unit.bytes;
+  if (std::exchange(is_new_, false)) job->bytes = job->unit.headers;
+  job->bytes.insert(job->bytes.end(), job->unit.bytes->begin(), job->unit.bytes->end());
   job->info = &job->unit.info;
   job->input = job->bytes.data();
   job->input_length = static_cast<uint32_t>(job->bytes.size());

@@ -78,7 +78,7 @@ class DecodeQueue {
   bool IsEmpty() const { return waiting_.empty() && jobs_.empty(); }
   // A hardware decoder has turned a unit away, which has to be offered again.
   bool IsBusy() const { return library_.traits.lends_surfaces && HasOffered(); }
-  bool IsForSeek() const { return for_seek_; }  // The codec was made for a seek.
+  bool IsForSeek() const { return for_seek_; }
   WaitingUnits GetWaitingUnits() const;
 
   void Reset();    // Forgets all units.
@@ -136,7 +136,8 @@ class DecodeQueue {
   bool leading_lost_ = false;  // The last key frame has lost the pictures that lead it.
 
   VideoStream made_for_;
-  bool for_seek_ = false;              // likewise
+  bool for_seek_ = false;              // The codec was made for a seek.
+  bool is_new_ = false;                // The codec has not had a unit yet.
   PicturePool coded_pool_;             // Memory for pictures as the codec writes them.
   PicturePool packed_pool_;            // Memory for pictures that cannot be packed in their place.
   std::unique_ptr<VideoCodec> codec_;  // Declared last, so that it ends first: its threads write into the jobs.

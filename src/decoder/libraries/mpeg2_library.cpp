@@ -9,7 +9,7 @@ namespace {
 
 class Mpeg2Codec final : public InlineCodec {
  public:
-  Mpeg2Codec(std::vector<uint8_t> sequence, Bell& bell) : InlineCodec(bell), sequence_(std::move(sequence)) {}
+  using InlineCodec::InlineCodec;
 
   bool Create(const VideoStream& stream) {
     return CreateIn(stream, nullptr, MPEG2DEC_GetMemSize, MPEG2DEC_Create, &decoder_);
@@ -17,18 +17,10 @@ class Mpeg2Codec final : public InlineCodec {
 
  private:
   uint32_t DecodeUnit(CodecJob* job, const CodecSettings&) override {
-    if (std::vector<uint8_t> sequence = std::exchange(sequence_, {}); !sequence.empty()) {
-      VideoDecIo headers = *job;
-      headers.input = sequence.data();
-      headers.input_length = static_cast<uint32_t>(sequence.size());
-      MPEG2DEC_Decode(decoder_, &headers);
-    }
     if (job->info->interlaced) job->rows = PictureRows::kWoven;
     return MPEG2DEC_Decode(decoder_, job) == CODEC_OK;
   }
 
-  // For the first key frame, which may have none. Only for it: it resets the matrices that extensions have loaded.
-  std::vector<uint8_t> sequence_;
   Mpeg2DecContext* decoder_ = nullptr;
 };
 
@@ -43,6 +35,7 @@ class Mpeg2Library final : public VideoLibrary {
 
     summary->has_picture = true;
     if (sequence_.empty()) return TQ_ERR_DECODE;
+    summary->headers = sequence_;  // only for a new instance: it resets the matrices that extensions have loaded
     if (std::exchange(sequence_came_alone_, false)) summary->prefix = sequence_;
     summary->stream = stream_;
     summary->closed = info.closed_gop;
@@ -54,7 +47,7 @@ class Mpeg2Library final : public VideoLibrary {
   }
 
   std::unique_ptr<VideoCodec> CreateVideoCodec(const VideoStream& stream, const CodecLoad&, Bell& bell) override {
-    auto codec = std::make_unique<Mpeg2Codec>(sequence_, bell);
+    auto codec = std::make_unique<Mpeg2Codec>(bell);
     return codec->Create(stream) ? std::move(codec) : nullptr;
   }
 

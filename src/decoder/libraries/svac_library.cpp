@@ -1,5 +1,3 @@
-#include <utility>
-
 #include "base/bytes/annex_b.h"
 #include "codec/common/svac_sequence.h"
 #include "codec/svac/svacdec.h"
@@ -10,7 +8,7 @@ namespace {
 
 class SvacCodec : public InlineCodec {
  public:
-  SvacCodec(Bell& bell, std::vector<uint8_t> headers) : InlineCodec(bell), headers_(std::move(headers)) {}
+  using InlineCodec::InlineCodec;
 
   bool Create(const VideoStream& stream) {
     width_ = stream.coded_width;
@@ -21,7 +19,6 @@ class SvacCodec : public InlineCodec {
   uint32_t DecodeUnit(CodecJob* job, const CodecSettings&) override {
     uint32_t has_fields = 0;
     SvacExtInfo extensions = {};
-    if (!headers_.empty()) CatchUp(*job, std::exchange(headers_, {}));
     job->frame_record = &has_fields;
     const CodecResult result = SVACDEC_Decode(decoder_, job, &extensions);
     job->frame_record = nullptr;
@@ -29,17 +26,6 @@ class SvacCodec : public InlineCodec {
     return result == CODEC_OK && static_cast<uint32_t>(job->out_width) == width_;  // not the base layer alone
   }
 
-  // Only before the first unit: later the old parameter sets could replace newer ones.
-  void CatchUp(const CodecJob& first, std::vector<uint8_t> headers) {
-    if (FindSvacSps({first.input, first.input_length})) return;
-    VideoDecIo io = first;
-    io.input = headers.data();
-    io.input_length = static_cast<uint32_t>(headers.size());
-    SvacExtInfo extensions = {};
-    SVACDEC_Decode(decoder_, &io, &extensions);
-  }
-
-  std::vector<uint8_t> headers_;
   SvacDecoder* decoder_ = nullptr;
   uint32_t width_ = 0;
 };
@@ -51,14 +37,18 @@ class SvacLibrary : public VideoLibrary {
   ResultCode Summarise(ByteSpan unit, const ParsedFrameInfo& info, UnitSummary* summary) override {
     summary->has_picture = true;
     if (info.frame_type != kFrameI) return TQ_OK;
-    if (const std::optional<SvacSps> sps = FindSvacSps(unit)) Take(*sps, unit);
+    if (const std::optional<SvacSps> sps = FindSvacSps(unit)) {
+      Take(*sps, unit);
+    } else {
+      summary->headers = headers_;
+    }
     summary->stream = stream_;
     summary->closed = true;
     return stream_.width != 0 ? TQ_OK : TQ_ERR_DECODE;
   }
 
   std::unique_ptr<VideoCodec> CreateVideoCodec(const VideoStream& stream, const CodecLoad&, Bell& bell) override {
-    auto codec = std::make_unique<SvacCodec>(bell, headers_);
+    auto codec = std::make_unique<SvacCodec>(bell);
     return codec->Create(stream) ? std::move(codec) : nullptr;
   }
 

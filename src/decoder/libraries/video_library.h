@@ -58,9 +58,10 @@ struct UnitSummary {
   enum LoneField : uint8_t { kNone, kTop, kBottom };
 
   bool has_picture = false;
-  std::vector<uint8_t> prefix;  // what the codec must get in front of the unit
-  VideoStream stream;           // Only for key frames.
-  bool closed = false;          // Only for key frames: no later picture refers to ones before it.
+  std::vector<uint8_t> prefix;   // what the codec must get in front of the unit
+  std::vector<uint8_t> headers;  // what a new instance must get in front of that, if the unit is its first one
+  VideoStream stream;            // Only for key frames.
+  bool closed = false;           // Only for key frames: no later picture refers to ones before it.
   // The picture refers to ones before the last key frame, although it is not shown before that.
   bool shows_leading = false;
   bool b_picture = false;     // Only with LibraryTraits::orders_by_type.
