@@ -1,5 +1,5 @@
-// The reader of coded picture data, most significant bit first. It never leaves its bytes: past the end it gives zero
-// bits, and its position tells how far it went. (Headers alone can do with the slower BitReader.)
+// The reader of coded pictures and sound, most significant bit first. It never leaves its bytes: past the end it gives
+// zero bits, and its position tells how far it went. (Headers alone can do with the slower BitReader.)
 #pragma once
 
 #include <algorithm>
