@@ -104,7 +104,7 @@ bool DecodeQueue::StartJob() {
     codec_.reset();  // first, so that the memory of two is never needed
     codec_ = library_.CreateVideoCodec(unit.stream, {unit.info.frame_rate, unit.for_seek}, bell_);
     made_for_ = unit.stream;
-    for_seek_ = unit.for_seek;
+    for_seek_ = unit.for_seek && library_.traits.knows_unseen;
     is_new_ = true;
   } else if (unit.IsKey() && unit.after_gap && !unit.closed) {
     codec_->ForgetReferences();

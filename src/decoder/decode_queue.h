@@ -136,7 +136,7 @@ class DecodeQueue {
   bool leading_lost_ = false;  // The last key frame has lost the pictures that lead it.
 
   VideoStream made_for_;
-  bool for_seek_ = false;              // The codec was made for a seek.
+  bool for_seek_ = false;              // The codec was made for a seek, and has threads for it.
   bool is_new_ = false;                // The codec has not had a unit yet.
   PicturePool coded_pool_;             // Memory for pictures as the codec writes them.
   PicturePool packed_pool_;            // Memory for pictures that cannot be packed in their place.

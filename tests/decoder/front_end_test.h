@@ -18,16 +18,20 @@ class FrontEndTest : public testing::Test {
 
   void Pump(const CodedVideo& video, size_t first = 0, size_t end = SIZE_MAX) {
     for (size_t i = first; i < std::min(end, video.units.size()); ++i) {
-      ParsedFrameInfo info;
-      info.width = video.width, info.height = video.height, info.interlaced = video.interlaced;
-      info.frame_type = video.units[i].type;
-      info.frame_number = number_++;
-      info.stamp_ms = start_ms_ + 40 * video.units[i].place;
-      Bytes unit(kVideoFrameHeaderSize);
-      unit.insert(unit.end(), video.units[i].bytes.begin(), video.units[i].bytes.end());
+      const auto [unit, info] = UnitOf(video, i);
       owner_.Pump(decoder_, unit, info);
     }
     start_ms_ += 1000;
+  }
+  std::pair<Bytes, ParsedFrameInfo> UnitOf(const CodedVideo& video, size_t i) {
+    ParsedFrameInfo info;
+    info.width = video.width, info.height = video.height, info.interlaced = video.interlaced;
+    info.frame_type = video.units[i].type;
+    info.frame_number = number_++;
+    info.stamp_ms = start_ms_ + 40 * video.units[i].place;
+    Bytes unit(kVideoFrameHeaderSize);
+    unit.insert(unit.end(), video.units[i].bytes.begin(), video.units[i].bytes.end());
+    return {unit, info};
   }
   Pictures Shown() {
     owner_.Drain(decoder_);

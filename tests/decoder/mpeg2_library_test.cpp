@@ -76,6 +76,22 @@ TEST_F(Mpeg2FrontEnd, ADamagedBPictureCostsOnlyItself) {
   EXPECT_TRUE(Shown() == video.shown);
 }
 
+// A seek made the codec, and a full renderer lets units wait for it. Those behind the key frame were decoded already.
+TEST_F(Mpeg2FrontEnd, AFailedKeyFrameCostsItsGroupBehindASeekToo) {
+  CodedVideo video = EncodeMpeg2({.width = 176, .height = 144, .frames = 18, .key_distance = 6, .more = "-bf 0"});
+  video.units[6].bytes.resize(40);  // its headers
+  video.shown.erase(video.shown.begin() + 6, video.shown.begin() + 12);
+  owner_.room = 0;
+  for (size_t i = 0; i < video.units.size(); ++i) {
+    const auto [unit, info] = UnitOf(video, i);
+    const auto length = static_cast<uint32_t>(unit.size());
+    DecodedUnit out;
+    i == 0 ? decoder_.DecodeDirect(unit.data(), length, info, &out) : decoder_.Decode(unit.data(), length, &info);
+  }
+  owner_.room = SIZE_MAX;
+  EXPECT_TRUE(Shown() == video.shown);
+}
+
 TEST_F(Mpeg2FrontEnd, OnlyTheRecordMakesAPictureInterlaced) {
   CodedVideo video = OpenGroups(176, 144, "-flags +ildct+ilme");
   for (const bool interlaced : {false, true}) {
