@@ -9,8 +9,6 @@
 
 namespace tessel {
 
-constexpr int kMostScans = 3;
-
 ResultCode IIndexSource::Open(const char* path, const MediaHeaderBytes& header, int32_t video_track) {
   if (!file_.Open(path)) return TQ_ERR_END_OF_DATA;
   description_.path = path;
@@ -24,21 +22,19 @@ ResultCode IIndexSource::Open(const char* path, const MediaHeaderBytes& header, 
 }
 
 void IIndexSource::Scan(const IndexDoneCallback& on_done) {
+  constexpr int kMostScans = 3;
   scanning_ = true;
-  for (int tries = 0; tries < kMostScans && !TryScan(); ++tries) {
+  for (int i = 0; i < kMostScans; ++i) {
+    try {
+      IndexScan();
+      break;
+    } catch (const std::bad_alloc&) {  // memory may have run out for a moment only
+    }
   }
   file_ = {};  // what was listed stays, the buffer need not
   if (Stopped()) return;
   done_ = true;
   on_done();
-}
-
-// False when memory ran out, which may have been for a moment only.
-bool IIndexSource::TryScan() try {
-  IndexScan();
-  return true;
-} catch (const std::bad_alloc&) {
-  return false;
 }
 
 bool IIndexSource::DescribeLastGroup(const CKeyFrameList& list) {

@@ -58,7 +58,6 @@ class IIndexSource {
   // Reads from the last key frame of the list to the end. False when no picture is found.
   virtual bool ReadLastGroup(const CKeyFrameList& /*list*/) { return false; }
 
-  bool TryScan();
   void AddPicture(const IndexedPicture& picture, const PictureMarks& marks, RecordingIndex* index);
   void SeekToTail(uint64_t not_before);  // Moves to where the last picture is looked for.
   bool Stopped() const { return stop_; }
