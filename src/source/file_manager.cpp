@@ -113,12 +113,10 @@ ResultCode CFileManager::Open(const char* path, FileDescription* description, in
 
 IFileDemux* CFileManager::GetFileDemux() {
   if (demux_ || !index_) return demux_.get();
-  const MediaHeaderBytes& header_bytes = index_->Description().header;
-  MediaHeader header;
-  ReadMediaHeader(header_bytes, &header);
-  std::unique_ptr<IFileDemux> demux = CreateFileDemux(header.system_format);
+  const FileDescription& file = index_->Description();
+  std::unique_ptr<IFileDemux> demux = CreateFileDemux(file.info.system_format);
   if (!demux || demux->Init() != TQ_OK) return nullptr;
-  demux->SetMediaHeader(header_bytes);
+  demux->SetMediaHeader(file.header);
   index_->SetDemux(demux.get());
   demux_ = std::move(demux);
   return demux_.get();

@@ -14,11 +14,16 @@ ResultCode IIndexSource::Open(const char* path, const MediaHeaderBytes& header, 
   description_.path = path;
   description_.video_track = video_track;
   file_size_ = file_.FileSize();
-  ReadMediaHeader(header, &header_);
-  description_.header = header;
-  Info() = DescribeHeader(header_);
-  Info().video_tracks = 1;  // also when the header names no codec
+  TakeHeader(header);
   return GetFileInfo();
+}
+
+void IIndexSource::TakeHeader(const MediaHeaderBytes& bytes) {
+  MediaHeader header;
+  ReadMediaHeader(bytes, &header);
+  description_.header = bytes;
+  Info() = DescribeHeader(header);
+  Info().video_tracks = 1;  // also when the header names no codec
 }
 
 void IIndexSource::Scan(const IndexDoneCallback& on_done) {

@@ -58,6 +58,7 @@ class IIndexSource {
   // Reads from the last key frame of the list to the end. False when no picture is found.
   virtual bool ReadLastGroup(const CKeyFrameList& /*list*/) { return false; }
 
+  void TakeHeader(const MediaHeaderBytes& bytes);  // Describes the file by it.
   void AddPicture(const IndexedPicture& picture, const PictureMarks& marks, RecordingIndex* index);
   void SeekToTail(uint64_t not_before);  // Moves to where the last picture is looked for.
   bool Stopped() const { return stop_; }
@@ -68,7 +69,6 @@ class IIndexSource {
   static constexpr uint64_t kHead = 64u << 20;     // the first key frame is looked for in so much of a file
 
   FileWindow file_;
-  MediaHeader header_;
   FileDescription description_;
   const std::shared_ptr<CKeyFrameList> key_frames_ = std::make_shared<CKeyFrameList>();
 

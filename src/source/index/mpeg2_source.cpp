@@ -108,7 +108,7 @@ CKeyFrameList Mpeg2Source::ReadToEnd() {
 
 // As a splitter does that is given the tables first. Nothing that was learnt further on in the file counts.
 void Mpeg2Source::Restart() {
-  demuxer_ = PSTSDEMUX_Create({header_.system_format});
+  demuxer_ = PSTSDEMUX_Create({Info().system_format});
   demuxer_->program.use = PsTsUse::kIndexing;
   PsTsDemuxIo tables{.data = description_.tables, .tracks = {description_.video_track, 0}};
   PSTSDEMUX_Parse(&tables, demuxer_.get());

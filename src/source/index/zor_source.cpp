@@ -1,7 +1,6 @@
 #include "source/index/zor_source.h"
 
 #include "source/joined_recordings.h"
-#include "source/media_description.h"
 
 namespace tessel {
 
@@ -14,7 +13,9 @@ ResultCode CZorSource::GetFileInfo() {
   do {
     if (!NextPicture(&first)) return TQ_ERR_DECODE;
   } while (!first.key_frame);
-  if (parser_.header_bytes != description_.header) DescribeRecording();
+  // A file may begin with the rest of another recording, which cannot be played.
+  if (parser_.header_bytes != description_.header) TakeHeader(parser_.header_bytes);
+  if (parser_.header.older) Info().audio[0].bit_rate = kOlderBitRate;
   first_ = {first.stamp_ms, first.frame_number};
   Info().width = first.size.width;
   Info().height = first.size.height;
@@ -25,17 +26,8 @@ ResultCode CZorSource::GetFileInfo() {
   SeekToTail(Info().data_start);
   Restart(true);
   ReadToEnd();
-  if (header_.older) Info().audio[0].bit_rate = kOlderBitRate;
   if (!has_audio_) Info().audio[0] = {};
   return TQ_OK;
-}
-
-// The file begins with the rest of another recording, which cannot be played.
-void CZorSource::DescribeRecording() {
-  description_.header = parser_.header_bytes;
-  ReadMediaHeader(description_.header, &header_);
-  Info() = DescribeHeader(header_);
-  Info().video_tracks = 1;
 }
 
 void CZorSource::IndexScan() {

@@ -11,7 +11,6 @@ class CZorSource final : public IIndexSource {
   void IndexScan() override;
   bool ReadLastGroup(const CKeyFrameList& list) override;
 
-  void DescribeRecording();
   CKeyFrameList ReadToEnd();  // Also notes where the pictures end.
 
   void Restart(bool counts_all);          // Call it when reading goes on somewhere else in the file.
