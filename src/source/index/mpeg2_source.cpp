@@ -15,8 +15,8 @@ namespace tessel {
 ResultCode Mpeg2Source::GetFileInfo() {
   if (file_.FileSize() < kSmallestFile) return TQ_ERR_NOT_SUPPORTED;
   // Twice, since pictures may stand in front of the first tables, which the splitter is given too.
-  FindFirstKeyFrame();
-  if (!FindFirstKeyFrame()) return TQ_ERR_DECODE;
+  FindKeyFrame(0);
+  if (!FindKeyFrame(0)) return TQ_ERR_DECODE;
   description_.tables = demuxer_->tables;  // those that hold there
   const PsTsStreamRecord& stream = Program().Video();
   if (stream.track.width != 0 && stream.track.height != 0) {
@@ -35,18 +35,17 @@ ResultCode Mpeg2Source::GetFileInfo() {
   return TQ_OK;
 }
 
-bool Mpeg2Source::FindFirstKeyFrame() {
+bool Mpeg2Source::FindKeyFrame(uint64_t from) {
   Restart();
-  file_.Seek(0, kHead);
+  file_.Seek(from, kHead);
   return NextPicture(&first_);
 }
 
 void Mpeg2Source::FindLastFrame() {
   Restart();
+  started_ = true;  // all pictures count: the last one is looked for
   SeekToTail(Info().data_start);
-  counts_all_ = true;
   ReadToEnd();
-  counts_all_ = false;
   if (!first_.number) Video().last_frame = Video().first_frame;  // only the scan can count them
 }
 
@@ -58,13 +57,10 @@ bool Mpeg2Source::ReadLastGroup(const CKeyFrameList& list) {
   } else {
     begin -= FindMapDistance(file_.File(), begin);
   }
-  Restart();
-  file_.Seek(begin);
-  if (!NextPicture(&first_)) return false;
+  if (!FindKeyFrame(begin)) return false;
+  Info().data_start = begin;
   Video().first_time_ms = first_.stamp / kMpeg2TicksPerMs;
-  Restart();
-  file_.Seek(begin);
-  ReadToEnd();
+  IndexScan();
   return true;
 }
 
@@ -147,7 +143,7 @@ bool Mpeg2Source::Take(const PsTsOutputRecord& record, Picture* picture) {
   if (!access) access = ClassifyFrame(record);
   if (!access) return false;
   started_ |= *access >= IndexedPicture::kIntra;
-  if (!started_ && !counts_all_) return false;
+  if (!started_) return false;
   // Reading begins with a packet, and there with its first key frame.
   const bool can_enter =
       *access >= IndexedPicture::kSeekPoint && std::exchange(entered_, record.place.packet) != record.place.packet;

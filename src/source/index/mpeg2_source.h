@@ -35,7 +35,7 @@ class Mpeg2Source : public IIndexSource {
 
   void IndexScan() override;
   bool ReadLastGroup(const CKeyFrameList& list) override;
-  bool FindFirstKeyFrame();
+  bool FindKeyFrame(uint64_t from);  // becomes first_
   void FindLastFrame();
   void DescribeAudio();
   CKeyFrameList ReadToEnd();  // Also notes where the pictures end.
@@ -52,7 +52,6 @@ class Mpeg2Source : public IIndexSource {
   FrameProbeInfo previous_;                 // The last picture that was not a second field.
   std::optional<uint64_t> entered_;         // Where the packet of the last key frame begins.
   bool started_ = false;                    // An intra picture has come. Pictures before it don't count.
-  bool counts_all_ = false;                 // All pictures count: the last one is looked for.
   Picture dated_;                           // The last picture that came with a date.
 
   Picture first_;  // the first key frame
