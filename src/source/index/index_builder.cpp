@@ -17,20 +17,16 @@ uint32_t Distance(uint64_t from, uint64_t to) {
 
 void IndexBuilder::AddPicture(const IndexedPicture& picture) {
   const bool completes_entry =
-      measuring_ && picture.access == IndexedPicture::kSecondField && list_.back().leading == 0;
+      measuring_ && picture.access == IndexedPicture::kSecondField && list_.back().last_leading == 0;
   if (measuring_ && !completes_entry) {
     MeasureEntry(picture.offset);
     measuring_ = picture.access < IndexedPicture::kSeekPoint && picture.time_ms < entry_time_ms_;
-    if (measuring_) {
-      ++list_.back().leading;
-      list_.back().last_leading = picture.frame_number;
-    }
+    if (measuring_) list_.back().last_leading = picture.frame_number;
   }
   if (IsListed(picture)) AddKeyFrame(picture);
 
-  const bool first = std::exchange(empty_, false);
-  if (first || picture.frame_number > last_frame_) last_frame_ = picture.frame_number;
-  if (first || picture.time_ms >= last_time_ms_) {
+  last_frame_ = std::max(last_frame_, picture.frame_number);
+  if (picture.time_ms >= last_time_ms_) {
     last_time_ms_ = picture.time_ms;
     last_date_ = picture.date;
   }
@@ -40,7 +36,7 @@ void IndexBuilder::AddPicture(const IndexedPicture& picture) {
 void IndexBuilder::MeasureEntry(uint64_t end) {
   KeyFrameEntry& entry = list_.back();
   if (entry.size == 0) entry.size = Distance(entry.offset, end);
-  if (entry.leading > 0) entry.leading_size = Distance(entry.offset, end);
+  if (entry.last_leading != 0) entry.leading_size = Distance(entry.offset, end);
   if (entry.reference.size == 0) reference_ = entry;
 }
 
@@ -98,7 +94,7 @@ void IndexBuilder::AddKeyFrame(const IndexedPicture& picture) {
 CKeyFrameList IndexBuilder::Finish(uint64_t end, VideoTrackInfo* range) {
   if (std::exchange(measuring_, false)) MeasureEntry(end);
   EndGroup();
-  if (!empty_) {
+  if (last_time_ms_ != kNoPicture) {
     range->last_frame = last_frame_;
     range->last_time_ms = static_cast<uint64_t>(std::max<int64_t>(0, last_time_ms_));
     range->last_time = last_date_;

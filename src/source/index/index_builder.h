@@ -48,9 +48,9 @@ class IndexBuilder {
   bool guessed_ = false;     // the list has intra pictures that the encoder did not mark
   bool trusted_ = false;     // the encoder marks its key frames
 
-  bool empty_ = true;
+  static constexpr int64_t kNoPicture = INT64_MIN;
   uint32_t last_frame_ = 0;
-  int64_t last_time_ms_ = 0;  // The time of the picture that is shown last.
+  int64_t last_time_ms_ = kNoPicture;  // The time of the picture that is shown last.
   _TQ_SYSTEM_TIME_ last_date_;
 };
 

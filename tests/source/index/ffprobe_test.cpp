@@ -94,7 +94,8 @@ TEST_P(IndexLikeFfprobe, TellsTimesNumbersAndKeyFrames) {
     EXPECT_NEAR(static_cast<double>(entry.time_ms), ms(packets[i]), 1);
     EXPECT_EQ(entry.frame_number, video.first_frame + i);
     const auto leads = [&](const Packet& packet) { return packet.time < packets[i].time; };
-    EXPECT_EQ(entry.leading, std::count_if(packets.begin() + static_cast<ptrdiff_t>(i), packets.end(), leads));
+    const auto leading = std::count_if(packets.begin() + static_cast<ptrdiff_t>(i), packets.end(), leads);
+    EXPECT_EQ(entry.NumberShown(), entry.frame_number + leading);
   }
   EXPECT_EQ(next, index.key_frames.size());
 }
