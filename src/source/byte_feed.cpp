@@ -112,9 +112,9 @@ ResultCode ByteFeed::FetchData(SourceFetchRequest* request) {
   if (request->skip_only) return TQ_OK;
   if (!Announce()) return TQ_ERR_ALLOC;
   const ResultCode result = ReadMore(request->skip);
-  const CStreamBuffer::Window window = buffer_->GetReadWindow();
-  request->data = window.data;
-  request->length = window.length;
+  const ByteSpan window = buffer_->GetReadWindow();
+  request->data = window.data();
+  request->length = static_cast<uint32_t>(window.size());
   return result;
 }
 

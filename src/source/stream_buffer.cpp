@@ -40,7 +40,7 @@ ResultCode CStreamBuffer::Write(const uint8_t* data, uint32_t length) {
   return TQ_OK;
 }
 
-CStreamBuffer::Window CStreamBuffer::GetReadWindow() {
+ByteSpan CStreamBuffer::GetReadWindow() {
   std::lock_guard lock(mutex_);
   lent_ = true;
   return {&block_[read_], Unread()};

@@ -102,9 +102,9 @@ ResultCode CStreamSource::FetchData(SourceFetchRequest* request) {
   if (!request) return TQ_ERR_PARAM;
   stream.buffer->Consume(request->skip);
   if (request->skip_only) return TQ_OK;
-  const CStreamBuffer::Window window = stream.buffer->GetReadWindow();
-  request->data = window.data;
-  request->length = window.length;
+  const ByteSpan window = stream.buffer->GetReadWindow();
+  request->data = window.data();
+  request->length = static_cast<uint32_t>(window.size());
   return TQ_OK;
 }
 
