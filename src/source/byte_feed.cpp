@@ -40,8 +40,8 @@ ResultCode ByteFeed::MoveTo(float ratio) {
   const double share = ratio > 0 ? std::min(ratio, 1.0f) : 0;
   const auto place = static_cast<uint64_t>(static_cast<double>(FileSize()) * share);
   // The number of the frame there is not known.
-  if (place > data_start) return Start(TablesAt(place, nullptr), {place}, std::nullopt, {});
-  return Start(TablesAt(data_start, &description_.header), {data_start}, std::nullopt, {.frame_number = 1});
+  if (place > data_start) return Start({place}, {}, TablesAt(place, nullptr));
+  return Start({data_start}, {.frame_number = 1}, TablesAt(data_start, &description_.header));
 }
 
 ResultCode ByteFeed::MoveTo(const KeyFrameEntry& key_frame) { return Start(key_frame, kFileEnd); }
@@ -66,13 +66,10 @@ ResultCode ByteFeed::Start(const KeyFrameEntry& key_frame, uint64_t end) {
   };
   const Stretch frames{key_frame.offset - key_frame.map_distance, end};
   const KeyFrameEntry::Reference& reference = key_frame.reference;
-  std::vector<uint8_t> tables = TablesAt(key_frame.offset, key_frame.header.get());
-  if (reference.size == 0) return Start(std::move(tables), frames, std::nullopt, jump_to(key_frame));
+  if (reference.size == 0) return Start(frames, jump_to(key_frame), TablesAt(key_frame.offset, key_frame.header.get()));
   const uint64_t offset = key_frame.offset - reference.distance;
-  if (description_.needs_whole_group) {
-    return Start(std::move(tables), {offset, end}, std::nullopt, jump_to(reference));
-  }
-  return Start(std::move(tables), {offset, offset + reference.size}, frames, jump_to(reference));
+  if (description_.needs_whole_group) return Start({offset, end}, jump_to(reference));
+  return Start({offset, offset + reference.size}, jump_to(reference), {}, frames);
 }
 
 // Where recordings were joined, each has its own, and the splitter may have read those of another one last. `header`
@@ -85,8 +82,8 @@ std::vector<uint8_t> ByteFeed::TablesAt(uint64_t picture, const MediaHeaderBytes
   return tables.empty() ? description_.tables : tables;
 }
 
-ResultCode ByteFeed::Start(std::vector<uint8_t> tables, Stretch stretch, std::optional<Stretch> then,
-                           const SourceChunk& jump) {
+ResultCode ByteFeed::Start(Stretch stretch, const SourceChunk& jump, std::vector<uint8_t> tables,
+                           std::optional<Stretch> then) {
   if (stretch.position > FileSize()) return TQ_ERR_END_OF_DATA;  // a stored index of another file
   buffer_->Clear();
   reading_ = stretch;

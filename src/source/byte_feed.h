@@ -41,7 +41,8 @@ class ByteFeed final : public FileFeed {
   };
 
   ResultCode Start(const KeyFrameEntry& key_frame, uint64_t end);
-  ResultCode Start(std::vector<uint8_t> tables, Stretch stretch, std::optional<Stretch> then, const SourceChunk& jump);
+  ResultCode Start(Stretch stretch, const SourceChunk& jump, std::vector<uint8_t> tables = {},
+                   std::optional<Stretch> then = {});
   std::vector<uint8_t> TablesAt(uint64_t picture, const MediaHeaderBytes* header);
   void NoteProgress(uint32_t unread);
   bool Announce();
