@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+#include "source/scratch_file.h"
+
 namespace tessel::test {
 
 void PrintTo(const Frame& frame, std::ostream* out) {
@@ -29,9 +31,16 @@ void ExpectAllBackwards(Chain* chain, const std::vector<Frame>& frames) {
   EXPECT_EQ(stamps, shown);
 }
 
-void ExpectAll(const std::filesystem::path& file, uint32_t pictures, uint32_t length_ms) {
+Bytes Joined(std::initializer_list<ByteSpan> parts) {
+  Bytes bytes;
+  for (const ByteSpan part : parts) bytes.insert(bytes.end(), part.begin(), part.end());
+  return bytes;
+}
+
+void ExpectAll(const Bytes& recording, uint32_t pictures, uint32_t length_ms) {
+  const ScratchFile file(recording);
   Chain chain;
-  ASSERT_EQ(chain.OpenWithScan(file), pictures);
+  ASSERT_EQ(chain.OpenWithScan(file.path()), pictures);
   const VideoTrackInfo range = chain.Range();
   EXPECT_NEAR(static_cast<double>(range.last_time_ms - range.first_time_ms), length_ms, 32);
   const std::vector<Frame> frames = chain.PlayToEnd();

@@ -135,11 +135,21 @@ class Chain : public SplitterStandIn {
 // Reads the whole file backwards. `frames` are all that it has.
 void ExpectAllBackwards(Chain* chain, const std::vector<Frame>& frames);
 
-// The file has so many pictures, and shows the same ones behind every jump.
-void ExpectAll(const std::filesystem::path& file, uint32_t pictures, uint32_t length_ms);
+using Bytes = std::vector<uint8_t>;
+// As it was written, with nothing wrong.
+inline Bytes Recording(Container container, const ClipContent& content) {
+  return ReadAll(MakeClipToPlay(container, content).file);
+}
+Bytes Joined(std::initializer_list<ByteSpan> parts);
+
+// The recording has so many pictures, and shows the same ones behind every jump.
+void ExpectAll(const Bytes& recording, uint32_t pictures, uint32_t length_ms);
+inline void ExpectAll(const Bytes& recording, uint32_t pictures) {
+  ExpectAll(recording, pictures, (pictures - 1) * 40);
+}
 
 inline constexpr int kFrames = 50;
-inline constexpr uint16_t kVideoPid = 0x100;  // as ffmpeg has it
+inline constexpr uint16_t kVideoPid = 0x100, kMapPid = 0x1000;  // as ffmpeg has them
 inline const TestVideo kPlain{.width = 176, .height = 144, .frames = kFrames, .key_distance = 12, .more = "-bf 0"};
 // Pictures that fit into one transport packet.
 inline const TestVideo kTiny{
