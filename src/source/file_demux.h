@@ -1,22 +1,19 @@
 // Reads the frames of a recorded file as they are stored. Playing never uses this. There is one class a container,
-// which an index source feeds from any key frame on. Unlike a splitter it needs no tables.
+// which an index source feeds from any key frame on.
 #pragma once
 
-#include <array>
 #include <memory>
-#include <optional>
-#include <vector>
 
 #include "base/os/result_code.h"
-#include "format/media_header.h"
-#include "format/own_groups.h"
-#include "format/ts_packets.h"
+#include "format/mpeg2/demuxer.h"
+#include "format/own_parser.h"
+#include "source/stream_buffer.h"
 
 namespace tessel {
 
 struct FileFrame {
   Pin kind = kPinVideo;   // pictures or sound, in the codec that the media header names
-  uint32_t stamp_ms = 0;  // The container's own stamp. In the own format that of the frame's group.
+  uint32_t stamp_ms = 0;  // The container's own stamp.
   ByteSpan bytes;         // Valid until the next call of the reader.
 };
 
@@ -40,60 +37,46 @@ class BufferedDemux : public IFileDemux {
 
   ResultCode Init() final;  // TQ_ERR_NOT_SUPPORTED without memory
   void Release() final;
-  void SetMediaHeader(const MediaHeaderBytes& header) final { ReadMediaHeader(header, &header_); }
   ResultCode InputData(ByteSpan bytes) final;  // TQ_ERR_ORDER, and nothing is taken, when they don't fit
   ResultCode GetFrame(FileFrame* frame, bool at_end) final;
   void Reset() final;
 
  protected:
-  // Reads the unit that begins the bytes and tells its size; 0 when it is not all there.
-  virtual size_t ParseUnit(ByteSpan bytes) = 0;
-  virtual void Flush() {}
+  // Takes the next frame off the bytes, and what stands in front of it. False when it is not all there.
+  virtual bool ReadFrame(ByteSpan* bytes, bool at_end, FileFrame* frame) = 0;
   virtual void ResetParser() = 0;
 
-  MediaHeader header_;
-  std::optional<FileFrame> ready_;
-
  private:
-  std::unique_ptr<uint8_t[]> buffer_;
-  size_t read_ = 0;
-  size_t write_ = 0;
+  std::unique_ptr<CStreamBuffer> buffer_;
+  uint32_t taken_ = 0;  // The bytes of the last frame, which may still lie there.
 };
 
 class CZorDefDemux final : public BufferedDemux {
-  size_t ParseUnit(ByteSpan bytes) override;
-  void ResetParser() override { group_ = {}; }
+  void SetMediaHeader(const MediaHeaderBytes& header) override { ZORPARSE_ParseHeader(header, &parser_); }
+  bool ReadFrame(ByteSpan* bytes, bool at_end, FileFrame* frame) override;
+  void ResetParser() override { parser_.DropGroup(); }
 
-  ZorGroupHeader group_;  // The header of the current group. Its count of blocks goes down as they are read.
+  ZorParseContext parser_;
 };
 
-// Gathers the frames of PES packets: of the first stream of pictures that it meets, and the first of sound.
-class PesDemux : public BufferedDemux {
+// It needs the tables of the file before anything else.
+class Mpeg2Demux : public BufferedDemux {
  protected:
-  void BeginPacket(uint16_t id, const PesHeader& header);  // `id`: PID or stream id
-  void Append(uint16_t id, ByteSpan payload);
+  explicit Mpeg2Demux(SystemFormat format) : demuxer_(PSTSDEMUX_Create({format})) {}
 
  private:
-  struct Stream {
-    uint16_t id = 0;
-    std::optional<uint32_t> stamp;  // of the frame under assembly; 45 kHz
-    std::vector<uint8_t> bytes;
-  };
+  bool ReadFrame(ByteSpan* bytes, bool at_end, FileFrame* frame) final;
+  void ResetParser() final { demuxer_->Reset(); }
 
-  void Flush() final;
-  void ResetParser() final { streams_ = {}; }
-  void EndFrame(Pin kind);
-
-  std::array<Stream, 2> streams_;  // by pin
-  std::vector<uint8_t> handed_out_;
+  const std::unique_ptr<PsTsDemuxContext> demuxer_;
 };
 
-class CZorPSDemux final : public PesDemux {
-  size_t ParseUnit(ByteSpan bytes) override;
+struct CZorPSDemux final : Mpeg2Demux {
+  CZorPSDemux() : Mpeg2Demux(kFormatProgramStream) {}
 };
 
-class CZorTSDemux final : public PesDemux {
-  size_t ParseUnit(ByteSpan bytes) override;
+struct CZorTSDemux final : Mpeg2Demux {
+  CZorTSDemux() : Mpeg2Demux(kFormatTransportStream) {}
 };
 
 class CISODemux final : public IFileDemux {};  // bytes alone don't say where its frames lie: it takes and gives none

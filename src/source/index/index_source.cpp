@@ -86,7 +86,10 @@ ResultCode IIndexSource::Locate(_TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place, 
 }
 
 int64_t IIndexSource::Seek(int64_t distance, int origin) {
-  if (demux_) demux_->Reset();  // what it holds is not continued
+  if (demux_) {
+    demux_->Reset();  // what it holds is not continued
+    demux_->InputData(description_.tables);
+  }
   return SYS_SeekFile(ChunkFile(), distance, origin);
 }
 
