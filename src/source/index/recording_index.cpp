@@ -6,11 +6,9 @@ RecordingIndex::Scale::Scale(const PlaceCounter& counter, std::optional<uint32_t
     : counter(counter), first_value(value.value_or(0)), first(this->counter.Count(value, true)) {}
 
 int64_t RecordingIndex::Scale::Begin(std::optional<uint32_t> value, uint32_t unit) {
-  const uint32_t later = value.value_or(first_value);
-  const auto wrapped = static_cast<int32_t>(later - first_value);
-  began_anew = later < first_value && wrapped < 0;
-  const int64_t ahead = began_anew ? 0 : later < first_value ? wrapped : int64_t{later} - first_value;
-  return counter.CountFrom(first + ahead / unit, value);
+  const uint32_t later = value.value_or(first_value), ahead = later - first_value;
+  began_anew = later < first_value && ahead > INT32_MAX;  // else they have wrapped
+  return counter.CountFrom(first + (began_anew ? 0 : ahead / unit), value);
 }
 
 void RecordingIndex::Scale::Estimate(double left_out, uint64_t first_place, uint64_t* last) const {
