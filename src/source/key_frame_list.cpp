@@ -5,33 +5,23 @@
 #include <utility>
 
 namespace tessel {
-namespace {
 
 // Halving by hand, since the list need not be sorted: the answer then is one of the places that fit.
-template <class Value, class ValueOf>
-size_t Locate(const CKeyFrameList& list, const Value& value, ValueOf value_of) {
+size_t Locate(const CKeyFrameList& list, _TQ_POS_TYPE_ kind, uint32_t value) {
   size_t low = 0, high = list.size() - 1;
-  if (value <= value_of(list[low])) return low;
-  if (value_of(list[high]) <= value) return high;
+  if (value <= list[low].Value(kind)) return low;
+  if (list[high].Value(kind) <= value) return high;
   while (high - low > 1) {
     const size_t middle = low + (high - low) / 2;
-    (value_of(list[middle]) <= value ? low : high) = middle;
+    (list[middle].Value(kind) <= value ? low : high) = middle;
   }
   return low;
 }
 
-}  // namespace
-
-size_t LocateByTime(const CKeyFrameList& list, uint32_t time_ms) {
-  return Locate(list, time_ms, [](const KeyFrameEntry& entry) { return entry.time_ms; });
-}
-
-size_t LocateByFrameNum(const CKeyFrameList& list, uint32_t frame_number) {
-  return Locate(list, frame_number, [](const KeyFrameEntry& entry) { return entry.NumberShown(); });
-}
-
-size_t LocateByAbsTime(const CKeyFrameList& list, const _TQ_SYSTEM_TIME_& date) {
-  return LocateByTime(list, TimeOfDate(list, date));
+const KeyFrameEntry* FindStart(const CKeyFrameList& list, _TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place) {
+  if (kind == kPosTime || kind == kPosFrame) return &list[Locate(list, kind, place.value)];
+  const bool dated = list.back().time.month != 0;
+  return kind == kPosAbsoluteTime && dated ? &list[Locate(list, kPosTime, TimeOfDate(list, place.time))] : nullptr;
 }
 
 // The clock may have been set at any key frame, and may have told the same hour twice. Up to the next one the player

@@ -6,7 +6,7 @@
 #include <memory>
 #include <vector>
 
-#include "base/media/system_time.h"
+#include "base/media/media_info.h"
 #include "format/media_header.h"
 
 namespace tessel {
@@ -38,6 +38,7 @@ struct KeyFrameEntry {
 
   // In the order of showing, in which everybody else counts.
   uint32_t NumberShown() const { return last_leading != 0 ? last_leading : frame_number; }
+  uint32_t Value(_TQ_POS_TYPE_ kind) const { return kind == kPosTime ? time_ms : NumberShown(); }
   // The number of the first picture that does not belong to the former group.
   uint32_t EndOfFormerGroup() const { return last_leading != 0 ? last_leading + 1 : frame_number; }
 };
@@ -46,11 +47,11 @@ struct KeyFrameEntry {
 using CKeyFrameList = std::vector<KeyFrameEntry>;
 using SharedKeyFrames = std::shared_ptr<const CKeyFrameList>;
 
-// The index of the last key frame that is shown at or before the place; 0 for a place before the first. `list` must not
-// be empty.
-size_t LocateByTime(const CKeyFrameList& list, uint32_t time_ms);
-size_t LocateByFrameNum(const CKeyFrameList& list, uint32_t frame_number);
-size_t LocateByAbsTime(const CKeyFrameList& list, const _TQ_SYSTEM_TIME_& date);
+// Below, `list` must not be empty.
+// The index of the last key frame that is shown at or before a time or frame number; 0 for a place before the first.
+size_t Locate(const CKeyFrameList& list, _TQ_POS_TYPE_ kind, uint32_t value);
+// The key frame that the picture at a place is decoded from. Null for a ratio, and for a date in a file that has none.
+const KeyFrameEntry* FindStart(const CKeyFrameList& list, _TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place);
 
 // The time of the first picture that was recorded in the second of a date. Where there is none, that of the key frame
 // which follows; behind the recording, of its last picture.

@@ -78,11 +78,10 @@ ResultCode IIndexSource::Locate(_TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place, 
   if (kind == kPosFrame && (place.value < list.front().frame_number || place.value > list.back().frame_number)) {
     return TQ_ERR_NOT_FOUND;
   }
-  const KeyFrameEntry& entry = list[kind == kPosFrame  ? LocateByFrameNum(list, place.value)
-                                    : kind == kPosTime ? LocateByTime(list, place.value)
-                                                       : LocateByAbsTime(list, place.time)];
-  if (found) *found = entry;
-  return Seek(static_cast<int64_t>(entry.offset), kSeekStart) < 0 ? TQ_ERR_END_OF_DATA : TQ_OK;
+  const KeyFrameEntry* const entry = FindStart(list, kind, place);
+  if (!entry) return TQ_ERR_NOT_FOUND;
+  if (found) *found = *entry;
+  return Seek(static_cast<int64_t>(entry->offset), kSeekStart) < 0 ? TQ_ERR_END_OF_DATA : TQ_OK;
 }
 
 int64_t IIndexSource::Seek(int64_t distance, int origin) {
