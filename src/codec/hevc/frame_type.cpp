@@ -11,16 +11,15 @@ CodecResult HEVCDEC_GetFrameType(const HevcDecHandle* handle, const uint8_t* buf
 
   uint32_t extra_bits = 0;  // of the last PPS in the buffer
   ByteSpan rest(buf, len > 0 ? static_cast<size_t>(len) : 0);
-  size_t offset = 0;
-  uint32_t type = 0;
-  while (const size_t length = HEVCDEC_FindNalUnit(rest, &offset, &type)) {
-    BitReader reader = HEVCDEC_InitNalBitReader(rest.subspan(offset, length));
-    rest = rest.subspan(offset + length);
-    if (ReadNalHeader(reader).layer != 0) continue;
-    if (type == kHevcPps) extra_bits = ReadPpsHead(reader).extra_slice_header_bits;
-    if (!IsHevcSlice(type)) continue;
+  for (ByteSpan unit; !(unit = HEVCDEC_FindNalUnit(rest)).empty();) {
+    BitReader reader(unit, BitReader::kSkipEmulation);
+    const NalHeader header = ReadNalHeader(reader);
+    if (header.layer != 0) continue;
+    if (header.type == kHevcPps) extra_bits = ReadPpsHead(reader).extra_slice_header_bits;
+    if (!IsHevcSlice(header.type)) continue;
     uint32_t found = 0;
-    if (HEVCDEC_ReadSliceType(handle->Ppss(), reader, type, extra_bits, &found) != CODEC_OK || !reader.Ok()) continue;
+    const CodecResult result = HEVCDEC_ReadSliceType(handle->Ppss(), reader, header.type, extra_bits, &found);
+    if (result != CODEC_OK || !reader.Ok()) continue;
     *slice_type = found;
     return found <= kSliceTypeI ? CODEC_OK : CODEC_ERR_NO_PICTURE;
   }

@@ -1,35 +1,20 @@
 #include "codec/hevc/nal.h"
 
+#include <algorithm>
+
 #include "base/bytes/annex_b.h"
 
 namespace tessel {
-namespace {
 
-// Where the start code of the unit at `header` begins: a zero byte before 00 00 01 belongs to it.
-size_t StartCodeOf(ByteSpan buf, size_t header) {
-  return header >= 4 && buf[header - 4] == 0 ? header - 4 : header - 3;
-}
-
-}  // namespace
-
-size_t HEVCDEC_FindNalUnit(ByteSpan buf, size_t* offset, uint32_t* nal_type) {
-  const size_t header = FindNal(buf);
-  if (header >= buf.size()) return 0;
-  const size_t start = StartCodeOf(buf, header);
-  if (buf.size() - start < 5) return 0;
-  *offset = start;
-  *nal_type = HevcNalType(buf[header]);
-  const size_t next = FindNal(buf, header);
-  return (next < buf.size() ? StartCodeOf(buf, next) : buf.size()) - start;
-}
-
-ByteSpan NalPayload(ByteSpan unit) {
-  unit = unit.subspan(unit[2] == 0 ? 4 : 3);
-  while (!unit.empty() && unit.back() == 0) unit = unit.first(unit.size() - 1);
+ByteSpan HEVCDEC_FindNalUnit(ByteSpan& rest) {
+  const size_t header = FindNal(rest);
+  if (header >= rest.size()) return {};
+  const size_t next = FindNal(rest, header), end = next == kNoStartCode ? rest.size() : next - 3;
+  ByteSpan unit = rest.subspan(header, std::max<size_t>(end - header, 1));
+  while (unit.size() > 1 && unit.back() == 0) unit = unit.first(unit.size() - 1);
+  rest = rest.subspan(end);
   return unit;
 }
-
-BitReader HEVCDEC_InitNalBitReader(ByteSpan unit) { return BitReader(NalPayload(unit), BitReader::kSkipEmulation); }
 
 NalHeader ReadNalHeader(BitReader& nal) {
   return {.forbidden = nal.Flag(), .type = nal.Bits(6), .layer = nal.Bits(6), .temporal_id_plus1 = nal.Bits(3)};

@@ -11,14 +11,8 @@
 
 namespace tessel {
 
-// Finds the next NAL unit. Returns its length, start code included, and 0 when there is none. A zero byte before
-// 00 00 01 belongs to the start code.
-size_t HEVCDEC_FindNalUnit(ByteSpan buf, size_t* offset, uint32_t* nal_type);
-
-// A found unit from its header on, without start code and trailing zeros.
-ByteSpan NalPayload(ByteSpan unit);
-// A reader on the header of a found unit.
-BitReader HEVCDEC_InitNalBitReader(ByteSpan unit);
+// Takes the next NAL unit off `rest`: from its header on, without trailing zeros. Empty when there is none.
+ByteSpan HEVCDEC_FindNalUnit(ByteSpan& rest);
 
 inline constexpr size_t kNalHeaderBytes = 2;
 

@@ -1,7 +1,6 @@
 #include "codec/hevc/unit_filter.h"
 
 #include <algorithm>
-#include <bit>
 #include <string_view>
 
 #include "base/bytes/annex_b.h"
@@ -10,26 +9,15 @@
 namespace tessel {
 namespace {
 
-void CopyBits(BitReader& from, uint64_t count, BitWriter& to) {
-  for (; count > 32; count -= 32) to.Bits(from.Bits(32), 32);
-  to.Bits(from.Bits(static_cast<int>(count)), static_cast<int>(count));
-}
-
 // libavcodec holds pictures back for their display order as the SPS allows. With no reordering allowed they come out in
 // decoding order; the pictures themselves stay the same.
 void AppendWithoutReordering(ByteSpan sps_unit, std::vector<uint8_t>& out) {
-  const ByteSpan payload = NalPayload(sps_unit);
-  std::vector<uint8_t> rbsp(payload.begin(), payload.end());
-  rbsp.resize(rbsp.size() - HEVCDEC_RemoveEmulationBytes(rbsp));
-  while (rbsp.back() == 0) rbsp.pop_back();  // the type in its header is not 0
+  BitReader behind_head(sps_unit, BitReader::kSkipEmulation), source = behind_head;
+  ReadNalHeader(behind_head);
+  const SpsHead head = ReadSpsHead(behind_head);
 
-  BitReader reader(rbsp);
-  ReadNalHeader(reader);
-  const SpsHead head = ReadSpsHead(reader);
-
-  BitReader source(rbsp);
   BitWriter sps;
-  CopyBits(source, reader.BitsRead(), sps);
+  while (source.BitsRead() < behind_head.BitsRead()) sps.Bits(source.Bit(), 1);
   const bool each_sub_layer = source.Flag();
   sps.Bits(each_sub_layer, 1);
   for (uint32_t i = each_sub_layer ? 0 : head.max_sub_layers_minus1; i <= head.max_sub_layers_minus1; ++i) {
@@ -37,8 +25,7 @@ void AppendWithoutReordering(ByteSpan sps_unit, std::vector<uint8_t>& out) {
     source.Ue(), source.Ue();  // sps_max_num_reorder_pics, sps_max_latency_increase_plus1
     sps.Ue(0), sps.Ue(0);
   }
-  const uint64_t bits = rbsp.size() * 8 - std::countr_zero(rbsp.back());  // up to the stop bit
-  if (bits > source.BitsRead()) CopyBits(source, bits - source.BitsRead(), sps);
+  for (uint32_t bit = source.Bit(); source.Ok(); bit = source.Bit()) sps.Bits(bit, 1);
 
   out.insert(out.end(), {0, 0, 0, 1});
   sps.AppendEscaped(out);
@@ -74,13 +61,11 @@ void UnitFilter::Filter(ByteSpan unit, FilteredUnit& out) {
   out.bytes.clear();
   out.picture = {};
   bool has_slice = false, is_reference = false;
-  size_t offset = 0, count = 0;
-  uint32_t type = 0;
-  while (const size_t length = HEVCDEC_FindNalUnit(unit, &offset, &type)) {
-    const ByteSpan nal = unit.subspan(offset, length);
-    unit = unit.subspan(offset + length);
-    BitReader reader = HEVCDEC_InitNalBitReader(nal);
+  size_t count = 0;
+  for (ByteSpan nal; !(nal = HEVCDEC_FindNalUnit(unit)).empty();) {
+    BitReader reader(nal, BitReader::kSkipEmulation);
     const NalHeader header = ReadNalHeader(reader);
+    const uint32_t type = header.type;
     const bool needed = reader.Ok() && header.layer == 0 && IsForDecoding(type);
     count += needed;
     if (header.forbidden || count > kMostNalUnits) {
@@ -95,8 +80,8 @@ void UnitFilter::Filter(ByteSpan unit, FilteredUnit& out) {
     }
     if (type == kHevcPps) tracker_.TakePps(reader);
     if (type == kHevcEndOfSequence || type == kHevcEndOfBitstream) tracker_.EndSequence();
-    const ByteSpan whole = NalPayload(nal), payload = UpToZeros(whole);
-    if (IsHevcSlice(type) && !IsPadding(whole.subspan(payload.size()))) continue;  // libavcodec would decode some of it
+    const ByteSpan payload = UpToZeros(nal);
+    if (IsHevcSlice(type) && !IsPadding(nal.subspan(payload.size()))) continue;  // libavcodec would decode some of it
     out.bytes.insert(out.bytes.end(), {0, 0, 0, 1});
     out.bytes.insert(out.bytes.end(), payload.begin(), payload.end());
     if (IsHevcSlice(type)) {

@@ -129,12 +129,11 @@ template <typename Drop>
 Bytes Without(const Bytes& access_unit, Drop drop) {
   Bytes kept;
   ByteSpan rest = access_unit;
-  size_t offset = 0;
-  uint32_t type = 0;
-  for (int i = 0; const size_t length = HEVCDEC_FindNalUnit(rest, &offset, &type); ++i) {
-    const ByteSpan unit = rest.subspan(offset, length);
-    if (!drop(type, i)) kept.insert(kept.end(), unit.begin(), unit.end());
-    rest = rest.subspan(offset + length);
+  ByteSpan unit;
+  for (int i = 0; !(unit = HEVCDEC_FindNalUnit(rest)).empty(); ++i) {
+    if (drop(HevcNalType(unit[0]), i)) continue;
+    kept.insert(kept.end(), {0, 0, 1});
+    kept.insert(kept.end(), unit.begin(), unit.end());
   }
   return kept;
 }

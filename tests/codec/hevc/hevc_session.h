@@ -18,11 +18,8 @@ namespace tessel {
 
 inline ByteSpan FindUnit(const Bytes& access_unit, uint32_t type) {
   ByteSpan rest = access_unit;
-  size_t offset = 0;
-  uint32_t found = 0;
-  while (const size_t length = HEVCDEC_FindNalUnit(rest, &offset, &found)) {
-    if (found == type) return NalPayload(rest.subspan(offset, length));
-    rest = rest.subspan(offset + length);
+  for (ByteSpan unit; !(unit = HEVCDEC_FindNalUnit(rest)).empty();) {
+    if (HevcNalType(unit[0]) == type) return unit;
   }
   return {};
 }
