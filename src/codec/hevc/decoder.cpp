@@ -30,7 +30,7 @@ int ThreadCount(const HevcDecParam& param) {
 }  // namespace
 
 HevcDecHandle::HevcDecHandle(const HevcDecParam& param)
-    : format_{param.width, param.height, param.stream_info->high_bit_depth != 0}, filter_(param.width, param.height) {}
+    : format_{param.width, param.height, param.stream_info->high_bit_depth != 0}, tracker_(param.width, param.height) {}
 
 HevcDecHandle::~HevcDecHandle() {
   {
@@ -70,7 +70,7 @@ CodecResult HevcDecHandle::Decode(VideoDecIo* io) {
   Unit& unit = UnitAt(number);
   unit.io = io;
   try {
-    filter_.Filter({io->input, io->input_length}, unit.filtered);
+    FilterUnit({io->input, io->input_length}, tracker_, unit.filtered);
   } catch (const std::bad_alloc&) {
     unit.filtered = {};  // keeps its place in the order, without a picture
   }

@@ -28,7 +28,7 @@ class HevcDecHandle {
   void Flush();
   void Stop();
 
-  const HevcPpsStore& Ppss() const { return filter_.Ppss(); }
+  const HevcPpsStore& Ppss() const { return tracker_.Ppss(); }
 
  private:
   struct Unit {
@@ -45,7 +45,7 @@ class HevcDecHandle {
   void Deliver(bool decoded);
 
   HevcOutputFormat format_;
-  UnitFilter filter_;
+  PictureTracker tracker_;
   HevcCore core_;
   AvFramePtr picture_;
   AvFramePtr previous_;  // the last one delivered

@@ -57,7 +57,7 @@ constexpr size_t kMostNalUnits = 1000;
 
 }  // namespace
 
-void UnitFilter::Filter(ByteSpan unit, FilteredUnit& out) {
+void FilterUnit(ByteSpan unit, PictureTracker& tracker, FilteredUnit& out) {
   out.bytes.clear();
   out.picture = {};
   bool has_slice = false, is_reference = false;
@@ -75,11 +75,11 @@ void UnitFilter::Filter(ByteSpan unit, FilteredUnit& out) {
     if (!needed) continue;
     if (type == kHevcSps) {
       // Only one that fits the decoder goes on: libavcodec would allocate whatever an SPS asks for.
-      if (tracker_.TakeSps(reader)) AppendWithoutReordering(nal, out.bytes);
+      if (tracker.TakeSps(reader)) AppendWithoutReordering(nal, out.bytes);
       continue;
     }
-    if (type == kHevcPps) tracker_.TakePps(reader);
-    if (type == kHevcEndOfSequence || type == kHevcEndOfBitstream) tracker_.EndSequence();
+    if (type == kHevcPps) tracker.TakePps(reader);
+    if (type == kHevcEndOfSequence || type == kHevcEndOfBitstream) tracker.EndSequence();
     const ByteSpan payload = UpToZeros(nal);
     if (IsHevcSlice(type) && !IsPadding(nal.subspan(payload.size()))) continue;  // libavcodec would decode some of it
     out.bytes.insert(out.bytes.end(), {0, 0, 0, 1});
@@ -87,8 +87,8 @@ void UnitFilter::Filter(ByteSpan unit, FilteredUnit& out) {
     if (IsHevcSlice(type)) {
       out.bytes.insert(out.bytes.end(), kOnes, 0xFF);
       has_slice = true;
-      is_reference |= tracker_.IsReference(header);
-      out.picture = tracker_.TakeSlice(header, reader).value_or(out.picture);
+      is_reference |= tracker.IsReference(header);
+      out.picture = tracker.TakeSlice(header, reader).value_or(out.picture);
     }
   }
   out.unreferenced = has_slice && !is_reference;

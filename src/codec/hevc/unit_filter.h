@@ -15,16 +15,7 @@ struct FilteredUnit {
   bool unreferenced = false;  // no other picture may refer to it
 };
 
-class UnitFilter {
- public:
-  UnitFilter(int32_t width, int32_t height) : tracker_(width, height) {}
-
-  // Reuses the memory of `out`.
-  void Filter(ByteSpan unit, FilteredUnit& out);
-  const HevcPpsStore& Ppss() const { return tracker_.Ppss(); }
-
- private:
-  PictureTracker tracker_;
-};
+// Reuses the memory of `out`.
+void FilterUnit(ByteSpan unit, PictureTracker& tracker, FilteredUnit& out);
 
 }  // namespace tessel
