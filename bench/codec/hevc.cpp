@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "codec/hevc/hevc_session.h"
+#include "libavcodec_decoder.h"
 
 namespace {
 
@@ -62,32 +63,15 @@ Run DecodeWithFront(int threads, bool live) {
 }
 
 Run DecodeWithLibavcodecAlone(int threads, bool live) {
-  AVCodecContext* context = avcodec_alloc_context3(avcodec_find_decoder(AV_CODEC_ID_HEVC));
-  context->thread_count = threads;
-  context->thread_type = FF_THREAD_FRAME;
-  avcodec_open2(context, nullptr, nullptr);
-  AVPacket* packet = av_packet_alloc();
-  AVFrame* frame = av_frame_alloc();
-  Run run;
-  const auto send = [&](const AVPacket* next) {
-    avcodec_send_packet(context, next);
-    while (avcodec_receive_frame(context, frame) == 0) ++run.pictures;
-  };
+  LibavcodecDecoder decoder(AV_CODEC_ID_HEVC, threads);
   const double start = ProcessorSeconds();
   Pace pace(live);
   for (const Bytes& unit : Units()) {
     pace.Next();
-    av_new_packet(packet, static_cast<int>(unit.size()));
-    std::copy(unit.begin(), unit.end(), packet->data);
-    send(packet);
-    av_packet_unref(packet);
+    decoder.Decode(unit);
   }
-  send(nullptr);
-  run.seconds = ProcessorSeconds() - start;
-  av_frame_free(&frame);
-  av_packet_free(&packet);
-  avcodec_free_context(&context);
-  return run;
+  const size_t pictures = decoder.Finish();
+  return {pictures, ProcessorSeconds() - start};
 }
 
 void Camera1080p(benchmark::State& state) {

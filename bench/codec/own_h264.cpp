@@ -1,41 +1,21 @@
 // Decodes the same pictures as codec 1 (syntax 90) and, with libavcodec, as H.264, on one thread and in turn: pictures
 // a second by processor time, and their ratio. Both deblock all pictures. `bench_own_h264 [footage] [runs]`; without
 // footage, a test picture.
-extern "C" {
-#include <libavcodec/avcodec.h>
-}
-
 #include <cmath>
 #include <cstdio>
 #include <ctime>
 
 #include "codec/own_h264/session.h"
+#include "libavcodec_decoder.h"
 #include "support/access_units.h"
 
 namespace tessel::test {
 namespace {
 
 size_t DecodeAsH264(const std::vector<AccessUnit>& units) {
-  const AVCodec* const codec = avcodec_find_decoder(AV_CODEC_ID_H264);
-  AVCodecContext* decoder = avcodec_alloc_context3(codec);
-  AVFrame* frame = av_frame_alloc();
-  AVPacket* packet = av_packet_alloc();
-  decoder->thread_count = 1;
-  avcodec_open2(decoder, codec, nullptr);
-  size_t pictures = 0;
-  const auto send = [&](const AVPacket* next) {
-    for (avcodec_send_packet(decoder, next); avcodec_receive_frame(decoder, frame) == 0;) ++pictures;
-  };
-  for (const AccessUnit& unit : units) {
-    packet->data = const_cast<uint8_t*>(unit.bytes.data());  // not its own, so it is copied
-    packet->size = static_cast<int>(unit.bytes.size());
-    send(packet);
-  }
-  send(nullptr);
-  av_packet_free(&packet);
-  av_frame_free(&frame);
-  avcodec_free_context(&decoder);
-  return pictures;
+  LibavcodecDecoder decoder(AV_CODEC_ID_H264);
+  for (const AccessUnit& unit : units) decoder.Decode(unit.bytes);
+  return decoder.Finish();
 }
 
 size_t DecodeAsCodec1(const CodedVideo& video, const std::vector<OwnH264Frame>& frames) {
