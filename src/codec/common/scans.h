@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <cstddef>
 #include <cstdint>
 
 namespace tessel {
@@ -18,7 +19,26 @@ inline constexpr std::array<uint8_t, 64> kAlternateScan = {
     52, 60, 37, 45, 53, 61, 22, 30, 7,  15, 23, 31, 38, 46, 54, 62, 39, 47, 55, 63};
 
 // H.264 8.5.6
-inline constexpr uint8_t kZigzag4x4[16] = {0, 1, 4, 8, 5, 2, 3, 6, 9, 12, 13, 10, 7, 11, 14, 15};
-inline constexpr uint8_t kField4x4[16] = {0, 4, 1, 8, 12, 5, 9, 13, 2, 6, 10, 14, 3, 7, 11, 15};
+inline constexpr std::array<uint8_t, 16> kZigzag4x4 = {0, 1, 4, 8, 5, 2, 3, 6, 9, 12, 13, 10, 7, 11, 14, 15};
+inline constexpr std::array<uint8_t, 16> kField4x4 = {0, 4, 1, 8, 12, 5, 9, 13, 2, 6, 10, 14, 3, 7, 11, 15};
+
+// Each of H.264's four chroma DC levels goes to the first place of its block.
+inline constexpr uint8_t kChromaDcScan[4] = {0, 16, 32, 48};
+
+// The same scan for blocks that lie column by column.
+template <size_t kCount>
+constexpr std::array<uint8_t, kCount> ByColumns(const std::array<uint8_t, kCount>& by_rows) {
+  constexpr int kSide = kCount == 16 ? 4 : 8;
+  std::array<uint8_t, kCount> scan = {};
+  for (size_t i = 0; i < kCount; ++i) scan[i] = static_cast<uint8_t>(by_rows[i] % kSide * kSide + by_rows[i] / kSide);
+  return scan;
+}
+
+// H.264 7.3.5.3.2: an 8x8 block is coded as four parts that take its scan positions in turn.
+constexpr std::array<std::array<uint8_t, 16>, 4> InParts(const std::array<uint8_t, 64>& scan) {
+  std::array<std::array<uint8_t, 16>, 4> parts = {};
+  for (int i = 0; i < 64; ++i) parts[i % 4][i / 4] = scan[i];
+  return parts;
+}
 
 }  // namespace tessel

@@ -69,13 +69,6 @@ inline bool H264DEC_ReadCbp(H264DecContext& c) {
 // The first 4x4 block, in raster order, of each 8x8 quadrant, and the distance of the others from it.
 inline constexpr int kH264FirstOfQuadrant[4] = {0, 2, 8, 10}, kH264InQuadrant[4] = {0, 1, 4, 5};
 
-// A scan of H.264 for levels that lie column by column.
-constexpr std::array<uint8_t, 16> H264ScanByColumns(const uint8_t (&by_rows)[16]) {
-  std::array<uint8_t, 16> scan = {};
-  for (int i = 0; i < 16; ++i) scan[i] = static_cast<uint8_t>(by_rows[i] % 4 * 4 + by_rows[i] / 4);
-  return scan;
-}
-
 // --- Vectors ---
 
 // H.264 8.4.1.3 for one reference.

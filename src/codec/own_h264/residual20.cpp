@@ -78,15 +78,11 @@ constexpr SymbolCode<3, 4> kChromaDcCode = {{{1, 0}, {2, 0}, {1, 1}}, {2, 1, 0, 
 
 using Scan = std::array<uint8_t, 16>;
 
-constexpr Scan kSingle4x4 = H264ScanByColumns(kZigzag4x4);
+constexpr Scan kSingle4x4 = ByColumns(kZigzag4x4);
 constexpr Scan kDouble4x4 = {0, 4, 8, 9, 10, 12, 13, 14, 1, 2, 5, 6, 3, 7, 11, 15};
 
-// An 8x8 block is coded as four lists. In the single scan they take the steps of the zigzag in turn.
-constexpr auto kSingle8x8 = [] {
-  std::array<Scan, 4> lists = {};
-  for (int i = 0; i < 64; ++i) lists[i % 4][i / 4] = static_cast<uint8_t>(kZigzag[i] % 8 * 8 + kZigzag[i] / 8);
-  return lists;
-}();
+// An 8x8 block is coded as four lists.
+constexpr std::array<Scan, 4> kSingle8x8 = InParts(ByColumns(kZigzag));
 constexpr Scan kDouble8x8[4] = {{0, 17, 40, 41, 42, 50, 44, 53, 1, 3, 12, 20, 14, 29, 31, 39},
                                 {8, 18, 33, 48, 35, 57, 52, 54, 2, 4, 5, 27, 7, 37, 38, 47},
                                 {16, 25, 26, 56, 36, 58, 59, 61, 9, 11, 6, 28, 15, 30, 45, 55},

@@ -13,8 +13,7 @@ using namespace lanes;
 using avc_cavlc::kDamaged;
 
 // By `interlaced`.
-constexpr std::array<uint8_t, 16> kScans[2] = {H264ScanByColumns(kZigzag4x4), H264ScanByColumns(kField4x4)};
-constexpr uint8_t kChromaDcScan[4] = {0, 16, 32, 48};
+constexpr std::array<uint8_t, 16> kScans[2] = {ByColumns(kZigzag4x4), ByColumns(kField4x4)};
 
 template <int kMax>
 constexpr auto H264DEC_ReadResidualBlock = avc_cavlc::ReadBlock<kMax, avc_cavlc::Prefixes::kUpTo15>;

@@ -298,9 +298,9 @@ class CabacSource : public AvcElementSource {
   template <AvcBlockKind kKind>
   [[gnu::noinline]] void AVCDEC_cabad_block_residual(int16_t* levels) {
     constexpr BlockContexts kContexts = kBlockContexts[kKind];
-    const uint8_t* const scan = kKind == kLuma8x8    ? kAvcScan[field_].scan8x8
-                                : kKind == kChromaDc ? kAvcChromaDcScan
-                                                     : kAvcScan[field_].scan4x4 + 16 - kContexts.levels;
+    const uint8_t* const scan = kKind == kLuma8x8    ? kAvcScan[field_].scan8x8.data()
+                                : kKind == kChromaDc ? kChromaDcScan
+                                                     : kAvcScan[field_].scan4x4.data() + 16 - kContexts.levels;
     AvcCabacState* const significant = states_ + kBlockContexts[kKind].significant[field_];
     AvcCabacState* const last = states_ + kBlockContexts[kKind].last[field_];
     const uint8_t* const significant8x8 = avc_cabac::kSignificant8x8[field_];

@@ -12,14 +12,8 @@ int AVCDEC_cavld_coefftoken_b4x4(AvcBitReader& bits, int context, const uint8_t*
   return avc_cavlc::ReadBlock<kMax>(bits, context, scan, levels);
 }
 
-// An 8x8 block is coded as four parts that take its scan positions in turn. By field_pic_flag and part.
-constexpr auto kPartScans = [] {
-  std::array<std::array<std::array<uint8_t, 16>, 4>, 2> scans = {};
-  for (int field = 0; field < 2; ++field) {
-    for (int i = 0; i < 64; ++i) scans[field][i % 4][i / 4] = kAvcScan[field].scan8x8[i];
-  }
-  return scans;
-}();
+// Of 8x8 blocks, by field_pic_flag.
+constexpr std::array kPartScans = {InParts(kAvcScan[0].scan8x8), InParts(kAvcScan[1].scan8x8)};
 
 class CavlcSource : public AvcElementSource {
  public:
@@ -75,9 +69,9 @@ class CavlcSource : public AvcElementSource {
 
   template <AvcBlockKind kKind>
   void ReadBlock(int place, int16_t* levels) {
-    const uint8_t* const scan = kAvcScan[field_].scan4x4;
+    const uint8_t* const scan = kAvcScan[field_].scan4x4.data();
     if constexpr (kKind == kChromaDc) {
-      Checked(AVCDEC_cavld_coefftoken_b4x4<kChromaDcLevels>(bits_, 0, kAvcChromaDcScan, levels));
+      Checked(AVCDEC_cavld_coefftoken_b4x4<kChromaDcLevels>(bits_, 0, kChromaDcScan, levels));
     } else if constexpr (kKind == kLumaDc) {
       Read<16>(place, scan, levels);
     } else if constexpr (kKind == kLuma8x8) {

@@ -43,7 +43,8 @@ bool ReadBlock(SvacDecoder& d, const SvacVlcTable* tables, int qp) {
                                    : ReadVlcPairs(d.bits, tables, tables == vlcIntraTables ? 1 : 0, pairs);
   if (!read) return false;
   const bool field = d.slice.fieldPicFlag;
-  const uint8_t* const scan = N == 4 ? (field ? kField4x4 : kZigzag4x4) : (field ? kSvacFieldScan8x8 : kZigzag.data());
+  const uint8_t* const scan =
+      N == 4 ? (field ? kField4x4 : kZigzag4x4).data() : (field ? kSvacFieldScan8x8 : kZigzag).data();
   const uint8_t* const scales = (N == 4 ? dequant4x4 : dequant8x8)[qp % 7];
   const int shift = qp / 7;
   for (int i = pairs.count, position = -1; i-- > 0;) {

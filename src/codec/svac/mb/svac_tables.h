@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <cstdint>
 #include <string_view>
 
@@ -125,10 +126,10 @@ inline constexpr SvacVlcTable vlcChromaTables[] = {
 };
 
 // Frames, and the 4x4 blocks of fields, have the scans of H.264.
-inline constexpr uint8_t kSvacFieldScan8x8[64] = {0,  8,  16, 1,  24, 32, 9,  17, 40, 48, 25, 2,  10, 56, 33, 18,
-                                                  3,  41, 49, 26, 11, 19, 4,  57, 34, 12, 42, 27, 20, 50, 35, 28,
-                                                  5,  13, 58, 43, 36, 21, 6,  29, 51, 44, 14, 22, 37, 59, 52, 30,
-                                                  45, 60, 38, 53, 46, 61, 54, 7,  62, 15, 23, 31, 39, 47, 55, 63};
+inline constexpr std::array<uint8_t, 64> kSvacFieldScan8x8 = {
+    0,  8,  16, 1,  24, 32, 9,  17, 40, 48, 25, 2,  10, 56, 33, 18, 3,  41, 49, 26, 11, 19,
+    4,  57, 34, 12, 42, 27, 20, 50, 35, 28, 5,  13, 58, 43, 36, 21, 6,  29, 51, 44, 14, 22,
+    37, 59, 52, 30, 45, 60, 38, 53, 46, 61, 54, 7,  62, 15, 23, 31, 39, 47, 55, 63};
 
 // By QP % 7, then by 4 * (row % 4) + column % 4.
 inline constexpr uint8_t dequant4x4[7][16] = {
