@@ -204,14 +204,18 @@ LANES_INLINE Plane FitPlane(const uint8_t* top, const uint8_t* left, ptrdiff_t s
 }
 
 template <int Components>
-void MbPlane(uint8_t* dst, ptrdiff_t step, const uint8_t* top, uint32_t) {
-  const Plane even = FitPlane<Components>(top, dst - Components, step);
-  const Plane odd = Components == 1 ? even : FitPlane<Components>(top + 1, dst - 1, step);
+LANES_INLINE void PutPlane(uint8_t* dst, ptrdiff_t step, const Plane& even, const Plane& odd) {
   const I16x8 b = SplatPair(even.b, odd.b), c = SplatPair(even.c, odd.c);
   constexpr I16x8 kColumns = I16x8{0, 1, 2, 3, 4, 5, 6, 7} / int16_t{Components};
   I16x8 first = SplatPair(even.origin, odd.origin) + b * kColumns, second = first + b * Splat(8 / Components);
   for (int y = 0; y < 16 / Components; ++y, first += c, second += c)
     StoreBytes(dst + y * step, Pack(first >> 5, second >> 5));
+}
+
+template <int Components>
+void MbPlane(uint8_t* dst, ptrdiff_t step, const uint8_t* top, uint32_t) {
+  const Plane even = FitPlane<Components>(top, dst - Components, step);
+  PutPlane<Components>(dst, step, even, Components == 1 ? even : FitPlane<Components>(top + 1, dst - 1, step));
 }
 
 inline void AvcIntra16x16PredDc(uint8_t* dst, ptrdiff_t step, const uint8_t* top, uint32_t avail) {

@@ -3,7 +3,8 @@
 #include <algorithm>
 #include <utility>
 
-#include "codec/common/lanes.h"
+#include "codec/common/intra_predictors.h"
+#include "codec/common/paired_chroma.h"
 #include "codec/svac/kernels/svac_kernels.h"
 
 namespace tessel {
@@ -52,21 +53,9 @@ void PlainPrediction(uint8_t* __restrict dst, const uint8_t* top, const uint8_t*
   }
 }
 
-// As H.264 8.3.4.4.
 void ChromaPlane(uint8_t* dst, const uint8_t* top, const uint8_t* left, ptrdiff_t stride) {
-  const auto slope = [](const uint8_t* edge) {
-    int sum = 0;
-    for (int k = 1; k <= 4; ++k) sum += k * (edge[2 * (4 + k)] - edge[2 * (4 - k)]);
-    return (17 * sum + 16) >> 5;
-  };
-  for (int component = 0; component < 2; ++component, ++dst, ++top, ++left) {
-    const int a = 16 * (top[16] + left[16]), b = slope(top), c = slope(left);
-    for (int y = 0; y < 8; ++y) {
-      for (int x = 0; x < 8; ++x) {
-        dst[y * stride + 2 * x] = static_cast<uint8_t>(std::clamp((a + b * (x - 3) + c * (y - 3) + 16) >> 5, 0, 255));
-      }
-    }
-  }
+  using namespace intra_predictors;
+  PutPlane<kPair>(dst, stride, FitPlane<kPair>(top + 2, left + 2, kPair), FitPlane<kPair>(top + 3, left + 3, kPair));
 }
 
 // --- A row at once ---
