@@ -79,6 +79,7 @@ struct AvcSpsInfo {
   PictureColours colours;
   // How many frames may come before one that is shown before them; none when the stream does not say.
   std::optional<uint32_t> max_num_reorder_frames;
+  bool operator==(const AvcSpsInfo&) const = default;
 };
 
 // AVCDEC_GetSpsInfo: anything but 8 bits, 4:2:0 and lossy.

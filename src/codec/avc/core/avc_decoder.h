@@ -14,7 +14,7 @@ struct AvcDecoder {
   // Fixed before the first job.
   int32_t mb_width = 0;  // of a frame
   int32_t mb_height = 0;
-  int32_t ref_limit = 0;
+  uint32_t ref_limit = 0;
   bool tolerate_errors = false;
   AvcOutputCallback output_callback = nullptr;
   void* output_user = nullptr;

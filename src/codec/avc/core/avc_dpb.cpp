@@ -124,7 +124,7 @@ bool AVCDEC_StartFrame(AvcSequence& s, const AvcSliceHeader& header) {
     AVCDEC_UnmarkAll(s.dpb);
     s.started = true;
     s.whole = header.idr_flag;
-    s.frame_mbs_only_flag = sps.frame_mbs_only_flag;
+    s.interlaced = sps.interlaced;
     s.direct_8x8_inference_flag = sps.direct_8x8_inference_flag;
     // As if the reference picture before it had been there.
     s.prev_ref_frame_num = (header.frame_num - 1) & (sps.MaxFrameNum() - 1);

@@ -44,7 +44,7 @@ struct AvcSequence {
   // The stream began with an IDR picture. One that was joined later refers to pictures that never came.
   bool whole = false;
   // How the references lie in their stores.
-  bool frame_mbs_only_flag = false;
+  bool interlaced = false;
   bool direct_8x8_inference_flag = false;
 
   int32_t prev_ref_frame_num = 0;
@@ -58,8 +58,7 @@ struct AvcSequence {
 
 // Only an IDR picture may bring another SPS. Where a stream does so anyway, the references must still be readable.
 inline bool AvcSameLayout(const AvcSequence& sequence, const AvcSps& sps) {
-  return sps.frame_mbs_only_flag == sequence.frame_mbs_only_flag &&
-         sps.direct_8x8_inference_flag == sequence.direct_8x8_inference_flag;
+  return sps.interlaced == sequence.interlaced && sps.direct_8x8_inference_flag == sequence.direct_8x8_inference_flag;
 }
 
 // What a picture number or long-term picture number means to the picture of a slice (clause 8.2.4.1).

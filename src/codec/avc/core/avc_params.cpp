@@ -17,7 +17,7 @@ constexpr int kQpBase = 26;
 constexpr int kMaxChromaQpOffset = 12;
 
 template <size_t kCount>
-bool IsOneOf(const uint8_t (&profiles)[kCount], uint8_t profile) {
+bool IsOneOf(const uint8_t (&profiles)[kCount], uint32_t profile) {
   return std::ranges::find(profiles, profile) != std::end(profiles);
 }
 
@@ -60,9 +60,9 @@ void ReadVui(BitReader& bits, AvcSps& sps) {
   if (bits.Ok() && reorder_frames <= kMaxReorderFrames) sps.max_num_reorder_frames = reorder_frames;
 }
 
-bool ReadLog2Max(BitReader& bits, uint8_t& log2_max) {
+bool ReadLog2Max(BitReader& bits, uint32_t& log2_max) {
   const uint32_t minus4 = bits.Ue();
-  log2_max = static_cast<uint8_t>(minus4 + 4);
+  log2_max = minus4 + 4;
   return minus4 <= kMaxLog2Minus4;
 }
 
@@ -84,26 +84,26 @@ bool ReadOrderCountType(BitReader& bits, AvcSps& sps) {
 bool ReadSize(BitReader& bits, AvcSps& sps) {
   const uint64_t width = uint64_t{bits.Ue()} + 1;
   uint64_t height = uint64_t{bits.Ue()} + 1;
-  sps.frame_mbs_only_flag = bits.Flag();
-  if (!sps.frame_mbs_only_flag) {
+  sps.interlaced = !bits.Flag();  // frame_mbs_only_flag
+  if (sps.interlaced) {
     bits.Skip(1);  // mb_adaptive_frame_field_flag: such frames are refused by their slices
     height *= 2;
   }
   if (std::max(width, height) > kAvcMaxSide / 16 || width * height > kAvcMaxMbs) return false;
-  sps.pic_width_in_mbs = static_cast<int32_t>(width);
-  sps.frame_height_in_mbs = static_cast<int32_t>(height);
+  sps.width = static_cast<int32_t>(16 * width);
+  sps.height = static_cast<int32_t>(16 * height);
   return true;
 }
 
 // Behind frame_cropping_flag.
 bool ReadCropping(BitReader& bits, AvcSps& sps) {
   const uint64_t unit_x = 2;
-  const uint64_t unit_y = sps.frame_mbs_only_flag ? 2 : 4;
+  const uint64_t unit_y = sps.interlaced ? 4 : 2;
   const uint64_t left = unit_x * bits.Ue();
   const uint64_t right = unit_x * bits.Ue();
   const uint64_t top = unit_y * bits.Ue();
   const uint64_t bottom = unit_y * bits.Ue();
-  if (left + right >= 16u * sps.pic_width_in_mbs || top + bottom >= 16u * sps.frame_height_in_mbs) return false;
+  if (left + right >= uint64_t(sps.width) || top + bottom >= uint64_t(sps.height)) return false;
   sps.crop_left = static_cast<uint32_t>(left);
   sps.crop_right = static_cast<uint32_t>(right);
   sps.crop_top = static_cast<uint32_t>(top);
@@ -113,9 +113,9 @@ bool ReadCropping(BitReader& bits, AvcSps& sps) {
 
 CodecResult ReadSps(ByteSpan payload, AvcSps& sps, uint32_t& id) {
   BitReader bits(payload, BitReader::kSkipEmulation);
-  sps.profile_idc = static_cast<uint8_t>(bits.Bits(8));
+  sps.profile_idc = bits.Bits(8);
   bits.Skip(8);  // constraint flags only narrow what the stream may use (clause A.2)
-  sps.level_idc = static_cast<uint8_t>(bits.Bits(8));
+  sps.level_idc = bits.Bits(8);
   id = bits.Ue();
   if (IsOneOf(kHighProfiles, sps.profile_idc)) {
     if (bits.Ue() != kChroma420) return kAvcOtherSampleFormat;
@@ -126,9 +126,8 @@ CodecResult ReadSps(ByteSpan payload, AvcSps& sps, uint32_t& id) {
     return CODEC_ERR_UNSUPPORTED;
   }
   if (!ReadLog2Max(bits, sps.log2_max_frame_num) || !ReadOrderCountType(bits, sps)) return CODEC_ERR_BITSTREAM;
-  const uint32_t max_num_ref_frames = bits.Ue();
-  if (max_num_ref_frames > kAvcMaxRefFrames) return CODEC_ERR_UNSUPPORTED;
-  sps.max_num_ref_frames = static_cast<uint8_t>(max_num_ref_frames);
+  sps.max_num_ref_frames = bits.Ue();
+  if (sps.max_num_ref_frames > kAvcMaxRefFrames) return CODEC_ERR_UNSUPPORTED;
   sps.gaps_in_frame_num_value_allowed_flag = bits.Flag();
   if (!ReadSize(bits, sps)) return CODEC_ERR_BITSTREAM;
   sps.direct_8x8_inference_flag = bits.Flag();
@@ -210,19 +209,7 @@ CodecResult AVCDEC_interpret_sps(ByteSpan payload, AvcSpsInfo& info) {
   AvcSps sps;
   uint32_t id = 0;
   const CodecResult result = ReadSps(payload, sps, id);
-  info = {.width = 16 * sps.pic_width_in_mbs,
-          .height = 16 * sps.frame_height_in_mbs,
-          .interlaced = !sps.frame_mbs_only_flag,
-          .profile_idc = sps.profile_idc,
-          .level_idc = sps.level_idc,
-          .log2_max_frame_num = sps.log2_max_frame_num,
-          .max_num_ref_frames = sps.max_num_ref_frames,
-          .crop_left = sps.crop_left,
-          .crop_right = sps.crop_right,
-          .crop_top = sps.crop_top,
-          .crop_bottom = sps.crop_bottom,
-          .colours = sps.colours,
-          .max_num_reorder_frames = sps.max_num_reorder_frames};
+  info = sps;
   return result;
 }
 

@@ -17,29 +17,16 @@ inline constexpr int kAvcMaxRefFrames = 32;
 inline constexpr int kAvcMaxRefs = 32;  // entries of one reference list
 inline constexpr int kAvcMaxQp = 51;
 
-struct AvcSps {
-  uint8_t profile_idc = 0;
-  uint8_t level_idc = 0;
-  uint8_t log2_max_frame_num = 0;
+struct AvcSps : AvcSpsInfo {
   uint8_t pic_order_cnt_type = 0;
-  uint8_t log2_max_pic_order_cnt_lsb = 0;
+  uint32_t log2_max_pic_order_cnt_lsb = 0;
   bool delta_pic_order_always_zero_flag = false;
   uint8_t num_ref_frames_in_pic_order_cnt_cycle = 0;
-  uint8_t max_num_ref_frames = 0;
   bool gaps_in_frame_num_value_allowed_flag = false;
-  bool frame_mbs_only_flag = false;
   bool direct_8x8_inference_flag = false;
   int32_t offset_for_non_ref_pic = 0;
   int32_t offset_for_top_to_bottom_field = 0;
   std::array<int32_t, UINT8_MAX> offset_for_ref_frame = {};
-  int32_t pic_width_in_mbs = 0;
-  int32_t frame_height_in_mbs = 0;
-  uint32_t crop_left = 0;  // luma samples
-  uint32_t crop_right = 0;
-  uint32_t crop_top = 0;
-  uint32_t crop_bottom = 0;
-  PictureColours colours;
-  std::optional<uint32_t> max_num_reorder_frames;
   AvcScalingLists scaling;
 
   int32_t MaxFrameNum() const { return 1 << log2_max_frame_num; }

@@ -39,8 +39,8 @@ void AVCDEC_transfer_handle(AvcDecoder& decoder, AvcPictureJob& job) {
 // Whether the decoder was made for it. An interlaced sequence must consist of fields.
 bool Fits(const AvcDecoder& decoder, const AvcSlice& slice) {
   const AvcSps& sps = *slice.active_sps;
-  return (sps.frame_mbs_only_flag || slice.field_picture()) && sps.pic_width_in_mbs == decoder.mb_width &&
-         sps.frame_height_in_mbs == decoder.mb_height && sps.max_num_ref_frames <= decoder.ref_limit;
+  return sps.interlaced == slice.field_picture() && sps.width == 16 * decoder.mb_width &&
+         sps.height == 16 * decoder.mb_height && sps.max_num_ref_frames <= decoder.ref_limit;
 }
 
 // Where a frame or field lies in its store and in the caller's planes.

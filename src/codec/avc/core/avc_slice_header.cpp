@@ -28,9 +28,9 @@ bool ReadSe(AvcBitReader& bits, int32_t min, int32_t max, T& value) {
 bool ReadPictureIdentity(AvcBitReader& bits, AvcSliceHeader& h) {
   const AvcSps& sps = *h.active_sps;
   h.frame_num = static_cast<int32_t>(AVCDEC_ReadBits(bits, sps.log2_max_frame_num));
-  const bool field = !sps.frame_mbs_only_flag && AVCDEC_ReadFlag(bits);
+  const bool field = sps.interlaced && AVCDEC_ReadFlag(bits);
   if (field) h.structure = AVCDEC_ReadFlag(bits) ? kAvcBottom : kAvcTop;
-  if (h.first_mb_in_slice >= sps.pic_width_in_mbs * sps.frame_height_in_mbs >> h.field_picture()) return false;
+  if (h.first_mb_in_slice >= sps.width * sps.height / 256 >> h.field_picture()) return false;
   if (h.idr_flag) {
     if (h.frame_num != 0) return false;
     AVCDEC_ReadUe(bits);  // idr_pic_id
