@@ -2,10 +2,13 @@
 
 #include <algorithm>
 #include <functional>
+#include <map>
 #include <random>
+#include <string>
 
 #include "codec/common/cpu_features.h"
 #include "codec/svac/kernels/svac_kernels.h"
+#include "splitter/crc32.h"
 
 namespace tessel::test {
 namespace {
@@ -40,11 +43,12 @@ Scene RandomScene(std::mt19937& random) {
   return scene;
 }
 
-TEST(SvacKernels, EverySse2EntryEqualsThePortableOne) {
+TEST(SvacKernels, BothSetsGiveTheKnownSamples) {
   using Table = SvacKernelTable;
   constexpr ptrdiff_t kStride = Scene::kStride;
   EXPECT_NE(kPortable.idct8x8Add, kSse2.idct8x8Add);
   std::mt19937 random(1);
+  std::map<std::string, uint32_t> checksums;
   for (int round = 0; round < 1000; ++round) {
     const Scene scene = RandomScene(random);
     const auto compare = [&](const char* name, size_t entry, auto member, auto call) {
@@ -52,6 +56,8 @@ TEST(SvacKernels, EverySse2EntryEqualsThePortableOne) {
       call(kPortable.*member, portable);
       call(kSse2.*member, sse2);
       ASSERT_TRUE(portable == sse2) << name << " " << entry << " in round " << round;
+      uint32_t& checksum = checksums[name];
+      if (round < 100) checksum = 31 * checksum + Crc32Mpeg({reinterpret_cast<uint8_t*>(&portable), sizeof portable});
     };
     for (const auto group : {&Table::lumaPut8, &Table::lumaAvg8, &Table::lumaPut16, &Table::lumaAvg16}) {
       for (size_t i = 0; i < 16; ++i)
@@ -63,7 +69,8 @@ TEST(SvacKernels, EverySse2EntryEqualsThePortableOne) {
     }
     for (size_t i = 0; i < 8; ++i) {
       const auto predict = [i](auto& k, Scene& s) { k[i % k.size()](s.dst(), s.src(), s.src() + kStride, kStride); };
-      compare("intra", i, &Table::intraPred8x8, predict);
+      compare("intra 4x4", i, &Table::intraPred4x4, predict);
+      compare("intra 8x8", i, &Table::intraPred8x8, predict);
       compare("intra chroma", i, &Table::intraPredChroma, predict);
     }
     for (const auto slot : {&Table::idct8x8Add, &Table::idct4x4Add}) {
@@ -84,6 +91,13 @@ TEST(SvacKernels, EverySse2EntryEqualsThePortableOne) {
     }
     if (HasFailure()) return;
   }
+  // Those of plain loops over single samples.
+  const std::map<std::string, uint32_t> known = {
+      {"add", 0x1A824259},       {"chroma", 0xCD0FBFD2},    {"edge", 0x623479AF},
+      {"intra 4x4", 0x1E7A2943}, {"intra 8x8", 0xC524A714}, {"intra chroma", 0x05E3053C},
+      {"luma", 0x32B40E30},      {"residual", 0xC9706D7F},  {"transform", 0x395D79B6},
+  };
+  EXPECT_EQ(checksums, known);
 }
 
 template <int N>
@@ -147,7 +161,8 @@ TEST(SvacKernels, FiltersLinesAsWorkedOutByHand) {
 
 TEST(SvacKernels, Predicts4x4BlocksAsWorkedOutByHand) {
   using Block = std::array<uint8_t, 16>;
-  const uint8_t top[] = {50, 10, 20, 30, 40, 50, 60, 70, 80, 80}, left[] = {50, 15, 25, 35, 45, 55, 65, 75, 85, 85};
+  const uint8_t top[20] = {50, 10, 20, 30, 40, 50, 60, 70, 80, 80};
+  const uint8_t left[20] = {50, 15, 25, 35, 45, 55, 65, 75, 85, 85};
   const std::pair<int, Block> cases[] = {
       {kSvacLumaDownRight, {31, 23, 20, 30, 26, 31, 23, 20, 25, 26, 31, 23, 35, 25, 26, 31}},
       {kSvacLumaDownLeft, {22, 32, 42, 52, 32, 42, 52, 62, 42, 52, 62, 72, 52, 62, 72, 80}},

@@ -43,7 +43,7 @@ using SvacLumaMc = void (*)(uint8_t* dst, const uint8_t* src, ptrdiff_t stride);
 // Only the fraction of `mv` counts. They read one more row and one more pair.
 using SvacChromaMc = void (*)(const uint8_t* src, uint8_t* dst, ptrdiff_t stride, SvacVector mv);
 // Both edges begin with the corner. Luma: then 2N samples along the block and beyond, and the last once more. Chroma:
-// then nine pairs.
+// then nine pairs. They may read 18 bytes of each.
 using SvacIntraPredictor = void (*)(uint8_t* dst, const uint8_t* top, const uint8_t* left, ptrdiff_t stride);
 // The 16 lines across an edge; `pix` is the first sample after it. bs0 and bs1 are the strengths of its halves, and a
 // bs0 of 3 takes the strong filter for both. They read four samples on each side.
@@ -70,13 +70,8 @@ struct SvacKernelTable {
 // CpuFeature bits.
 uint32_t SVACDEC_GetCpuFeatures();
 SvacKernelTable SvacKernelsFor(uint32_t cpu_features);
+SvacKernelTable SvacPortableKernels();  // for processors without SSE2
 // Those for this processor; the first call chooses them.
 const SvacKernelTable& SVACDEC_InitCpuKernels();
-
-// The families, each for SvacKernelsFor.
-void SvacInstallInterpolation(SvacKernelTable& table, bool sse2);
-void SvacInstallIntraPrediction(SvacKernelTable& table, bool sse2);
-void SvacInstallTransforms(SvacKernelTable& table, bool sse2);
-void SvacInstallEdgeFilters(SvacKernelTable& table, bool sse2);
 
 }  // namespace tessel

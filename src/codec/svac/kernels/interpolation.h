@@ -1,5 +1,6 @@
 // Luma at quarter samples and chroma at eighths. Nothing is rounded between the two directions, so their order is free.
-#include <algorithm>
+#pragma once
+
 #include <utility>
 
 #include "codec/common/paired_chroma.h"
@@ -10,51 +11,10 @@ namespace {
 
 using namespace lanes;
 
-// By fraction: the weights of the samples -2 to 3, and the bits that their sum has.
-constexpr int kTaps[4][6] = {
-    {0, 0, 1, 0, 0, 0}, {-1, -2, 96, 42, -7, 0}, {0, -1, 5, 5, -1, 0}, {0, -7, 42, 96, -2, -1}};
-constexpr int kGainBits[4] = {0, 7, 3, 7};
 constexpr int kHalf = 2;
 
 // Where both fractions are odd, a sample is the mean of the centre position and the nearest whole sample.
 constexpr bool IsDiagonal(int dx, int dy) { return dx % 2 != 0 && dy % 2 != 0; }
-
-// --- Portable ---
-
-void StoreSample(Store store, uint8_t& dst, int value) {
-  value = std::clamp(value, 0, 255);
-  dst = static_cast<uint8_t>(store == Store::Avg ? (dst + value + 1) >> 1 : value);
-}
-
-void PlainLuma(uint8_t* dst, const uint8_t* src, ptrdiff_t stride, int size, int dx, int dy, Store store) {
-  const bool diagonal = IsDiagonal(dx, dy);
-  const int fx = diagonal ? kHalf : dx, fy = diagonal ? kHalf : dy, shift = kGainBits[fx] + kGainBits[fy] + diagonal;
-  int along_rows[16 + 5][16] = {};
-  for (int y = 0; y < size + 5; ++y) {
-    for (int i = 0; i < 6; ++i) {
-      if (kTaps[fx][i] == 0) continue;
-      for (int x = 0; x < size; ++x) along_rows[y][x] += kTaps[fx][i] * src[(y - 2) * stride + x + i - 2];
-    }
-  }
-  for (int y = 0; y < size; ++y) {
-    for (int x = 0; x < size; ++x) {
-      int sum = diagonal ? 64 * src[(y + dy / 2) * stride + x + dx / 2] : 0;
-      for (int i = 0; i < 6; ++i) sum += kTaps[fy][i] * along_rows[y + i][x];
-      StoreSample(store, dst[y * stride + x], (sum + (1 << shift >> 1)) >> shift);
-    }
-  }
-}
-
-template <int N, Store S>
-void PlainChroma(const uint8_t* src, uint8_t* dst, ptrdiff_t stride, SvacVector mv) {
-  const int dx = mv.x & 7, dy = mv.y & 7;
-  for (int y = 0; y < N; ++y, src += stride, dst += stride) {
-    for (int x = 0; x < kPair * N; ++x) {
-      const auto along_row = [&](const uint8_t* row) { return (8 - dx) * row[x] + dx * row[x + kPair]; };
-      StoreSample(S, dst[x], ((8 - dy) * along_row(src) + dy * along_row(src + stride) + 32) >> 6);
-    }
-  }
-}
 
 // --- Eight samples at once; at(i) gives those at offset i along the filter ---
 
@@ -122,11 +82,9 @@ void Luma8x8(uint8_t* dst, const uint8_t* src, ptrdiff_t stride) {
 
 // --- The entries ---
 
-template <int Lanes, int N, Store S, int Entry>
+template <int N, Store S, int Entry>
 void LumaMc(uint8_t* dst, const uint8_t* src, ptrdiff_t stride) {
-  if constexpr (Lanes == kPlainLoops) {
-    PlainLuma(dst, src, stride, N, Entry % 4, Entry / 4, S);
-  } else if constexpr (Entry == 0) {
+  if constexpr (Entry == 0) {
     for (int y = 0; y < N; ++y) StoreRow<N, S>(dst + y * stride, LoadBytes<N>(src + y * stride));
   } else {
     for (int y = 0; y < N; y += 8) {
@@ -136,30 +94,27 @@ void LumaMc(uint8_t* dst, const uint8_t* src, ptrdiff_t stride) {
   }
 }
 
-template <int Lanes, int N, Store S>
+template <int N, Store S>
 void ChromaEntry(const uint8_t* src, uint8_t* dst, ptrdiff_t stride, SvacVector mv) {
-  if constexpr (Lanes == kPlainLoops) return PlainChroma<N, S>(src, dst, stride, mv);
   mv.x &= 7, mv.y &= 7;
   ChromaMc<N, N, S>(src, dst, stride, stride, mv);
 }
 
-template <int Lanes, int... Entry>
-void Install(SvacKernelTable& table, std::integer_sequence<int, Entry...>) {
-  table.lumaPut8 = {LumaMc<Lanes, 8, Store::Put, Entry>...};
-  table.lumaAvg8 = {LumaMc<Lanes, 8, Store::Avg, Entry>...};
-  table.lumaPut16 = {LumaMc<Lanes, 16, Store::Put, Entry>...};
-  table.lumaAvg16 = {LumaMc<Lanes, 16, Store::Avg, Entry>...};
-  table.chromaPut4 = ChromaEntry<Lanes, 4, Store::Put>;
-  table.chromaAvg4 = ChromaEntry<Lanes, 4, Store::Avg>;
-  table.chromaPut8 = ChromaEntry<Lanes, 8, Store::Put>;
-  table.chromaAvg8 = ChromaEntry<Lanes, 8, Store::Avg>;
+template <int... Entry>
+void InstallInterpolation(SvacKernelTable& table, std::integer_sequence<int, Entry...>) {
+  table.lumaPut8 = {LumaMc<8, Store::Put, Entry>...};
+  table.lumaAvg8 = {LumaMc<8, Store::Avg, Entry>...};
+  table.lumaPut16 = {LumaMc<16, Store::Put, Entry>...};
+  table.lumaAvg16 = {LumaMc<16, Store::Avg, Entry>...};
+  table.chromaPut4 = ChromaEntry<4, Store::Put>;
+  table.chromaAvg4 = ChromaEntry<4, Store::Avg>;
+  table.chromaPut8 = ChromaEntry<8, Store::Put>;
+  table.chromaAvg8 = ChromaEntry<8, Store::Avg>;
+}
+
+inline void InstallInterpolation(SvacKernelTable& table) {
+  InstallInterpolation(table, std::make_integer_sequence<int, 16>());
 }
 
 }  // namespace
-
-void SvacInstallInterpolation(SvacKernelTable& table, bool sse2) {
-  constexpr std::make_integer_sequence<int, 16> kEntries;
-  sse2 ? Install<kWholeRegister>(table, kEntries) : Install<kPlainLoops>(table, kEntries);
-}
-
 }  // namespace tessel

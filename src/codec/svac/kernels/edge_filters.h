@@ -1,6 +1,7 @@
 // The loop filter across one edge. It is built like that of H.264, with other weights and with three strengths.
+#pragma once
+
 #include <algorithm>
-#include <cstdlib>
 
 #include "codec/common/lanes.h"
 #include "codec/svac/kernels/svac_kernels.h"
@@ -19,46 +20,6 @@ constexpr uint8_t deblockTc0Table[56] = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 
 struct Limits {
   int alpha, beta, tc0;
 };
-
-// --- Portable: one line, from its first sample after the edge ---
-
-template <bool Luma>
-void PlainLine(uint8_t* pix, ptrdiff_t step, bool strong, const Limits& limits) {
-  int sides[2][4];  // p and q, from the edge outwards
-  for (int i = 0; i < 4; ++i) sides[0][i] = pix[(-1 - i) * step], sides[1][i] = pix[i * step];
-  const auto within = [&](const int* side, int i) { return std::abs(side[i] - side[0]) < limits.beta; };
-  const int gap = sides[1][0] - sides[0][0];
-  if (std::abs(gap) >= limits.alpha || !within(sides[0], 1) || !within(sides[1], 1)) return;
-  const int tc = limits.tc0 + (Luma ? within(sides[0], 2) + within(sides[1], 2) : 1);
-  const int delta = std::clamp((4 * gap + sides[0][1] - sides[1][1] + 4) >> 3, -tc, tc);
-  for (int side = 0; side < 2; ++side) {
-    const int *const p = sides[side], *const q = sides[1 - side];
-    const auto set = [&](int i, int value) {
-      pix[(side == 0 ? -1 - i : i) * step] = static_cast<uint8_t>(std::clamp(value, 0, 255));
-    };
-    if (!strong) {
-      set(0, side == 0 ? p[0] + delta : p[0] - delta);
-      if (!Luma || !within(p, 2)) continue;
-      set(1, p[1] + std::clamp((p[3] + p[2] + p[0] + q[0] - 4 * p[1] + 2) >> 2, -limits.tc0, limits.tc0));
-    } else if (within(p, 2) && std::abs(gap) < (limits.alpha >> 2) + 2) {
-      set(0, (p[2] + p[1] + 3 * p[0] + 2 * q[0] + q[1] + 4) >> 3);
-      if (!Luma) continue;
-      set(1, (p[2] + p[1] + p[0] + q[0] + 2) >> 2);
-      set(2, (2 * (p[3] + p[2] + p[1]) + p[0] + q[0] + 4) >> 3);
-    } else {
-      set(0, (2 * p[1] + p[0] + q[1] + 2) >> 2);
-    }
-  }
-}
-
-template <bool Luma, bool Vertical>
-void PlainHalf(uint8_t* pix, ptrdiff_t stride, bool strong, const Limits& limits) {
-  constexpr int kUnit = Luma ? 1 : 2;
-  for (int i = 0; i < 8; ++i) {
-    PlainLine<Luma>(Vertical ? pix + i / kUnit * stride + i % kUnit : pix + i, Vertical ? kUnit : stride, strong,
-                    limits);
-  }
-}
 
 // --- Eight lines at once; a comparison gives -1 in the lanes where it holds ---
 
@@ -133,11 +94,9 @@ LANES_INLINE void VerticalHalf(uint8_t* pix, ptrdiff_t stride, bool strong, cons
 
 // --- The entries ---
 
-template <int Lanes, bool Luma, bool Vertical>
+template <bool Luma, bool Vertical>
 void FilterEdge(uint8_t* pix, ptrdiff_t stride, int alpha, int beta, int index_a, int bs0, int bs1, int bit_depth) {
-  constexpr auto kHalf = Lanes == kPlainLoops ? PlainHalf<Luma, Vertical>
-                         : Vertical           ? VerticalHalf<Luma>
-                                              : HorizontalHalf<Luma>;
+  constexpr auto kHalf = Vertical ? VerticalHalf<Luma> : HorizontalHalf<Luma>;
   const bool strong = bs0 == kStrong;
 #pragma GCC unroll 1
   for (int half = 0; half < 2; ++half, pix += !Vertical ? 8 : Luma ? 8 * stride : 4 * stride) {
@@ -148,18 +107,12 @@ void FilterEdge(uint8_t* pix, ptrdiff_t stride, int alpha, int beta, int index_a
   }
 }
 
-template <int Lanes>
-void Install(SvacKernelTable& table) {
-  table.deblockLumaV = FilterEdge<Lanes, true, true>;
-  table.deblockLumaH = FilterEdge<Lanes, true, false>;
-  table.deblockChromaV = FilterEdge<Lanes, false, true>;
-  table.deblockChromaH = FilterEdge<Lanes, false, false>;
+inline void InstallEdgeFilters(SvacKernelTable& table) {
+  table.deblockLumaV = FilterEdge<true, true>;
+  table.deblockLumaH = FilterEdge<true, false>;
+  table.deblockChromaV = FilterEdge<false, true>;
+  table.deblockChromaH = FilterEdge<false, false>;
 }
 
 }  // namespace
-
-void SvacInstallEdgeFilters(SvacKernelTable& table, bool sse2) {
-  sse2 ? Install<kWholeRegister>(table) : Install<kPlainLoops>(table);
-}
-
 }  // namespace tessel

@@ -1,6 +1,6 @@
 // The inverse transforms of 8x8 and 4x4 coefficients, rows first. Their sums are exact, and have no sign so that those
 // of a damaged stream may wrap.
-#include <algorithm>
+#pragma once
 
 #include "codec/common/lanes.h"
 #include "codec/svac/kernels/svac_kernels.h"
@@ -10,71 +10,34 @@ namespace {
 
 using namespace lanes;
 
-// --- One direction, for one line (uint32_t) or four (U32x4) ---
+// --- One direction, for four lines ---
 
-LANES_INLINE uint32_t ShiftSigned(uint32_t v, int bits) { return static_cast<int32_t>(v) >> bits; }
 LANES_INLINE U32x4 ShiftSigned(U32x4 v, int bits) { return (U32x4)((I32x4)v >> bits); }
 
-template <typename V>
-LANES_INLINE std::array<V, 4> Transform(const std::array<V, 4>& c) {
-  const V e0 = 4 * (c[0] + c[2]), e1 = 4 * (c[0] - c[2]), o0 = 5 * c[1] + 2 * c[3], o1 = 2 * c[1] - 5 * c[3];
+LANES_INLINE std::array<U32x4, 4> Transform(const std::array<U32x4, 4>& c) {
+  const U32x4 e0 = 4 * (c[0] + c[2]), e1 = 4 * (c[0] - c[2]), o0 = 5 * c[1] + 2 * c[3], o1 = 2 * c[1] - 5 * c[3];
   return {e0 + o0, e1 + o1, e1 - o1, e0 - o0};
 }
 
-template <typename V>
-LANES_INLINE std::array<V, 8> Transform(const std::array<V, 8>& c) {
-  const V e0 = 8 * (c[0] + c[4]), e1 = 8 * (c[0] - c[4]), e2 = 10 * c[2] + 4 * c[6], e3 = 4 * c[2] - 10 * c[6];
-  const V p = 3 * c[1] + 2 * (c[3] + c[5]), q = 2 * (c[1] + c[7]) - 3 * c[3];
-  const V r = 2 * (c[1] - c[7]) - 3 * c[5], s = 2 * (c[3] - c[5]) + 3 * c[7];
-  const V even[4] = {e0 + e2, e1 + e3, e1 - e3, e0 - e2}, odd[4] = {4 * p + s, q + 4 * r, 4 * q - r, p - 4 * s};
-  std::array<V, 8> out;
+LANES_INLINE std::array<U32x4, 8> Transform(const std::array<U32x4, 8>& c) {
+  const U32x4 e0 = 8 * (c[0] + c[4]), e1 = 8 * (c[0] - c[4]), e2 = 10 * c[2] + 4 * c[6], e3 = 4 * c[2] - 10 * c[6];
+  const U32x4 p = 3 * c[1] + 2 * (c[3] + c[5]), q = 2 * (c[1] + c[7]) - 3 * c[3];
+  const U32x4 r = 2 * (c[1] - c[7]) - 3 * c[5], s = 2 * (c[3] - c[5]) + 3 * c[7];
+  const U32x4 even[4] = {e0 + e2, e1 + e3, e1 - e3, e0 - e2}, odd[4] = {4 * p + s, q + 4 * r, 4 * q - r, p - 4 * s};
+  std::array<U32x4, 8> out;
   for (int i = 0; i < 4; ++i) out[i] = ShiftSigned(even[i] + odd[i], 3), out[7 - i] = ShiftSigned(even[i] - odd[i], 3);
   return out;
 }
 
 // From the second direction to a residual, in two steps so that the rounding cannot wrap.
-template <int N, typename V>
-LANES_INLINE V Round(V v) {
+template <int N>
+LANES_INLINE U32x4 Round(U32x4 v) {
   return ShiftSigned(ShiftSigned(v, N == 8 ? 7 : 9) + 1, 1);
 }
 
 constexpr int kLargestResidual = 256;
 
-// --- Portable ---
-
-template <int N>
-void PlainResidual(int16_t* out, int32_t* coef, ptrdiff_t stride) {
-  std::array<uint32_t, N> rows[N], line;
-  for (int y = 0; y < N; ++y) {
-    std::copy_n(coef + N * y, N, line.begin());
-    rows[y] = Transform(line);
-  }
-  for (int x = 0; x < N; ++x) {
-    for (int y = 0; y < N; ++y) line[y] = rows[y][x];
-    line = Transform(line);
-    for (int y = 0; y < N; ++y) {
-      const auto residual = static_cast<int32_t>(Round<N>(line[y]));
-      out[y * stride + x] = static_cast<int16_t>(std::clamp(residual, -kLargestResidual, kLargestResidual));
-    }
-  }
-  std::fill_n(coef, 64, 0);
-}
-
-void AddSample(uint8_t& sample, int residual) { sample = static_cast<uint8_t>(std::clamp(sample + residual, 0, 255)); }
-
-template <int N>
-void PlainAdd(uint8_t* dst, int32_t* coef, ptrdiff_t stride) {
-  int16_t residual[N * N];
-  PlainResidual<N>(residual, coef, N);
-  for (int i = 0; i < N * N; ++i) AddSample(dst[i / N * stride + i % N], residual[i]);
-}
-
-void PlainChromaAdd(int16_t* residual, uint8_t* dst, ptrdiff_t stride) {
-  for (int i = 0; i < 128; ++i) AddSample(dst[i % 64 / 8 * stride + 2 * (i % 8) + i / 64], residual[i]);
-  std::fill_n(residual, 128, 0);
-}
-
-// --- Four lines at once ---
+// --- Blocks ---
 
 // Unrolled: as a loop it becomes a string instruction, which takes longer to start than these stores to finish.
 LANES_INLINE void Clear256Bytes(void* buffer) {
@@ -107,19 +70,19 @@ LANES_INLINE void Residuals(int32_t* coef, Row row) {
 }
 
 template <int N>
-void VectorAdd(uint8_t* dst, int32_t* coef, ptrdiff_t stride) {
+void AddIdct(uint8_t* dst, int32_t* coef, ptrdiff_t stride) {
   Residuals<N>(coef, [=](int y, I16x8 values) {
     StoreBytes<N>(dst + y * stride, Pack(AddSaturated(LoadSamples<N>(dst + y * stride), values)));
   });
 }
 
-void VectorResidual(int16_t* out, int32_t* coef, ptrdiff_t stride) {
+void IdctToResidual(int16_t* out, int32_t* coef, ptrdiff_t stride) {
   Residuals<8>(coef, [=](int y, I16x8 values) {
     StoreBytes(out + y * stride, (U8x16)Min(Max(values, Splat(-kLargestResidual)), Splat(kLargestResidual)));
   });
 }
 
-void VectorChromaAdd(int16_t* residual, uint8_t* dst, ptrdiff_t stride) {
+void AddChromaResidual(int16_t* residual, uint8_t* dst, ptrdiff_t stride) {
   for (int y = 0; y < 8; ++y, dst += stride) {
     const auto cb = LoadAs<I16x8>(residual + 8 * y), cr = LoadAs<I16x8>(residual + 64 + 8 * y);
     const U8x16 row = LoadBytes(dst);
@@ -129,13 +92,12 @@ void VectorChromaAdd(int16_t* residual, uint8_t* dst, ptrdiff_t stride) {
   Clear256Bytes(residual);
 }
 
-}  // namespace
-
-void SvacInstallTransforms(SvacKernelTable& table, bool sse2) {
-  table.idct8x8Add = sse2 ? VectorAdd<8> : PlainAdd<8>;
-  table.idct4x4Add = sse2 ? VectorAdd<4> : PlainAdd<4>;
-  table.idct8x8ToResidual = sse2 ? VectorResidual : PlainResidual<8>;
-  table.chromaResidualAdd = sse2 ? VectorChromaAdd : PlainChromaAdd;
+inline void InstallTransforms(SvacKernelTable& table) {
+  table.idct8x8Add = AddIdct<8>;
+  table.idct4x4Add = AddIdct<4>;
+  table.idct8x8ToResidual = IdctToResidual;
+  table.chromaResidualAdd = AddChromaResidual;
 }
 
+}  // namespace
 }  // namespace tessel
