@@ -1,16 +1,66 @@
+// The interface, and the layout of the caller's memory.
 #include "codec/svac/svacdec.h"
 
 #include <algorithm>
 #include <cstring>
+#include <memory>
+#include <new>
 
 #include "base/bytes/annex_b.h"
 #include "base/os/print.h"
+#include "codec/common/arena.h"
 #include "codec/svac/svac_decoder.h"
-#include "codec/svac/svac_memory.h"
 #include "codec/svac/svac_nal.h"
 
 namespace tessel {
 namespace {
+
+// --- Memory ---
+
+constexpr size_t kMemoryLimit = size_t{1} << 30, kSpareBytes = 1024;
+constexpr int kLongestSide = 1 << 24;  // no picture with a longer one stays below the limit
+
+void SvacInitContext(SvacDecoder& d, const VideoDecParam& param) {
+  d.kernels = &SVACDEC_InitCpuKernels();
+  d.outputWidth = param.width;
+  d.outputHeight = param.height;
+  d.slice.picWidth = d.codedWidth = (param.width + 15) & ~15;
+  d.slice.picHeight = d.codedHeight = (param.height + 15) & ~15;
+  d.spatialLayersFlag = param.stream_info && *static_cast<const uint32_t*>(param.stream_info) != 0;
+  for (const int cell : kSvacBlockCell) d.motionGrid[1][cell].refIdx = SvacMotionCell::kUnused;
+}
+
+void SvacAllocPictures(SvacDecoder& d, Arena& arena) {
+  for (SvacPicture& picture : d.pictures) {
+    for (const SvacLayer layer : {kSvacBaseLayer, kSvacEnhancementLayer}) {
+      if (layer == kSvacEnhancementLayer && !d.spatialLayersFlag) continue;
+      picture.layers[layer].luma = arena.Take(d.Layout(layer).LumaBytes());
+      picture.layers[layer].chroma = arena.Take(d.Layout(layer).LumaBytes() / 2);
+    }
+  }
+}
+
+void SvacAllocBuffers(SvacDecoder& d, Arena& arena) {
+  const size_t width_in_mbs = d.codedWidth / 16, mb_count = width_in_mbs * (d.codedHeight / 16);
+  d.columns = arena.Take<SvacColumn>(width_in_mbs);
+  d.mbMotion = arena.Take<SvacMotionCell>(4 * mb_count);
+  d.mbTypeMap = arena.Take(mb_count);
+  d.roiMap.numbers = arena.Take(mb_count);
+  SvacAllocPictures(d, arena);
+}
+
+// From an aligned address on. 0: the picture has no size, or would need 1 GiB.
+size_t LayoutSize(const VideoDecParam& param) {
+  if (std::min(param.width, param.height) <= 0 || std::max(param.width, param.height) > kLongestSide) return 0;
+  Arena arena(nullptr);
+  arena.Take<SvacDecoder>();
+  SvacDecoder throwaway;
+  SvacInitContext(throwaway, param);
+  SvacAllocBuffers(throwaway, arena);
+  return arena.used() < kMemoryLimit ? arena.used() : 0;
+}
+
+// --- Calls ---
 
 CodecResult NullArgument() {
   PrintText("\nERROR! there is a null input param!\n");
@@ -40,12 +90,12 @@ static_assert(sizeof(SvacSavedFrame) == 56);
 
 CodecResult SVACDEC_GetMemSize(VideoDecParam* param) {
   if (!param) return NullArgument();
-  const uint32_t size = SvacMemorySize(*param);
+  const size_t size = LayoutSize(*param);
   if (size == 0) {
     PrintText("error: init buffer failed.\n");
     return CODEC_ERR_MEMORY;
   }
-  param->memory_size = size;
+  param->memory_size = static_cast<uint32_t>(size + kSpareBytes);
   return CODEC_OK;
 }
 
@@ -53,10 +103,18 @@ CodecResult SVACDEC_Create(const VideoDecParam* param, SvacDecoder** handle) {
   if (!param || !handle) return NullArgument();
   *handle = nullptr;
   if (!param->memory) return CODEC_ERR_NULL;
-  *handle = SvacCreateInBlock(*param);
-  if (*handle) return CODEC_OK;
-  PrintText("ERROR: could not init decoder buffers!\n");
-  return CODEC_ERR_MEMORY;
+  const size_t size = LayoutSize(*param);
+  void* start = param->memory;
+  size_t room = param->memory_size;
+  if (size == 0 || !std::align(Arena::kAlignment, size, start, room)) {
+    PrintText("ERROR: could not init decoder buffers!\n");
+    return CODEC_ERR_MEMORY;
+  }
+  Arena arena(static_cast<uint8_t*>(start));
+  *handle = new (arena.Take<SvacDecoder>()) SvacDecoder;
+  SvacInitContext(**handle, *param);
+  SvacAllocBuffers(**handle, arena);
+  return CODEC_OK;
 }
 
 CodecResult SVACDEC_Decode(SvacDecoder* handle, VideoDecIo* io, SvacExtInfo* ext) {
