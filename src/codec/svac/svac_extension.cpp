@@ -1,6 +1,5 @@
-#include "codec/svac/svac_extension.h"
-
 #include "codec/svac/svac_messages.h"
+#include "codec/svac/svac_steps.h"
 
 namespace tessel {
 namespace {

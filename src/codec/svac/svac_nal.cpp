@@ -1,11 +1,7 @@
-#include "codec/svac/svac_nal.h"
-
 #include <algorithm>
 
-#include "codec/svac/svac_decoder.h"
-#include "codec/svac/svac_extension.h"
 #include "codec/svac/svac_messages.h"
-#include "codec/svac/svac_slice.h"
+#include "codec/svac/svac_steps.h"
 
 namespace tessel {
 namespace {

@@ -1,12 +1,8 @@
-#include "codec/svac/svac_slice.h"
-
 #include <algorithm>
 
 #include "codec/svac/mb/svac_arith_syntax.h"
-#include "codec/svac/mb/svac_deblock.h"
-#include "codec/svac/mb/svac_inter_pred.h"
-#include "codec/svac/mb/svac_macroblock.h"
 #include "codec/svac/mb/svac_neighbours.h"
+#include "codec/svac/svac_steps.h"
 
 namespace tessel {
 namespace {
@@ -111,6 +107,8 @@ SvacSliceResult EndSlice(SvacDecoder& d) {
 }
 
 // --- The macroblocks ---
+
+uint32_t SvacReadMbType(SvacDecoder& d) { return d.arithmetic() ? SVACDEC_AeMbType(d) : d.bits.Ue(); }
 
 // `skip_run` is how many macroblocks are still skipped before a coded one; negative when the next run is to be read.
 bool DecodeMbOfPSlice(SvacDecoder& d, int64_t& skip_run) {

@@ -9,8 +9,7 @@
 #include "base/bytes/annex_b.h"
 #include "base/os/print.h"
 #include "codec/common/arena.h"
-#include "codec/svac/svac_decoder.h"
-#include "codec/svac/svac_nal.h"
+#include "codec/svac/svac_steps.h"
 
 namespace tessel {
 namespace {

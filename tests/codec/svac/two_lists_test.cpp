@@ -2,8 +2,8 @@
 // decoded three pictures.
 #include <gtest/gtest.h>
 
-#include "codec/svac/mb/svac_inter_pred.h"
 #include "codec/svac/mb/svac_motion.h"
+#include "codec/svac/svac_steps.h"
 #include "support/svac/session.h"
 #include "support/svac/writer.h"
 

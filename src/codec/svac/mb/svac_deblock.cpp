@@ -1,10 +1,9 @@
-#include "codec/svac/mb/svac_deblock.h"
-
 #include <algorithm>
 #include <cstdlib>
 
 #include "codec/common/avc_tables.h"
 #include "codec/svac/mb/svac_neighbours.h"
+#include "codec/svac/svac_steps.h"
 
 namespace tessel {
 namespace {

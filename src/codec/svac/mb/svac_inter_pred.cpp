@@ -1,7 +1,7 @@
-#include "codec/svac/mb/svac_inter_pred.h"
-
 #include <algorithm>
 #include <cstring>
+
+#include "codec/svac/svac_steps.h"
 
 namespace tessel {
 namespace {

@@ -1,6 +1,5 @@
-#include "codec/svac/mb/svac_upsample.h"
-
 #include "codec/common/lanes.h"
+#include "codec/svac/svac_steps.h"
 
 namespace tessel {
 namespace {
