@@ -1,6 +1,7 @@
 #include "format/h264_headers.h"
 
 #include "base/bytes/bit_reader.h"
+#include "codec/common/video_signal.h"
 
 namespace tessel {
 namespace {
@@ -74,7 +75,8 @@ bool ReadPictureOrder(BitReader& bits, H264Counting* counting) {
 
 // Annex E up to the timing; 0 without it.
 float ReadFrameRate(BitReader& bits) {
-  SkipVideoUsability(bits);
+  ReadVideoSignal(bits);
+  if (bits.Flag()) bits.Ue(), bits.Ue();  // chroma location
   if (!bits.Flag()) return 0;
   const uint32_t units_in_tick = bits.Bits(32);
   const uint32_t time_scale = bits.Bits(32);
@@ -82,19 +84,6 @@ float ReadFrameRate(BitReader& bits) {
 }
 
 }  // namespace
-
-void SkipVideoUsability(BitReader& bits) {
-  if (bits.Flag() && bits.Bits(8) == 255) bits.Bits(32);  // aspect ratio
-  if (bits.Flag()) bits.Bit();                            // overscan
-  if (bits.Flag()) {                                      // video signal type
-    bits.Bits(4);
-    if (bits.Flag()) bits.Bits(24);
-  }
-  if (bits.Flag()) {  // chroma location
-    bits.Ue();
-    bits.Ue();
-  }
-}
 
 bool ReadH264Sequence(ByteSpan unit, FrameProbeInfo* info, H264Counting* counting) {
   BitReader bits(unit, BitReader::kSkipEmulation);

@@ -21,8 +21,6 @@ struct H264SliceCounts {
 
 // Size, interlacing, frame rate and references. False for a damaged set, which changes nothing.
 bool ReadH264Sequence(ByteSpan unit, FrameProbeInfo* info, H264Counting* counting = nullptr);
-// Reads on to after the chroma location of the usability information (annex E). That of H.265 begins in the same way.
-void SkipVideoUsability(BitReader& bits);
 FrameType ReadH264SliceType(ByteSpan unit);  // 0 for switching slices and damage
 H264SliceCounts ReadH264SliceCounts(ByteSpan unit, const H264Counting& counting, bool idr);
 

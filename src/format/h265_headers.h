@@ -22,8 +22,8 @@ void ReadH265VideoSet(ByteSpan unit, H265Counting* counting);
 void ReadH265PictureSet(ByteSpan unit, H265Counting* counting);
 // Reads the order count of a picture from its first slice. 0 for pictures from which the count begins anew.
 uint32_t ReadH265Order(ByteSpan unit, const H265Counting& counting);
-// Reads the type of a picture from its first slice in the base layer. 0 for other slices and damage. Pictures whose
-// parameter set adds extra bits to the slice header are not told right.
+// Reads the type of a picture from its first slice. 0 for other slices and damage. Pictures whose parameter set adds
+// extra bits to the slice header are not told right.
 FrameType ReadH265SliceType(ByteSpan unit);
 
 }  // namespace tessel
