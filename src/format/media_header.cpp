@@ -86,6 +86,22 @@ AudioTrackInfo SoundOf(const MediaHeader& header) {
   return {header.audio_codec, header.channels, header.bits_per_sample, header.sample_rate, header.bit_rate};
 }
 
+_TQ_MEDIA_INFO_ DescribeHeader(const MediaHeader& header) {
+  _TQ_MEDIA_INFO_ info;
+  info.system_format = header.system_format;
+  info.width = header.width;
+  info.height = header.height;
+  if (header.video_codec != kCodecNone) {
+    info.video_tracks = 1;
+    info.video[0].codec = header.video_codec;
+  }
+  if (header.audio_codec != kCodecNone) {
+    info.audio_tracks = 1;
+    info.audio[0] = SoundOf(header);
+  }
+  return info;
+}
+
 bool ResolvePictureSize(uint32_t size_word, uint32_t video_standard, uint32_t* width, uint32_t* height) {
   uint32_t w = size_word & 0xFFFF;
   uint32_t h = size_word >> 16;

@@ -10,7 +10,6 @@
 #include "source/index/ps_source.h"
 #include "source/index/ts_source.h"
 #include "source/index/zor_source.h"
-#include "source/media_description.h"
 #include "source/media_probe.h"
 
 namespace tessel {

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstring>
 
-#include "source/media_description.h"
 #include "source/pump_step.h"
 #include "source/whole_unit.h"
 

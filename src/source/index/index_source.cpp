@@ -4,7 +4,6 @@
 #include <new>
 #include <utility>
 
-#include "source/media_description.h"
 #include "source/written_part.h"
 
 namespace tessel {
