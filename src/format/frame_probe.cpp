@@ -26,17 +26,9 @@ ByteSpan UnitAt(ByteSpan frame, size_t nal) {
 }
 
 ResultCode ProbeOwnH264(ByteSpan frame, FrameProbeInfo* info) {
+  constexpr uint32_t kFirstType = 0x1003;
   if (frame.size() < 2) return TQ_ERR_PARAM;
-  switch (LoadLe16(frame.data())) {
-    case 0x1003:
-      return Typed(kFrameI, info);
-    case 0x1004:
-      return Typed(kFrameP, info);
-    case 0x1005:
-      return Typed(kFrameB, info);
-    default:
-      return TQ_ERR_NOT_SUPPORTED;
-  }
+  return Typed(FrameTypeOf(LoadLe16(frame.data()) - kFirstType, {kFrameI, kFrameP, kFrameB}), info);
 }
 
 ResultCode ProbeMpeg2(ByteSpan frame, FrameProbeInfo* info) {
@@ -50,16 +42,7 @@ ResultCode ProbeMpeg2(ByteSpan frame, FrameProbeInfo* info) {
     if (frame[at] != kPicture) continue;
     if (frame.size() - at < 3) return TQ_ERR_NOT_SUPPORTED;
     ReadMpeg2Field(frame.subspan(at + 1), info);
-    switch (frame[at + 2] >> 3 & 7) {
-      case 1:
-        return Typed(kFrameI, info);
-      case 2:
-        return Typed(kFrameP, info);
-      case 3:
-        return Typed(kFrameB, info);
-      default:
-        return TQ_ERR_NOT_SUPPORTED;
-    }
+    return Typed(FrameTypeOf(frame[at + 2] >> 3 & 7, {FrameType{}, kFrameI, kFrameP, kFrameB}), info);
   }
   return TQ_ERR_NOT_SUPPORTED;
 }
@@ -84,10 +67,9 @@ ResultCode ProbeMpeg4(ByteSpan frame, FrameProbeInfo* info) {
     if (unit.is_layer() && !ProbeMpeg4Layer(unit.payload(), info)) return TQ_ERR_PARAM;
     if (unit.code() != kMpeg4VopCode) continue;
     if (unit.payload().empty()) return TQ_ERR_NOT_SUPPORTED;
-    static constexpr FrameType kTypes[4] = {kFrameI, kFrameP, kFrameB, FrameType{}};
     const uint32_t type = unit.payload()[0] >> 6;
     const bool empty = type == 0 && unit.bytes.size() + frame.size() <= kLongestEmptyMpeg4Picture;
-    return Typed(empty ? kFrameP : kTypes[type], info);
+    return Typed(empty ? kFrameP : FrameTypeOf(type, {kFrameI, kFrameP, kFrameB}), info);
   }
   return begins_right ? TQ_ERR_NOT_SUPPORTED : TQ_ERR_PARAM;
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <initializer_list>
 #include <optional>
 
 #include "base/bytes/byte_reader.h"
@@ -9,6 +10,11 @@
 #include "base/os/result_code.h"
 
 namespace tessel {
+
+// `types` are those of a codec's numbers from 0 on; 0 for a number behind them.
+inline FrameType FrameTypeOf(uint32_t number, std::initializer_list<FrameType> types) {
+  return number < types.size() ? types.begin()[number] : FrameType{};
+}
 
 // Fields that the frame says nothing about keep what the caller put there.
 struct FrameProbeInfo {

@@ -129,16 +129,7 @@ FrameType ReadH264SliceType(ByteSpan unit) {
   bits.Ue();  // first_mb_in_slice
   const uint32_t type = bits.Ue();
   if (!bits.Ok() || type > 9) return FrameType{};
-  switch (type % 5) {
-    case 0:
-      return kFrameP;
-    case 1:
-      return kFrameB;
-    case 2:
-      return kFrameI;
-    default:
-      return FrameType{};
-  }
+  return FrameTypeOf(type % 5, {kFrameP, kFrameB, kFrameI});
 }
 
 H264SliceCounts ReadH264SliceCounts(ByteSpan unit, const H264Counting& counting, bool idr) {

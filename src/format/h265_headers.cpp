@@ -91,17 +91,7 @@ FrameType ReadH265SliceType(ByteSpan unit) {
   bits.Skip(kHeaderBits);
   if (!ReadSliceHead(bits, HevcNalType(unit[0])).first_in_picture) return FrameType{};
   const uint32_t slice_type = bits.Ue();
-  if (!bits.Ok()) return FrameType{};
-  switch (slice_type) {
-    case 0:
-      return kFrameB;
-    case 1:
-      return kFrameP;
-    case 2:
-      return kFrameI;
-    default:
-      return FrameType{};
-  }
+  return bits.Ok() ? FrameTypeOf(slice_type, {kFrameB, kFrameP, kFrameI}) : FrameType{};
 }
 
 }  // namespace tessel
