@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <new>
+#include <ranges>
 
 #include "format/aac_rates.h"
 
@@ -224,18 +225,8 @@ bool NextMp4Box(ByteReader* container, Mp4Box* box) {
 
 bool Mp4Track::IsKey(uint32_t sample) const {
   if (!key_samples) return true;
-  uint32_t low = 0, high = key_samples->size();
-  while (low < high) {
-    const uint32_t middle = low + (high - low) / 2;
-    const uint32_t number = key_samples->At(middle);
-    if (number == sample + 1) return true;
-    if (number <= sample) {
-      low = middle + 1;
-    } else {
-      high = middle;
-    }
-  }
-  return false;
+  const auto number_of = [this](uint32_t entry) { return key_samples->At(entry); };
+  return std::ranges::binary_search(std::views::iota(0u, key_samples->size()), sample + 1, {}, number_of);
 }
 
 ResultCode Mp4Movie::Load(SysFile* file) {

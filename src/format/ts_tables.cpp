@@ -28,7 +28,7 @@ ResultCode ReadStreams(ByteReader entries, bool transport, StreamMap* map) {
     const ByteSpan descriptors = entries.Take(transport ? entries.U16() & 0x0FFF : entries.U16());
     const bool is_hole = type == 0 && id == 0;  // where zeros were written over the rest of the map
     if (!entries.Ok() || is_hole) return TQ_ERR_DECODE;
-    map->streams.Add({type, id, descriptors});
+    map->streams.push_back({type, id, descriptors});
   }
   return TQ_OK;
 }
@@ -59,7 +59,7 @@ ResultCode ReadProgramTable(ByteSpan section, ProgramTable* table) {
   while (bytes.Left() >= 4) {
     const uint16_t program = bytes.U16();
     const uint16_t pid = bytes.U16() & 0x1FFF;
-    if (program != 0) table->programs.Add({program, pid});
+    if (program != 0) table->push_back({program, pid});
   }
   return TQ_OK;
 }

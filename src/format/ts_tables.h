@@ -2,10 +2,8 @@
 // and our devices' descriptors in them. CRCs are not checked.
 #pragma once
 
-#include <array>
-#include <cstddef>
 #include <cstdint>
-#include <span>
+#include <vector>
 
 #include "base/bytes/byte_reader.h"
 #include "base/media/ids.h"
@@ -15,30 +13,11 @@
 
 namespace tessel {
 
-// Up to `kCapacity` entries; what a table holds beyond them is passed over.
-template <class Entry, size_t kCapacity>
-class TableEntries {
- public:
-  void Add(const Entry& entry) {
-    if (count_ < kCapacity) entries_[count_++] = entry;
-  }
-  const Entry* begin() const { return entries_.data(); }
-  const Entry* end() const { return entries_.data() + count_; }
-  size_t size() const { return count_; }
-  const Entry& operator[](size_t i) const { return entries_[i]; }
-
- private:
-  std::array<Entry, kCapacity> entries_;
-  size_t count_ = 0;
-};
-
 struct ProgramEntry {
   uint16_t program;  // never 0, which names the network table
   uint16_t map_pid;
 };
-struct ProgramTable {
-  TableEntries<ProgramEntry, 64> programs;
-};
+using ProgramTable = std::vector<ProgramEntry>;
 
 struct StreamEntry {
   uint8_t type;  // stream_type: 0x1B is H.264
@@ -48,7 +27,7 @@ struct StreamEntry {
 struct StreamMap {
   uint16_t program = 0;  // transport streams only
   ByteSpan descriptors;  // The descriptors of the whole program.
-  TableEntries<StreamEntry, 65> streams;
+  std::vector<StreamEntry> streams;
 };
 
 // Stream number `track`, from 0, of those of a kind; the first of them when there are fewer, null when there is none.

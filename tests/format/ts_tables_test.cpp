@@ -39,8 +39,8 @@ struct TransportStream {
       if (result != TQ_OK) continue;
       if (packet.pid == 0) {
         ProgramTable table;
-        if (ReadProgramTable(SectionOf(packet), &table) == TQ_OK && table.programs.size() > 0) {
-          map_pid = table.programs[0].map_pid;
+        if (ReadProgramTable(SectionOf(packet), &table) == TQ_OK && !table.empty()) {
+          map_pid = table[0].map_pid;
         }
       } else if (packet.pid == map_pid) {
         StreamMap map;

@@ -29,7 +29,7 @@ bool TransportStreamDemuxer::IsExpected(uint32_t header) {
   if ((header & kFlags) != kClearPayload) return false;
   if (program.Find(pid)) return true;
   const auto is_map = [pid](const ProgramEntry& entry) { return entry.map_pid == pid; };
-  return (header & kUnitStart) && (pid == kProgramTablePid || std::ranges::any_of(programs_.programs, is_map));
+  return (header & kUnitStart) && (pid == kProgramTablePid || std::ranges::any_of(programs_, is_map));
 }
 
 // How much of a packet is there: where it was cut off, the next one begins in it.
@@ -140,9 +140,9 @@ void TransportStreamDemuxer::ReadPrograms(const TsPacket& packet, ByteSpan bytes
   if (IsRepeated(bytes, program_packet_)) return;
   ProgramTable programs;
   if (ReadProgramTable(SectionOf(packet), &programs) != TQ_OK) return;
-  programs_ = programs;
+  programs_ = std::move(programs);
   const auto is_played = [this](const ProgramEntry& entry) { return entry.program == played_; };
-  if (std::ranges::none_of(programs_.programs, is_played)) played_ = 0;
+  if (std::ranges::none_of(programs_, is_played)) played_ = 0;
   program_packet_.assign(bytes.begin(), bytes.begin() + kTsPacketSize);
   map_packet_.clear();
 }
@@ -154,7 +154,7 @@ bool TransportStreamDemuxer::ReadMap(const TsPacket& packet, PsTsDemuxIo* io) {
     return true;
   }
   const auto is_map = [&packet](const ProgramEntry& entry) { return entry.map_pid == packet.pid; };
-  if (std::ranges::none_of(programs_.programs, is_map)) return true;
+  if (std::ranges::none_of(programs_, is_map)) return true;
 
   StreamMap map;
   if (ReadTransportStreamMap(SectionOf(packet), &map) != TQ_OK) return true;
