@@ -36,14 +36,6 @@ ResultCode ReadTsPacket(ByteSpan bytes, TsPacket* packet) {
   return TQ_OK;
 }
 
-size_t FindTsPacket(ByteSpan bytes, size_t from) {
-  size_t at = from;
-  while (at + kTsPacketSize < bytes.size() && (bytes[at] != kTsSyncByte || bytes[at + kTsPacketSize] != kTsSyncByte)) {
-    ++at;
-  }
-  return at;
-}
-
 ResultCode ReadPackHeader(ByteSpan bytes, PackHeader* header) {
   if (bytes.size() < 14) return TQ_ERR_NEED_DATA;
   if (LoadBe32(bytes.data()) != 0x000001BA || bytes[4] >> 6 != 1) return TQ_ERR_DECODE;

@@ -29,8 +29,6 @@ struct TsPacket {
   ByteSpan payload;               // empty when it carries none
 };
 ResultCode ReadTsPacket(ByteSpan bytes, TsPacket* packet);
-// The next sync byte that has another one a packet after it. While there is none: the first byte that may yet be one.
-size_t FindTsPacket(ByteSpan bytes, size_t from);
 
 inline constexpr uint16_t kProgramTablePid = 0;
 
