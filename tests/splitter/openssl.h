@@ -1,6 +1,8 @@
 // Encrypts with a tool that is not ours.
 #pragma once
 
+#include <unistd.h>
+
 #include <cstdio>
 #include <string>
 #include <vector>
@@ -18,10 +20,11 @@ inline std::vector<uint8_t> EncryptAes(const std::vector<uint8_t>& clear, ByteSp
     snprintf(two, sizeof two, "%02x", byte);
     digits += two;
   }
-  const auto in = StreamFolder() / "clear.bin", out = StreamFolder() / "encrypted.bin";
-  WriteAll(in, clear);
-  Output("openssl enc -aes-128-ecb -nopad -K " + digits + " -in " + Quoted(in) + " -out " + Quoted(out));
-  return ReadAll(out);
+  const auto file = StreamFolder() / (std::to_string(getpid()) + "clear.bin");  // other programs encrypt too
+  WriteAll(file, clear);
+  const std::string encrypted = Output("openssl enc -aes-128-ecb -nopad -K " + digits + " -in " + Quoted(file));
+  std::filesystem::remove(file);
+  return {encrypted.begin(), encrypted.end()};
 }
 
 }  // namespace tessel::test
