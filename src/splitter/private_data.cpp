@@ -68,22 +68,22 @@ ByteSpan PrivateData::Fields(const PrivatePacket& packet) const {
 }
 
 ResultCode PrivateData::Take(const PrivatePacket& packet, ByteSpan* unit, PrivateFrameInfo* info) {
-  *unit = {};
   const uint32_t type = packet.sub_type;
+  *unit = {};
+  *info = {type, 0, 0, packet.stamp_ms};
   // These two have no fields of their own.
   if (type == kPrivateGrid || type == kPrivateOverlayPicture) {
     *unit = packet.bytes.subspan(std::min(packet.bytes.size(), header_ - kFieldsSize));
-    *info = {type, 0, 0, packet.stamp_ms};
     return TQ_OK;
   }
   if (packet.bytes.size() < header_) return TQ_OK;
 
   const uint32_t mode = ModeOf(Fields(packet));
   const std::span<uint8_t> data = DataOf(packet);
-  PrivateFrameInfo described{type, 0, 0, packet.stamp_ms};
   switch (type) {
     case kPrivateWatermark:
-      return OnWatermarkData(packet, unit, info);
+      info->qualifier = mode;
+      return OnWatermarkData(packet, unit);
     case kPrivateVehicle:
       TakeVehicleData(packet);
       return TQ_OK;
@@ -94,27 +94,25 @@ ResultCode PrivateData::Take(const PrivatePacket& packet, ByteSpan* unit, Privat
       if (IsWanted(type)) SendAddition(type, 0, data);
       return TQ_OK;
     case kPrivateSegments:
-      if (const ResultCode result = TakeSegment(packet, unit); result != TQ_OK || unit->empty()) return result;
-      described.value = kNoValue;
-      *info = described;
-      return TQ_OK;
+      info->value = kNoValue;
+      return TakeSegment(packet, unit);
     case kPrivateAnalysisFirst:
     case kPrivateAnalysisSecond:
     case kPrivateAnalysisFirstToo:
-      described.qualifier = mode;
-      described.value = ValueOf(Fields(packet));
+      info->qualifier = mode;
+      info->value = ValueOf(Fields(packet));
       break;
     case kPrivateText:
       DecryptOemText(data, mode);
-      described.qualifier = mode <= kTextFewRounds ? mode : 0;
-      described.value = kNoValue;
+      info->qualifier = mode <= kTextFewRounds ? mode : 0;
+      info->value = kNoValue;
       break;
     case kPrivateAdditional:
-      described.qualifier = mode <= 1 ? mode : 0;
-      described.value = kNoValue;
+      info->qualifier = mode <= 1 ? mode : 0;
+      info->value = kNoValue;
       break;
     case kPrivateBoxes:
-      described.value = kNoValue;
+      info->value = kNoValue;
       break;
     case kPrivateBoxes2:
     case kPrivateThermal:
@@ -125,18 +123,15 @@ ResultCode PrivateData::Take(const PrivatePacket& packet, ByteSpan* unit, Privat
       return TQ_ERR_NOT_SUPPORTED;
   }
   *unit = data;
-  *info = described;
   return TQ_OK;
 }
 
-ResultCode PrivateData::OnWatermarkData(const PrivatePacket& packet, ByteSpan* unit, PrivateFrameInfo* info) {
+ResultCode PrivateData::OnWatermarkData(const PrivatePacket& packet, ByteSpan* unit) {
   const uint32_t mode = ModeOf(Fields(packet));
-  const PrivateFrameInfo described{packet.sub_type, mode, 0, packet.stamp_ms};
   // Another kind of watermark: it travels with the picture as it is.
   const auto hand_on = [&]() -> ResultCode {
     if (IsRtp()) return TQ_ERR_PARAM;
     *unit = packet.bytes;
-    *info = described;
     return TQ_OK;
   };
   if (mode != kWatermarkFewRounds && mode != kWatermarkFullRounds) return hand_on();
@@ -155,7 +150,6 @@ ResultCode PrivateData::OnWatermarkData(const PrivatePacket& packet, ByteSpan* u
   callback.Call(owner_.Handle(),
                 [&](WatermarkCB function, void* user) { function(owner_.Handle(), &frame, user, channel_); });
   *unit = watermark;
-  *info = described;
   return TQ_OK;
 }
 
