@@ -162,7 +162,7 @@ ResultCode CameraSplitter::TakeOwnPicture(const Payload& payload) {
   return TQ_OK;
 }
 
-ResultCode CameraSplitter::DeliverVideo(ByteSpan unit, const ParsedFrameInfo& info) {
+ResultCode CameraSplitter::DeliverVideo(ByteSpan unit, const UnitInfo& info) {
   if (live() && video_.stream_flags & kFlagLayered && owner_.Settings().Get(&PlayerSettings::backwards)) {
     const bool key = video_.frame_type == kFrameI;
     if (key) {

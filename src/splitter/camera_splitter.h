@@ -61,7 +61,7 @@ class CameraSplitter : public ByteSplitter {
   void Describe(const Payload& payload, const FrameProbeInfo& probe);
   void CountRunningTime();
   ResultCode TakeOwnPicture(const Payload& payload);
-  ResultCode DeliverVideo(ByteSpan unit, const ParsedFrameInfo& info) override;
+  ResultCode DeliverVideo(ByteSpan unit, const UnitInfo& info) override;
   void DeliverLeadingPackets(uint32_t stamp);
 
   PictureMerger merger_;

@@ -130,15 +130,9 @@ void SplitterBase::CorrectLastPicture(int32_t late_ms, bool key) {
   }
 }
 
-UnitInfo SplitterBase::InfoOf(const Unit& unit) const {
-  if (unit.pin == kPinVideo) return unit.video;
-  if (unit.pin == kPinAudio) return &audio_;
-  return &private_;
-}
-
 void SplitterBase::TakeReady(ParsedFrame* frame) {
   Connect(ready_.pin, ready_.codec);  // a seek may come before the first delivery
-  *frame = {ready_.bytes.data(), static_cast<uint32_t>(ready_.bytes.size()), InfoOf(ready_)};
+  *frame = {ready_.bytes.data(), static_cast<uint32_t>(ready_.bytes.size()), ready_.info};
   DropReady();
 }
 
@@ -152,12 +146,12 @@ ResultCode SplitterBase::Connect(Pin pin, CodecId codec) {
 ResultCode SplitterBase::DeliverFrame() {
   const Unit unit = ready_;
   DropReady();
-  const bool has_waited = unit.video == &late_.info;  // meanwhile the track may be lost
+  const bool has_waited = InfoAs<ParsedFrameInfo>(unit.info) == &late_.info;  // meanwhile the track may be lost
   if (unit.codec == kCodecNone || !(has_waited || Plays(unit.pin))) return TQ_OK;
   if (const ResultCode result = Connect(unit.pin, unit.codec); result != TQ_OK) return result;
-  if (unit.pin != kPinVideo) return Deliver(unit.pin, unit.bytes, InfoOf(unit));
+  if (unit.pin != kPinVideo) return Deliver(unit.pin, unit.bytes, unit.info);
 
-  const ResultCode result = DeliverVideo(unit.bytes, *unit.video);
+  const ResultCode result = DeliverVideo(unit.bytes, unit.info);
   // Ends the frame for the private-data decoder, which then puts out its record. MP4 files have no private data.
   if (format_ != kFormatMp4) Deliver(kPinPrivate, unit.bytes.first(0), {});
   return result;

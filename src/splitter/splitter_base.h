@@ -55,8 +55,8 @@ class SplitterBase : public ISplitter {
   // begins with kVideoFrameHeaderSize free bytes, which are filled here; with codec 1 it begins with its own picture
   // header. Set video_.time for key frames only: other frames go on from the frame before.
   void SetVideoReady(CodecId codec, std::span<uint8_t> unit);
-  void SetAudioReady(CodecId codec, ByteSpan bytes) { ready_ = {kPinAudio, codec, bytes}; }
-  void SetPrivateReady(ByteSpan bytes) { ready_ = {kPinPrivate, kCodecPrivate, bytes}; }
+  void SetAudioReady(CodecId codec, ByteSpan bytes) { ready_ = {kPinAudio, codec, bytes, &audio_}; }
+  void SetPrivateReady(ByteSpan bytes) { ready_ = {kPinPrivate, kCodecPrivate, bytes, &private_}; }
 
   void DropReady() { ready_ = {}, passed_over_ = false; }
   // In a file a picture whose stamp leaps waits for the next one, which tells whether there was a pause. Makes one
@@ -75,9 +75,7 @@ class SplitterBase : public ISplitter {
   // What the container tells of the stream's sound before any comes.
   virtual AudioTrackInfo Sound() const { return {}; }
   // The last step of a video frame's delivery, for containers that put something in front of it.
-  virtual ResultCode DeliverVideo(ByteSpan unit, const ParsedFrameInfo& info) {
-    return Deliver(kPinVideo, unit, &info);
-  }
+  virtual ResultCode DeliverVideo(ByteSpan unit, const UnitInfo& info) { return Deliver(kPinVideo, unit, info); }
 
   IStageOwner& owner_;
   const uint32_t channel_;
@@ -96,7 +94,7 @@ class SplitterBase : public ISplitter {
     Pin pin = kPinVideo;
     CodecId codec = kCodecNone;  // kCodecNone: no unit is ready.
     ByteSpan bytes;
-    const ParsedFrameInfo* video = nullptr;
+    UnitInfo info;
   };
   struct Picture {
     CodecId codec = kCodecNone;  // kCodecNone: no picture waits.
@@ -108,7 +106,6 @@ class SplitterBase : public ISplitter {
   void MakeWaitingReady();
   void CorrectLastPicture(int32_t late_ms, bool key);
   bool HasStarted(Pin pin) const;
-  UnitInfo InfoOf(const Unit& unit) const;
 
   Unit ready_;
   // `waiting_` waits for the next picture. `late_` holds the bytes of the ready unit, if it has waited.
