@@ -9,7 +9,7 @@ namespace tessel {
 
 ResultCode CameraSplitter::ResetParser() {
   merger_.Reset();
-  leading_.Clear();
+  leading_.clear();
   key_sent_ = false;
   private_data_.watermark().Forget();
   return ByteSplitter::ResetParser();
@@ -79,16 +79,13 @@ ResultCode CameraSplitter::TakeVideo(const Payload& payload) {
   }
   video_.layer = layer;
   Describe(payload, probe);
-  if (payload.codec == kCodecOwnH264) {
-    DeliverLeadingPackets(payload.stamp);
-    return TakeOwnPicture(payload);
-  }
 
   const bool may_be_marked = (payload.program || IsRtp()) && owner_.Callbacks().watermark.IsSet();
   if (may_be_marked && !private_data_.watermark().Capture(payload.codec, frame.bytes(), video_.stamp_ms)) {
     return TQ_ERR_PARAM;
   }
   DeliverLeadingPackets(payload.stamp);
+  if (payload.codec == kCodecOwnH264) return TakeOwnPicture(payload);
   SetVideoReady(payload.codec, frame.unit());
   return TQ_OK;
 }
@@ -198,7 +195,7 @@ void CameraSplitter::TakeAudio(const Payload& payload, bool alone) {
 ResultCode CameraSplitter::TakePrivate(const PrivatePacket& packet, std::optional<uint32_t> stamp) {
   if (Skips(kSkipPrivate)) return TQ_OK;
   if (!Plays(kPinPrivate)) {
-    if (stamp) leading_.Keep(packet, *stamp);
+    if (stamp) KeepLeadingPacket(packet, *stamp);
     return TQ_OK;
   }
   ByteSpan unit;
@@ -207,13 +204,22 @@ ResultCode CameraSplitter::TakePrivate(const PrivatePacket& packet, std::optiona
   return result;
 }
 
-// The picture that starts the stream gets the data that was sent ahead of it. Only now is it known where that is.
+void CameraSplitter::KeepLeadingPacket(const PrivatePacket& packet, uint32_t stamp) {
+  constexpr size_t kMostPackets = 32, kLargestPacket = 256u << 10;
+  if (packet.bytes.size() > kLargestPacket) return;
+  if (leading_.size() == kMostPackets) leading_.erase(leading_.begin());
+  leading_.push_back({packet.sub_type, stamp, {packet.bytes.begin(), packet.bytes.end()}});
+}
+
+// The picture that starts the stream gets the data that was sent ahead of it. Only now is it known where that is. Other
+// packets belong to pictures that were passed over.
 void CameraSplitter::DeliverLeadingPackets(uint32_t stamp) {
-  leading_.Release(stamp, video_.stamp_ms, [this](const PrivatePacket& packet) {
+  for (LeadingPacket& packet : std::exchange(leading_, {})) {
+    if (packet.stamp != stamp) continue;
     ByteSpan unit;
-    private_data_.Take(packet, &unit, &private_);
+    private_data_.Take({packet.sub_type, packet.bytes, video_.stamp_ms}, &unit, &private_);
     if (!unit.empty() && Connect(kPinPrivate, kCodecPrivate) == TQ_OK) Deliver(kPinPrivate, unit, &private_);
-  });
+  }
 }
 
 }  // namespace tessel

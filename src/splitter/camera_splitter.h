@@ -5,12 +5,12 @@
 
 #include <cstdint>
 #include <optional>
+#include <vector>
 
 #include "format/frame_buffer.h"
 #include "format/frame_probe.h"
 #include "format/ts_tables.h"
 #include "splitter/byte_splitter.h"
-#include "splitter/leading_packets.h"
 #include "splitter/picture_merger.h"
 #include "splitter/private_data.h"
 
@@ -53,6 +53,13 @@ class CameraSplitter : public ByteSplitter {
   PrivateData private_data_;
 
  private:
+  // A private packet that has come while the stream waited for a key frame.
+  struct LeadingPacket {
+    uint32_t sub_type;
+    uint32_t stamp;  // The container's own: the time of the key frame is not known yet.
+    std::vector<uint8_t> bytes;
+  };
+
   bool IsRtp() const { return format_ == kFormatRtp; }
   // The key to decrypt the payload with. Empty: it is not encrypted, or no key is set. Also tells the application when
   // the encryption changes.
@@ -62,11 +69,12 @@ class CameraSplitter : public ByteSplitter {
   void CountRunningTime();
   ResultCode TakeOwnPicture(const Payload& payload);
   ResultCode DeliverVideo(ByteSpan unit, const UnitInfo& info) override;
+  void KeepLeadingPacket(const PrivatePacket& packet, uint32_t stamp);
   void DeliverLeadingPackets(uint32_t stamp);
 
   PictureMerger merger_;
   PictureInfo last_p_picture_;
-  LeadingPackets leading_;
+  std::vector<LeadingPacket> leading_;
   StreamProbe stream_probe_;
   FrameProbeInfo key_probe_;  // What the last key frame with a size in its headers has told.
   std::optional<uint32_t> running_time_ms_;
