@@ -24,7 +24,6 @@ ResultCode CameraSplitter::ClearStreamValues() {
 ResultCode CameraSplitter::Close() {
   key_probe_ = {};
   std::ranges::fill(encryption_, kNotEncrypted);
-  key_sent_ = false;
   key_frame_.Clear();
   return ByteSplitter::Close();
 }

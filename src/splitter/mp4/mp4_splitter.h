@@ -18,8 +18,6 @@ class CMPEG4Splitter final : public SplitterBase {
   ResultCode ParseFrame(ParseRequest* request, ParsedFrame* frame) override;
   ResultCode EndOfData() override { return TQ_OK; }  // every frame is whole when it is read
   ResultCode Close() override;
-  // The file itself tells number and stamp.
-  void SetNextFrameNumber(uint32_t /*number*/, uint32_t /*stamp_ms*/) override {}
 
  private:
   ResultCode OpenOnce(ByteSpan path);
