@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "base/bytes/annex_b.h"
+#include "codec/mjpeg/header_writer.h"
 #include "splitter/adts_header.h"
-#include "splitter/rtp/jpeg_payload.h"
 
 namespace tessel {
 namespace {
@@ -95,6 +95,43 @@ bool AppendSvac(ByteSpan payload, bool encrypted, RtpFrame* frame) {
   return AppendFragment(payload[1], encrypted ? ByteSpan() : header, payload.subspan(2), true, frame);
 }
 
+// Senders of JPEG may bring tables of their own, with 8-bit steps; a single one is for both.
+bool ReadSteps(ByteReader* payload, JpegEncTables* steps) {
+  ByteReader tables = *payload;
+  const uint32_t precision = tables.U16(), length = tables.U16();
+  const ByteSpan own = tables.Take(length);
+  if (!tables.Ok() || precision != 0 || (length != 64 && length != 128)) return false;
+  std::copy_n(own.begin(), 64, steps->luma.begin());
+  std::copy_n(own.end() - 64, 64, steps->chroma.begin());
+  *payload = tables;
+  return true;
+}
+
+// RFC 2435: pictures travel without their header.
+bool AppendJpeg(ByteSpan payload, const DescriptorTrackInfo& info, RtpFrame* frame) {
+  ByteReader bytes(payload);
+  bytes.Skip(1);
+  const uint32_t offset = bytes.U24(), type = bytes.U8(), quality = bytes.U8();
+  uint32_t width = bytes.U8() * 8, height = bytes.U8() * 8;
+  if (!bytes.Ok()) return false;
+  if (offset == 0) {
+    if (width == 0 || height == 0) {  // more than 2040 pixels
+      width = info.width;
+      height = info.height;
+    }
+    JpegEncTables steps = MJPEGDEC_ScaleQuantTables(quality);
+    const bool own_steps = quality >= 128 && ReadSteps(&bytes, &steps);
+    // Cameras that count on the standard tables leave the type unset and send 4:2:0.
+    const JpegSamplingCode sampling = own_steps && type == 0 ? kJpeg422 : kJpeg420;
+    if (!frame->bytes.Append(MJPEGDEC_WriteHeaders(steps, width, height, sampling))) return false;
+    frame->has_picture = true;
+  } else if (frame->bytes.empty()) {
+    frame->damaged = true;  // its beginning is missing
+    return true;
+  }
+  return frame->bytes.Append(bytes.Rest());
+}
+
 // RFC 2250, 3.4: four bytes about the picture, four more when it is one of MPEG-2.
 bool AppendMpeg2(ByteSpan payload, RtpFrame* frame) {
   constexpr uint32_t kExtended = 1u << 26;
@@ -142,7 +179,7 @@ bool AppendPayload(CodecId codec, const RtpPacket& packet, const DescriptorTrack
     case kCodecSvac:
       return AppendSvac(payload, encrypted, frame);
     case kCodecMjpeg:
-      return AppendJpegPayload(payload, info, frame);
+      return AppendJpeg(payload, info, frame);
     case kCodecMpeg2:
       return AppendMpeg2(payload, frame);
     case kCodecAac:
