@@ -14,14 +14,10 @@ ResultCode CZorSplitter::Close() {
 }
 
 ResultCode CZorSplitter::GetStreamValues(uint32_t* first_stamp_ms, uint32_t* first_frame_number) {
-  *first_stamp_ms = first_stamp_ms_;
-  *first_frame_number = first_frame_number_;
+  constexpr uint32_t kNoneYet = UINT32_MAX;
+  *first_stamp_ms = timeline_.first_stamp_ms().value_or(kNoneYet);
+  *first_frame_number = timeline_.first_number().value_or(kNoneYet);
   return TQ_OK;
-}
-
-ResultCode CZorSplitter::ClearStreamValues() {
-  first_stamp_ms_ = first_frame_number_ = kNoneYet;
-  return ByteSplitter::ClearStreamValues();
 }
 
 ResultCode CZorSplitter::Parse(ByteSpan* bytes) {
@@ -78,8 +74,6 @@ ResultCode CZorSplitter::TakeVideo(const ZorPayload& payload) {
   }
   const auto type = static_cast<FrameType>(payload.probe->frame_type);
   if (!AcceptVideo(type, payload.stamp_ms, payload.frame_number)) return TQ_OK;
-  first_stamp_ms_ = timeline_.first_stamp_ms().value_or(kNoneYet);
-  first_frame_number_ = timeline_.first_number().value_or(kNoneYet);
   Describe(payload);
 
   const bool own_codec = payload.codec == kCodecOwnH264;

@@ -1,8 +1,6 @@
 // The splitter of Tessel's own format.
 #pragma once
 
-#include <atomic>
-
 #include "format/own_parser.h"
 #include "splitter/byte_splitter.h"
 #include "splitter/picture_merger.h"
@@ -16,9 +14,7 @@ class CZorSplitter final : public ByteSplitter {
   ResultCode ResetParser() override;
   ResultCode Close() override;
 
-  // The thread that brings the input asks this, to compare what arrives with what is shown.
   ResultCode GetStreamValues(uint32_t* first_stamp_ms, uint32_t* first_frame_number) override;
-  ResultCode ClearStreamValues() override;
 
  private:
   ResultCode Parse(ByteSpan* bytes) override;
@@ -29,14 +25,10 @@ class CZorSplitter final : public ByteSplitter {
   void Describe(const ZorPayload& payload);
   bool Keep(ByteSpan bytes);
 
-  static constexpr uint32_t kNoneYet = UINT32_MAX;
-
   ZorParseContext parser_;
   FrameBuffer frame_;
   PictureMerger merger_;
   ParsedFrameInfo merged_;  // Describes the first picture that the merger holds.
-  std::atomic<uint32_t> first_stamp_ms_{kNoneYet};
-  std::atomic<uint32_t> first_frame_number_{kNoneYet};
 };
 
 }  // namespace tessel
