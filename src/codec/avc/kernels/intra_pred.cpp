@@ -26,44 +26,38 @@ void AvcIntraChromaPredDc(uint8_t* dst, ptrdiff_t step, const uint8_t* top, uint
   Fill(dst + 4 * step, step, 4, lower);
 }
 
-constexpr auto AvcIntra4x4PredVertical = &Block<4, Mode::Vertical>;
-constexpr auto AvcIntra4x4PredHorizontal = &Block<4, Mode::Horizontal>;
-constexpr auto AvcIntra4x4PredDc = &Block<4, Mode::Dc>;
-constexpr auto AvcIntra4x4PredDiagonalDownLeft = &Block<4, Mode::DiagonalDownLeft>;
-constexpr auto AvcIntra4x4PredDiagonalDownRight = &Block<4, Mode::DiagonalDownRight>;
-constexpr auto AvcIntra4x4PredVerticalRight = &Block<4, Mode::VerticalRight>;
-constexpr auto AvcIntra4x4PredHorizontalDown = &Block<4, Mode::HorizontalDown>;
-constexpr auto AvcIntra4x4PredVerticalLeft = &Block<4, Mode::VerticalLeft>;
-constexpr auto AvcIntra4x4PredHorizontalUp = &Block<4, Mode::HorizontalUp>;
-constexpr auto AvcIntra8x8PredVertical = &Block<8, Mode::Vertical>;
-constexpr auto AvcIntra8x8PredHorizontal = &Block<8, Mode::Horizontal>;
-constexpr auto AvcIntra8x8PredDc = &Block<8, Mode::Dc>;
-constexpr auto AvcIntra8x8PredDiagonalDownLeft = &Block<8, Mode::DiagonalDownLeft>;
-constexpr auto AvcIntra8x8PredDiagonalDownRight = &Block<8, Mode::DiagonalDownRight>;
-constexpr auto AvcIntra8x8PredVerticalRight = &Block<8, Mode::VerticalRight>;
-constexpr auto AvcIntra8x8PredHorizontalDown = &Block<8, Mode::HorizontalDown>;
-constexpr auto AvcIntra8x8PredVerticalLeft = &Block<8, Mode::VerticalLeft>;
-constexpr auto AvcIntra8x8PredHorizontalUp = &Block<8, Mode::HorizontalUp>;
-constexpr auto AvcIntra16x16PredHorizontal = &MbHorizontal<1>;
-constexpr auto AvcIntra16x16PredVertical = &MbVertical<1>;
-constexpr auto AvcIntra16x16PredPlane = &MbPlane<1>;
-constexpr auto AvcIntraChromaPredHorizontal = &MbHorizontal<2>;
-constexpr auto AvcIntraChromaPredVertical = &MbVertical<2>;
-constexpr auto AvcIntraChromaPredPlane = &MbPlane<2>;
-
 }  // namespace
 
 void AVCDEC_InitIntraPred(AvcIntraPredTable& table) {
-  table.intra4x4 = {AvcIntra4x4PredVertical,         AvcIntra4x4PredHorizontal,        AvcIntra4x4PredDc,
-                    AvcIntra4x4PredDiagonalDownLeft, AvcIntra4x4PredDiagonalDownRight, AvcIntra4x4PredVerticalRight,
-                    AvcIntra4x4PredHorizontalDown,   AvcIntra4x4PredVerticalLeft,      AvcIntra4x4PredHorizontalUp};
-  table.intra8x8 = {AvcIntra8x8PredVertical,         AvcIntra8x8PredHorizontal,        AvcIntra8x8PredDc,
-                    AvcIntra8x8PredDiagonalDownLeft, AvcIntra8x8PredDiagonalDownRight, AvcIntra8x8PredVerticalRight,
-                    AvcIntra8x8PredHorizontalDown,   AvcIntra8x8PredVerticalLeft,      AvcIntra8x8PredHorizontalUp};
-  table.intra16x16 = {AvcIntra16x16PredDc, AvcIntra16x16PredHorizontal, AvcIntra16x16PredVertical,
-                      AvcIntra16x16PredPlane};
-  table.chroma = {AvcIntraChromaPredDc, AvcIntraChromaPredHorizontal, AvcIntraChromaPredVertical,
-                  AvcIntraChromaPredPlane};
+  Kernel AvcIntra4x4PredVertical{table.intra4x4[0], Block<4, Mode::Vertical>};
+  Kernel AvcIntra4x4PredHorizontal{table.intra4x4[1], Block<4, Mode::Horizontal>};
+  Kernel AvcIntra4x4PredDc{table.intra4x4[2], Block<4, Mode::Dc>};
+  Kernel AvcIntra4x4PredDiagonalDownLeft{table.intra4x4[3], Block<4, Mode::DiagonalDownLeft>};
+  Kernel AvcIntra4x4PredDiagonalDownRight{table.intra4x4[4], Block<4, Mode::DiagonalDownRight>};
+  Kernel AvcIntra4x4PredVerticalRight{table.intra4x4[5], Block<4, Mode::VerticalRight>};
+  Kernel AvcIntra4x4PredHorizontalDown{table.intra4x4[6], Block<4, Mode::HorizontalDown>};
+  Kernel AvcIntra4x4PredVerticalLeft{table.intra4x4[7], Block<4, Mode::VerticalLeft>};
+  Kernel AvcIntra4x4PredHorizontalUp{table.intra4x4[8], Block<4, Mode::HorizontalUp>};
+
+  Kernel AvcIntra8x8PredVertical{table.intra8x8[0], Block<8, Mode::Vertical>};
+  Kernel AvcIntra8x8PredHorizontal{table.intra8x8[1], Block<8, Mode::Horizontal>};
+  Kernel AvcIntra8x8PredDc{table.intra8x8[2], Block<8, Mode::Dc>};
+  Kernel AvcIntra8x8PredDiagonalDownLeft{table.intra8x8[3], Block<8, Mode::DiagonalDownLeft>};
+  Kernel AvcIntra8x8PredDiagonalDownRight{table.intra8x8[4], Block<8, Mode::DiagonalDownRight>};
+  Kernel AvcIntra8x8PredVerticalRight{table.intra8x8[5], Block<8, Mode::VerticalRight>};
+  Kernel AvcIntra8x8PredHorizontalDown{table.intra8x8[6], Block<8, Mode::HorizontalDown>};
+  Kernel AvcIntra8x8PredVerticalLeft{table.intra8x8[7], Block<8, Mode::VerticalLeft>};
+  Kernel AvcIntra8x8PredHorizontalUp{table.intra8x8[8], Block<8, Mode::HorizontalUp>};
+
+  table.intra16x16[0] = AvcIntra16x16PredDc;
+  Kernel AvcIntra16x16PredHorizontal{table.intra16x16[1], MbHorizontal<1>};
+  Kernel AvcIntra16x16PredVertical{table.intra16x16[2], MbVertical<1>};
+  Kernel AvcIntra16x16PredPlane{table.intra16x16[3], MbPlane<1>};
+
+  table.chroma[0] = AvcIntraChromaPredDc;
+  Kernel AvcIntraChromaPredHorizontal{table.chroma[1], MbHorizontal<2>};
+  Kernel AvcIntraChromaPredVertical{table.chroma[2], MbVertical<2>};
+  Kernel AvcIntraChromaPredPlane{table.chroma[3], MbPlane<2>};
 }
 
 }  // namespace tessel

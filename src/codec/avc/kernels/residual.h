@@ -119,35 +119,42 @@ LANES_INLINE void AddDc(uint8_t* dst, ptrdiff_t step, I16x8 left, I16x8 right) {
   for (int y = 0; y < 4; ++y, dst += step) StoreBytes(dst, SubtractClipped(AddClipped(LoadBytes(dst), up), down));
 }
 
-// --- The kernels ---
+// --- The kernels: their last arguments are the members of Dequant ---
 
-template <typename Dequant>
-LANES_INLINE void Add4x4(uint8_t* dst, ptrdiff_t step, int16_t* coef, Dequant dequant) {
-  const auto block = TakeBlock(coef, dequant);
+template <typename Dequant, typename... Factors>
+void Add4x4(uint8_t* dst, ptrdiff_t step, int16_t* coef, Factors... factors) {
+  const auto block = TakeBlock(coef, Dequant{factors...});
   AddPair<kSideBySide, 4>(dst, step, Pair(block, block));
 }
 
-template <typename Dequant>
-LANES_INLINE void AddQuad(uint8_t* dst, ptrdiff_t step, int16_t* coef, Dequant dequant) {
+template <typename Dequant, typename... Factors>
+void AddQuad(uint8_t* dst, ptrdiff_t step, int16_t* coef, Factors... factors) {
   using V = WidestWords;
+  const Dequant dequant{factors...};
   for (int row = 0; row < 2; row += kHalvesOf<V>) {
     const auto block = [&](int i) { return TakeBlock<V>(coef + row * kBlockRow + i * kBlock, dequant, kBlockRow); };
     AddPair<kSideBySide>(dst + 4 * row * step, step, Pair(block(0), block(1)));
   }
 }
 
-template <typename Dequant>
-LANES_INLINE void Add8x8(uint8_t* dst, ptrdiff_t step, int16_t* coef, Dequant dequant) {
+template <typename Dequant, typename... Factors>
+void Add8x8(uint8_t* dst, ptrdiff_t step, int16_t* coef, Factors... factors) {
+  const Dequant dequant{factors...};
   std::array<I16x8, 8> columns;
   for (int j = 0; j < 8; ++j) columns[j] = dequant.Of8x8(Take(coef + 8 * j), 8 * j);
   columns[0] = Add(columns[0], I16x8{kRounding});
   AddRows<8>(dst, step, Butterfly(Riffle<2, 3>(Butterfly(columns))));
 }
 
-template <typename Dequant>
-LANES_INLINE void AddIntra16x16(uint8_t* dst, ptrdiff_t step, int16_t* coef, const int16_t* dc_levels, uint32_t cbp,
-                                Dequant dequant) {
+inline void Add8x8Flat(uint8_t* dst, ptrdiff_t step, int16_t* coef, const int16_t* flat) {
+  CoarseFlat::Fits(flat) ? Add8x8<CoarseFlat>(dst, step, coef, flat) : Add8x8<Flat>(dst, step, coef, flat);
+}
+
+template <typename Dequant, typename... Factors>
+void AddIntra16x16(uint8_t* dst, ptrdiff_t step, int16_t* coef, const int16_t* dc_levels, uint32_t cbp,
+                   Factors... factors) {
   constexpr uint32_t kLumaQuadrants = 15;
+  const Dequant dequant{factors...};
   std::array<I32x4, 4> columns;
   for (int j = 0; j < 4; ++j) {
     const auto levels = (I16x8)LoadBytes<8>(dc_levels + 4 * j);
@@ -178,8 +185,9 @@ LANES_INLINE std::array<int16_t, 4> ChromaDc(const int16_t* coef, const Dequant&
 }
 
 // Each Cb block goes with the Cr block of the same place: their samples take turns in the plane.
-template <typename Dequant>
-LANES_INLINE void AddChroma(uint8_t* dst, ptrdiff_t step, int16_t* coef, Dequant cb, Dequant cr) {
+template <typename Dequant, typename... Factors>
+void AddChroma(uint8_t* dst, ptrdiff_t step, int16_t* coef, Factors... factors) {
+  const Dequant cb{factors[0]...}, cr{factors[1]...};
   const auto dc_cb = ChromaDc(coef, cb), dc_cr = ChromaDc(coef + kBlockRow, cr);
   I16x8 first{}, second{};
   for (int i = 0; i < 8; ++i) first |= LoadAs<I16x8>(coef + i * kBlock), second |= LoadAs<I16x8>(coef + i * kBlock + 8);
@@ -195,42 +203,6 @@ LANES_INLINE void AddChroma(uint8_t* dst, ptrdiff_t step, int16_t* coef, Dequant
     const auto pair = Pair(TakeBlock<V>(coef, cb, kBlock), TakeBlock<V>(coef + kBlockRow, cr, kBlock));
     AddPair<kInTurn, kWidestLanes>(dst + i / 2 * 4 * step + i % 2 * 8, step, WithDc(pair, &dc_cb[i], &dc_cr[i]));
   }
-}
-
-// --- With the arguments of their slots ---
-
-inline void Idct4x4Add(uint8_t* dst, ptrdiff_t step, int16_t* coef, const int16_t* flat) {
-  Add4x4(dst, step, coef, Flat{flat});
-}
-inline void Idct4x4AddScaled(uint8_t* dst, ptrdiff_t step, int16_t* coef, const int32_t* scale, int qp) {
-  Add4x4(dst, step, coef, Scaled{scale, qp});
-}
-inline void Idct4x4AddQuad(uint8_t* dst, ptrdiff_t step, int16_t* coef, const int16_t* flat) {
-  AddQuad(dst, step, coef, Flat{flat});
-}
-inline void Idct4x4AddQuadScaled(uint8_t* dst, ptrdiff_t step, int16_t* coef, const int32_t* scale, int qp) {
-  AddQuad(dst, step, coef, Scaled{scale, qp});
-}
-inline void Idct8x8Add(uint8_t* dst, ptrdiff_t step, int16_t* coef, const int16_t* flat) {
-  CoarseFlat::Fits(flat) ? Add8x8(dst, step, coef, CoarseFlat{flat}) : Add8x8(dst, step, coef, Flat{flat});
-}
-inline void Idct8x8AddScaled(uint8_t* dst, ptrdiff_t step, int16_t* coef, const int32_t* scale, int qp) {
-  Add8x8(dst, step, coef, Scaled{scale, qp});
-}
-inline void Intra16x16ResidualAdd(uint8_t* dst, ptrdiff_t step, int16_t* coef, const int16_t* dc, uint32_t cbp,
-                                  const int16_t* flat) {
-  AddIntra16x16(dst, step, coef, dc, cbp, Flat{flat});
-}
-inline void Intra16x16ResidualAddScaled(uint8_t* dst, ptrdiff_t step, int16_t* coef, const int16_t* dc, uint32_t cbp,
-                                        const int32_t* scale, int qp) {
-  AddIntra16x16(dst, step, coef, dc, cbp, Scaled{scale, qp});
-}
-inline void ChromaResidualAdd(uint8_t* dst, ptrdiff_t step, int16_t* coef, const int16_t* const flat[2]) {
-  AddChroma(dst, step, coef, Flat{flat[0]}, Flat{flat[1]});
-}
-inline void ChromaResidualAddScaled(uint8_t* dst, ptrdiff_t step, int16_t* coef, const int32_t* const scale[2],
-                                    const int qp[2]) {
-  AddChroma(dst, step, coef, Scaled{scale[0], qp[0]}, Scaled{scale[1], qp[1]});
 }
 
 }  // namespace

@@ -9,22 +9,19 @@ namespace {
 
 void QuadByBlocks(uint8_t* dst, ptrdiff_t step, int16_t* coef, const int16_t* flat) {
   for (int y = 0; y < 2; ++y) {
-    for (int x = 0; x < 2; ++x) Idct4x4Add(dst + 4 * (y * step + x), step, coef + y * kBlockRow + x * kBlock, flat);
+    for (int x = 0; x < 2; ++x) Add4x4<Flat>(dst + 4 * (y * step + x), step, coef + y * kBlockRow + x * kBlock, flat);
   }
 }
-
-constexpr auto AvcIdct4x4Add_MMXEXT = &Idct4x4Add;
-constexpr auto AvcIdct4x4AddScaled_MMXEXT = &Idct4x4AddScaled;
-constexpr auto AvcIdct4x4AddQuad_MMXEXT = &QuadByBlocks;
-constexpr auto AvcIdct4x4AddQuadScaled_MMXEXT = &Idct4x4AddQuadScaled;  // two a step: no later set replaces it
 
 }  // namespace
 
 void AvcInstallMmxExt(AvcKernels& kernels) {
-  kernels.dsp.AvcIdct4x4Add = AvcIdct4x4Add_MMXEXT;
-  kernels.dsp.AvcIdct4x4AddScaled = AvcIdct4x4AddScaled_MMXEXT;
-  kernels.dsp.AvcIdct4x4AddQuad = AvcIdct4x4AddQuad_MMXEXT;
-  kernels.dsp.AvcIdct4x4AddQuadScaled = AvcIdct4x4AddQuadScaled_MMXEXT;
+  AvcDspTable& dsp = kernels.dsp;
+  Kernel AvcIdct4x4Add_MMXEXT{dsp.AvcIdct4x4Add, Add4x4<Flat>};
+  Kernel AvcIdct4x4AddScaled_MMXEXT{dsp.AvcIdct4x4AddScaled, Add4x4<Scaled>};
+  Kernel AvcIdct4x4AddQuad_MMXEXT{dsp.AvcIdct4x4AddQuad, QuadByBlocks};
+  // Two blocks a step: no later set replaces it.
+  Kernel AvcIdct4x4AddQuadScaled_MMXEXT{dsp.AvcIdct4x4AddQuadScaled, AddQuad<Scaled>};
 }
 
 }  // namespace tessel
