@@ -5,52 +5,32 @@
 #include <utility>
 
 #include "codec/avc/core/avc_rows.h"
+#include "codec/common/rows.h"
 
 namespace tessel {
 namespace {
 
+using Dsp = AvcDspTable;
+
 // The kernels for partitions of one size.
 struct Shape {
-  int width, height;              // luma samples
-  AvcMcFn AvcDspTable::*luma[2];  // put, average
-  AvcMcFn AvcDspTable::*chroma[2];
-  AvcWeightFn AvcDspTable::*weight[2];  // luma, chroma
-  AvcBiWeightFn AvcDspTable::*bi_weight[2];
+  int width, height;  // luma samples
+  AvcMcFn Dsp::*luma_put, Dsp::*luma_average, Dsp::*chroma_put, Dsp::*chroma_average;
+  AvcWeightFn Dsp::*luma_weight, Dsp::*chroma_weight;
+  AvcBiWeightFn Dsp::*luma_bi_weight, Dsp::*chroma_bi_weight;
 };
-
-using Dsp = AvcDspTable;
 // By AvcPartitions.
 constexpr Shape kShapes[] = {
-    {16,
-     16,
-     {&Dsp::AvcLumaMc16x16Put, &Dsp::AvcLumaMc16x16Avg},
-     {&Dsp::AvcChromaMc8x8Put, &Dsp::AvcChromaMc8x8Avg},
-     {&Dsp::AvcWeightLuma16x16, &Dsp::AvcWeightChroma8x8},
-     {&Dsp::AvcBiWeightLuma16x16, &Dsp::AvcBiWeightChroma8x8}},
-    {16,
-     8,
-     {&Dsp::AvcLumaMc16x8Put, &Dsp::AvcLumaMc16x8Avg},
-     {&Dsp::AvcChromaMc8x4Put, &Dsp::AvcChromaMc8x4Avg},
-     {&Dsp::AvcWeightLuma16x8, &Dsp::AvcWeightChroma8x4},
-     {&Dsp::AvcBiWeightLuma16x8, &Dsp::AvcBiWeightChroma8x4}},
-    {8,
-     16,
-     {&Dsp::AvcLumaMc8x16Put, &Dsp::AvcLumaMc8x16Avg},
-     {&Dsp::AvcChromaMc4x8Put, &Dsp::AvcChromaMc4x8Avg},
-     {&Dsp::AvcWeightLuma8x16, &Dsp::AvcWeightChroma4x8},
-     {&Dsp::AvcBiWeightLuma8x16, &Dsp::AvcBiWeightChroma4x8}},
-    {8,
-     8,
-     {&Dsp::AvcLumaMc8x8Put, &Dsp::AvcLumaMc8x8Avg},
-     {&Dsp::AvcChromaMc4x4Put, &Dsp::AvcChromaMc4x4Avg},
-     {&Dsp::AvcWeightLuma8x8, &Dsp::AvcWeightChroma4x4},
-     {&Dsp::AvcBiWeightLuma8x8, &Dsp::AvcBiWeightChroma4x4}},
-    {4,
-     4,
-     {&Dsp::AvcLumaMc4x4Put, &Dsp::AvcLumaMc4x4Avg},
-     {&Dsp::AvcChromaMc2x2Put, &Dsp::AvcChromaMc2x2Avg},
-     {&Dsp::AvcWeightLuma4x4, &Dsp::AvcWeightChroma2x2},
-     {&Dsp::AvcBiWeightLuma4x4, &Dsp::AvcBiWeightChroma2x2}},
+    {16, 16, &Dsp::AvcLumaMc16x16Put, &Dsp::AvcLumaMc16x16Avg, &Dsp::AvcChromaMc8x8Put, &Dsp::AvcChromaMc8x8Avg,
+     &Dsp::AvcWeightLuma16x16, &Dsp::AvcWeightChroma8x8, &Dsp::AvcBiWeightLuma16x16, &Dsp::AvcBiWeightChroma8x8},
+    {16, 8, &Dsp::AvcLumaMc16x8Put, &Dsp::AvcLumaMc16x8Avg, &Dsp::AvcChromaMc8x4Put, &Dsp::AvcChromaMc8x4Avg,
+     &Dsp::AvcWeightLuma16x8, &Dsp::AvcWeightChroma8x4, &Dsp::AvcBiWeightLuma16x8, &Dsp::AvcBiWeightChroma8x4},
+    {8, 16, &Dsp::AvcLumaMc8x16Put, &Dsp::AvcLumaMc8x16Avg, &Dsp::AvcChromaMc4x8Put, &Dsp::AvcChromaMc4x8Avg,
+     &Dsp::AvcWeightLuma8x16, &Dsp::AvcWeightChroma4x8, &Dsp::AvcBiWeightLuma8x16, &Dsp::AvcBiWeightChroma4x8},
+    {8, 8, &Dsp::AvcLumaMc8x8Put, &Dsp::AvcLumaMc8x8Avg, &Dsp::AvcChromaMc4x4Put, &Dsp::AvcChromaMc4x4Avg,
+     &Dsp::AvcWeightLuma8x8, &Dsp::AvcWeightChroma4x4, &Dsp::AvcBiWeightLuma8x8, &Dsp::AvcBiWeightChroma4x4},
+    {4, 4, &Dsp::AvcLumaMc4x4Put, &Dsp::AvcLumaMc4x4Avg, &Dsp::AvcChromaMc2x2Put, &Dsp::AvcChromaMc2x2Avg,
+     &Dsp::AvcWeightLuma4x4, &Dsp::AvcWeightChroma2x2, &Dsp::AvcBiWeightLuma4x4, &Dsp::AvcBiWeightChroma2x2},
 };
 
 // The six-tap filter reads so many samples after a block, and one less before it.
@@ -84,11 +64,11 @@ template <AvcPartitions kShape>
 
   const AvcDspTable& dsp = c.kernels->dsp;
   const ptrdiff_t step = c.row_step;
-  (average ? dsp.*kKernels.luma[1] : dsp.*kKernels.luma[0])(entry.planes.luma + y * step + x, to.luma, step, to.step,
-                                                            mv);
+  const AvcMcFn luma = dsp.*(average ? kKernels.luma_average : kKernels.luma_put);
+  const AvcMcFn chroma = dsp.*(average ? kKernels.chroma_average : kKernels.chroma_put);
+  luma(entry.planes.luma + y * step + x, to.luma, step, to.step, mv);
   mv.y = static_cast<int16_t>(mv.y + entry.chroma_mv_offset);
-  (average ? dsp.*kKernels.chroma[1] : dsp.*kKernels.chroma[0])(entry.planes.chroma + (y >> 1) * step + x, to.chroma,
-                                                                step, to.step, mv);
+  chroma(entry.planes.chroma + (y >> 1) * step + x, to.chroma, step, to.step, mv);
 }
 
 // Of luma (`plane` 0) or of Cb and Cr (1).
@@ -121,6 +101,7 @@ bool NeedsWeights(const AvcSlice& slice, const int ref[2]) {
 
 template <AvcPartitions kShape>
 void AVCDEC_McWeighted(AvcDecContext& c, const int ref[2], int x, int y, Target to) {
+  constexpr Shape kKernels = kShapes[kShape];
   const AvcDspTable& dsp = c.kernels->dsp;
   alignas(64) uint8_t predictions[2][2][16 * kAvcPredictionStep];  // [list][luma, chroma]
   for (int list = 0; list < 2; ++list) {
@@ -130,12 +111,12 @@ void AVCDEC_McWeighted(AvcDecContext& c, const int ref[2], int x, int y, Target 
   for (int plane = 0; plane < 2; ++plane) {
     uint8_t* const samples = plane == 0 ? to.luma : to.chroma;
     if ((ref[0] | ref[1]) >= 0) {
-      (dsp.*kShapes[kShape].bi_weight[plane])(samples, to.step, predictions[0][plane], predictions[1][plane],
-                                              BiWeightOf(c.slice, ref, plane));
+      const AvcBiWeightFn weight = dsp.*(plane == 0 ? kKernels.luma_bi_weight : kKernels.chroma_bi_weight);
+      weight(samples, to.step, predictions[0][plane], predictions[1][plane], BiWeightOf(c.slice, ref, plane));
     } else {
       const int list = ref[0] < 0;
-      (dsp.*kShapes[kShape].weight[plane])(samples, to.step, predictions[list][plane],
-                                           WeightOf(c.slice, list, ref[list], plane));
+      const AvcWeightFn weight = dsp.*(plane == 0 ? kKernels.luma_weight : kKernels.chroma_weight);
+      weight(samples, to.step, predictions[list][plane], WeightOf(c.slice, list, ref[list], plane));
     }
   }
 }
@@ -197,10 +178,7 @@ void AvcCopyStillMbs(AvcDecContext& c) {
   const int run = std::exchange(c.still_run, 0);
   const ptrdiff_t step = c.row_step, x = 16 * (c.mb_x - run);
   const auto copy = [run, step](uint8_t* to, const uint8_t* from, int lines) {
-    if (run >= kLongRun) {
-      for (int y = 0; y < lines; ++y) std::memcpy(to + y * step, from + y * step, 16 * run);
-      return;
-    }
+    if (run >= kLongRun) return CopyRows(to, step, from, step, 16 * run, lines);
     for (int i = 0; i < run; ++i, to += 16, from += 16) {
       for (int y = 0; y < lines; ++y) std::memcpy(to + y * step, from + y * step, 16);
     }
