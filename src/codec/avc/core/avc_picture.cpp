@@ -100,7 +100,6 @@ bool StartPicture(AvcDecoder& decoder, AvcPictureJob& job) {
   if (slice.first_mb_in_slice != 0 && slice.nal_ref_idc != 0) return false;
   if (!(unit.structure == 0 ? StartFrame(decoder, job) : StartSecondField(job))) return false;
   unit.structure = slice.structure;
-  unit.frame_num = slice.frame_num;
   unit.marking = slice.marking;
 
   AVCDEC_decode_poc(job.sequence, slice, unit.current);
@@ -120,7 +119,7 @@ bool StartPicture(AvcDecoder& decoder, AvcPictureJob& job) {
 
 bool ContinuesPicture(const AvcAccessUnit& unit, const AvcSlice& slice) {
   const auto operation = &AvcMarkingCommand::operation;
-  return slice.frame_num == unit.frame_num &&
+  return slice.frame_num == unit.current.frame_num &&
          std::ranges::equal(slice.marking.All(), unit.marking.All(), {}, operation, operation);
 }
 

@@ -31,7 +31,6 @@ struct AvcAccessUnit {
   uint8_t structure = 0;       // of the frame or field in work; 0 before the first slice
   AvcDpbFrame current;         // The frame as its own slices see it.
   AvcDpbFrame marked;          // The frame after its reference marking.
-  int32_t frame_num = 0;       // what all slices of the frame or field say
   AvcMarking marking;
   uint64_t held_stores = 0;      // bit i: store i was a reference when the job began, or is its own
   uint64_t released_stores = 0;  // Those of held_stores that become free once this picture has been output.
