@@ -5,13 +5,6 @@
 namespace tessel {
 namespace {
 
-using avc_cavlc::kChromaDcLevels;
-
-template <int kMax>
-int AVCDEC_cavld_coefftoken_b4x4(AvcBitReader& bits, int context, const uint8_t* scan, int16_t* levels) {
-  return avc_cavlc::ReadBlock<kMax>(bits, context, scan, levels);
-}
-
 // Of 8x8 blocks, by field_pic_flag.
 constexpr std::array kPartScans = {InParts(kAvcScan[0].scan8x8), InParts(kAvcScan[1].scan8x8)};
 
@@ -71,7 +64,7 @@ class CavlcSource : public AvcElementSource {
   void ReadBlock(int place, int16_t* levels) {
     const uint8_t* const scan = kAvcScan[field_].scan4x4.data();
     if constexpr (kKind == kChromaDc) {
-      Checked(AVCDEC_cavld_coefftoken_b4x4<kChromaDcLevels>(bits_, 0, kChromaDcScan, levels));
+      AVCDEC_cavld_coefftoken_b4x4<avc_cavlc::kChromaDcLevels>(0, kChromaDcScan, levels);
     } else if constexpr (kKind == kLumaDc) {
       Read<16>(place, scan, levels);
     } else if constexpr (kKind == kLuma8x8) {
@@ -103,10 +96,14 @@ class CavlcSource : public AvcElementSource {
     return mb.mb_type & kMbUnavailable ? kMissing.data() : mb.coded != 0 ? mb.nnz : kNone.data();
   }
 
-  int Checked(int count) { return static_cast<int>(Below(count, 16 + 1)); }
+  // Returns how many levels are not zero. `context` is nC.
+  template <int kMax>
+  uint32_t AVCDEC_cavld_coefftoken_b4x4(int context, const uint8_t* scan, int16_t* levels) {
+    return Below(avc_cavlc::ReadBlock<kMax>(bits_, context, scan, levels), kMax + 1);
+  }
 
   template <int kMax>
-  int Read(int place, const uint8_t* scan, int16_t* levels) {
+  uint32_t Read(int place, const uint8_t* scan, int16_t* levels) {
     // nC, clause 9.2.1: the mean of the two neighbours, or the one that is available.
     const int sum = c_.mb->nnz[place - 1] + c_.mb->nnz[place - kAvcGridStep];
     const int context = sum < kUnavailable ? (sum + 1) >> 1 : sum % kUnavailable;
@@ -114,12 +111,12 @@ class CavlcSource : public AvcElementSource {
       bits_.Drop(1);
       return 0;
     }
-    return Checked(AVCDEC_cavld_coefftoken_b4x4<kMax>(bits_, context, scan, levels));
+    return AVCDEC_cavld_coefftoken_b4x4<kMax>(context, scan, levels);
   }
 
   template <int kMax>
   void ReadAndCount(int place, const uint8_t* scan, int16_t* levels) {
-    const int count = Read<kMax>(place, scan, levels);
+    const uint32_t count = Read<kMax>(place, scan, levels);
     c_.mb->nnz[place] = static_cast<uint8_t>(count);
     c_.mb->coded |= uint64_t{count != 0} << place;
   }
