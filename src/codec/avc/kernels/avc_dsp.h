@@ -30,7 +30,15 @@ struct AvcFlatDequantTables {
   int16_t for4x4[kAvcQpCount][8];
   int16_t for8x8[kAvcQpCount][32];
 };
-extern const AvcFlatDequantTables kAvcFlatDequant;
+inline constexpr AvcFlatDequantTables kAvcFlatDequant = [] {
+  AvcFlatDequantTables t{};
+  for (int qp = 0; qp < kAvcQpCount; ++qp) {
+    const auto factor = [qp](int norm) { return static_cast<int16_t>(norm << (qp / 6)); };
+    for (int k = 0; k < 8; ++k) t.for4x4[qp][k] = factor(kNorm4x4[qp % 6][kClass4x4[k / 4][k % 2]]);
+    for (int k = 0; k < 32; ++k) t.for8x8[qp][k] = factor(kNorm8x8[qp % 6][kClass8x8[k / 8][k % 4]]);
+  }
+  return t;
+}();
 inline constexpr const auto& AvcFlatDequant4x4 = kAvcFlatDequant.for4x4;
 inline constexpr const auto& AvcFlatDequant8x8 = kAvcFlatDequant.for8x8;
 
