@@ -1,7 +1,6 @@
 #include "codec/mpeg2/mpeg2_blocks.h"
 
 #include <algorithm>
-#include <bit>
 #include <cstdlib>
 
 #include "codec/mpeg2/mpeg2_kernels.h"
@@ -28,21 +27,6 @@ struct Coding {
   const uint8_t* matrix;
   int quantiser_scale;
 };
-
-// Where the blocks of a macroblock go.
-struct Targets {
-  uint8_t* destinations[6];
-  int strides[6];
-};
-
-Targets TargetsOf(const Mpeg2DecContext& context, const Mpeg2Macroblock& mb) {
-  const int line = context.cur_stride, chroma_at = mb.y / 2 * (line / 2) + mb.x / 2;
-  const int stride = mb.dct_type ? 2 * line : line;
-  uint8_t* const upper = context.cur_planes.y + mb.y * line + mb.x;
-  uint8_t* const lower = upper + (mb.dct_type ? line : 8 * line);
-  return {{upper, upper + 8, lower, lower + 8, context.cur_planes.cb + chroma_at, context.cur_planes.cr + chroma_at},
-          {stride, stride, stride, stride, line / 2, line / 2}};
-}
 
 // All ones when the bit `at` places into the window is set.
 int SignAt(uint64_t window, int at) { return static_cast<int>(static_cast<int64_t>(window << at) >> 63); }
@@ -130,24 +114,19 @@ void Mpeg2DecodeIntraBlocks(const Mpeg2DecContext& context, Mpeg2BitReader& read
                           &mb.dc_pred[std::max(k - 3, 0)], context.coef_buffer + 64 * k);
   }
   reader = bits;
-  const Targets targets = TargetsOf(context, mb);
-  Mpeg2KernelTable.Mpeg2IdctPut(context.coef_buffer, targets.destinations, targets.strides);
+  BlockPlaces all;
+  const int count = ListBlocks(context.cur_planes, context.cur_stride, mb.x, mb.y, 0b111111, mb.dct_type, all);
+  Mpeg2KernelTable.Mpeg2IdctPut(context.coef_buffer, all.data(), count);
 }
 
 void Mpeg2DecodeNonIntraBlocks(const Mpeg2DecContext& context, Mpeg2BitReader& reader, const Mpeg2Macroblock& mb) {
   const Coding coding = {kCoefficients, context.scan, context.non_intra_matrix.data(), mb.quantiser_scale};
-  Targets targets = TargetsOf(context, mb);
+  BlockPlaces coded;
+  const int count = ListBlocks(context.cur_planes, context.cur_stride, mb.x, mb.y, mb.pattern, mb.dct_type, coded);
   Mpeg2BitReader bits = reader;
-  int count = 0;
-  for (unsigned left = static_cast<unsigned>(mb.pattern); left != 0; ++count) {
-    const int k = 6 - static_cast<int>(std::bit_width(left));
-    left ^= 32u >> k;
-    targets.destinations[count] = targets.destinations[k];
-    targets.strides[count] = targets.strides[k];
-    Mpeg2DecodeNonIntraBlock(bits, coding, context.coef_buffer + 64 * count);
-  }
+  for (int k = 0; k < count; ++k) Mpeg2DecodeNonIntraBlock(bits, coding, context.coef_buffer + 64 * k);
   reader = bits;
-  Mpeg2KernelTable.Mpeg2IdctAdd(context.coef_buffer, targets.destinations, targets.strides, count);
+  Mpeg2KernelTable.Mpeg2IdctAdd(context.coef_buffer, coded.data(), count);
 }
 
 }  // namespace tessel

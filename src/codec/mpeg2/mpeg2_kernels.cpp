@@ -4,51 +4,29 @@
 
 #include "codec/common/cpu_features.h"
 #include "codec/common/half_sample.h"
-#include "codec/common/plain_idct.h"
-#include "codec/common/table_idct.h"
+#include "codec/common/mpeg_idct.h"
 
 namespace tessel {
 namespace {
 
 using namespace lanes;
 
-template <int Lanes>
-void IdctAdd(int16_t* blocks, uint8_t* const* destinations, const int* strides, int count) {
-  for (int k = 0; k < count; ++k, blocks += 64) {
-    if constexpr (Lanes == kPlainLoops) {
-      PlainIdctAdd(blocks, destinations[k], strides[k]);
-    } else {
-      AddRows(TableIdct<kMpegRowRounder, Lanes>(blocks), destinations[k], strides[k]);
-    }
-  }
-}
-
-template <int Lanes>
-void IdctPut(int16_t* blocks, uint8_t* const* destinations, const int* strides) {
-  constexpr int kGrey = 128;
-  for (int k = 0; k < 6; ++k, blocks += 64) {
-    if constexpr (Lanes == kPlainLoops) {
-      PlainIdctPut(blocks, destinations[k], strides[k], kGrey);
-    } else {
-      PutRows<kGrey>(TableIdct<kMpegRowRounder, Lanes>(blocks), destinations[k], strides[k]);
-    }
-  }
-}
+constexpr int kGrey = 128;
 
 template <int W, Store S, int Lanes>
 void Mc(const uint8_t* source, uint8_t* destination, int stride, int rows, int half_x, int half_y) {
   PredictHalfSample<W, S, Lanes>(source, destination, stride, rows, half_x != 0, half_y != 0);
 }
 
-constexpr auto Mpeg2IdctAdd_C = &IdctAdd<kPlainLoops>;
-constexpr auto Mpeg2IdctPut_C = &IdctPut<kPlainLoops>;
+constexpr auto Mpeg2IdctAdd_C = &MpegIdct<true, kPlainLoops>;
+constexpr auto Mpeg2IdctPut_C = &MpegIdct<false, kPlainLoops, kGrey>;
 constexpr auto Mpeg2ChromaMcPut_C = &Mc<8, Store::Put, kPlainLoops>;
 constexpr auto Mpeg2LumaMcPut_C = &Mc<16, Store::Put, kPlainLoops>;
 constexpr auto Mpeg2LumaMcAvg_C = &Mc<16, Store::Avg, kPlainLoops>;
 constexpr auto Mpeg2ChromaMcAvg_C = &Mc<8, Store::Avg, kPlainLoops>;
 
-constexpr auto Mpeg2IdctAdd_MMX = &IdctAdd<kHalfRegister>;
-constexpr auto Mpeg2IdctPut_MMX = &IdctPut<kHalfRegister>;
+constexpr auto Mpeg2IdctAdd_MMX = &MpegIdct<true, kHalfRegister>;
+constexpr auto Mpeg2IdctPut_MMX = &MpegIdct<false, kHalfRegister, kGrey>;
 constexpr auto Mpeg2ChromaMcPut_MMX = &Mc<8, Store::Put, kHalfRegister>;
 constexpr auto Mpeg2LumaMcPut_MMX = &Mc<16, Store::Put, kHalfRegister>;
 constexpr auto Mpeg2LumaMcAvg_MMX = &Mc<16, Store::Avg, kHalfRegister>;
@@ -57,8 +35,8 @@ constexpr auto Mpeg2ChromaMcAvg_MMX = &Mc<8, Store::Avg, kHalfRegister>;
 constexpr auto Mpeg2LumaMcAvg_SSE = &Mc<16, Store::Avg, kHalfRegister>;
 constexpr auto Mpeg2ChromaMcAvg_SSE = &Mc<8, Store::Avg, kHalfRegister>;
 
-constexpr auto Mpeg2IdctAdd_SSE2 = &IdctAdd<kWholeRegister>;
-constexpr auto Mpeg2IdctPut_SSE2 = &IdctPut<kWholeRegister>;
+constexpr auto Mpeg2IdctAdd_SSE2 = &MpegIdct<true, kWholeRegister>;
+constexpr auto Mpeg2IdctPut_SSE2 = &MpegIdct<false, kWholeRegister, kGrey>;
 constexpr auto Mpeg2ChromaMcPut_SSE2 = &Mc<8, Store::Put, kWholeRegister>;
 constexpr auto Mpeg2LumaMcPut_SSE2 = &Mc<16, Store::Put, kWholeRegister>;
 constexpr auto Mpeg2LumaMcAvg_SSE2 = &Mc<16, Store::Avg, kWholeRegister>;

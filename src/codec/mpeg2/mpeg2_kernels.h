@@ -2,14 +2,13 @@
 // others by 1 in some samples.
 #pragma once
 
-#include <cstdint>
+#include "codec/common/macroblock_blocks.h"
 
 namespace tessel {
 
 struct Mpeg2Kernels {
-  // Blocks of 64 coefficients lie back to back and are left zero. Each has its own destination and stride.
-  void (*Mpeg2IdctAdd)(int16_t* blocks, uint8_t* const* destinations, const int* strides, int count);
-  void (*Mpeg2IdctPut)(int16_t* blocks, uint8_t* const* destinations, const int* strides);  // six, plus 128
+  BlocksIdct Mpeg2IdctAdd;
+  BlocksIdct Mpeg2IdctPut;  // plus 128
 
   // Luma is 16 samples wide, chroma 8. A half flag makes it read one more column or row.
   using Mc = void (*)(const uint8_t* source, uint8_t* destination, int stride, int rows, int half_x, int half_y);

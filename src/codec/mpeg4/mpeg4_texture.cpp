@@ -12,24 +12,6 @@ namespace {
 
 bool IsCoded(uint32_t cbp, int block) { return (cbp & 32 >> block) != 0; }
 
-using Destinations = std::array<Mpeg4BlockPlace, kMpeg4Blocks>;
-
-// Lists the places of the blocks in `cbp` and returns their number.
-[[gnu::always_inline]] inline int ListDestinations(const Mpeg4DecContext& context, const Mpeg4MbCursor& at,
-                                                   uint32_t cbp, bool field_dct, Destinations& list) {
-  const Mpeg4FrameSet& frame = context.frame_current;
-  const ptrdiff_t stride = context.stride, pitch = field_dct ? 2 * stride : stride, chroma = at.ChromaOffset(stride);
-  uint8_t* const upper = frame.y + at.LumaOffset(stride);
-  uint8_t* const lower = upper + (field_dct ? stride : 8 * stride);
-  uint8_t* const samples[] = {upper, upper + 8, lower, lower + 8, frame.cb + chroma, frame.cr + chroma};
-  int count = 0;
-  for (int block = 0; block < kMpeg4Blocks; ++block) {  // without a branch, which nothing could foresee
-    list[count] = {samples[block], block < 4 ? pitch : stride >> 1};
-    count += IsCoded(cbp, block);
-  }
-  return count;
-}
-
 // Table 7-1
 Mpeg4DcScalers DcScalersOf(int qp) {
   if (qp < 5) return {8, 8};
@@ -134,14 +116,17 @@ bool Mpeg4DecodeIntraMb(Mpeg4DecContext& context, const Mpeg4MbCursor& at, Mpeg4
   const Mpeg4KernelTable& kernels = *context.kernels;
   const auto dequantise = context.mpeg_quantisation ? kernels.Mpeg4DequantIntraMpeg : kernels.Mpeg4DequantIntraH263;
   dequantise(blocks, at.qp, scalers, context.intra_matrix.data());
-  Destinations all;
-  kernels.Mpeg4IdctPut(blocks, all.data(), ListDestinations(context, at, 0b111111, texture.field_dct, all));
+  BlockPlaces all;
+  const int count =
+      ListBlocks(context.frame_current, context.stride, 16 * at.x, 16 * at.y, 0b111111, texture.field_dct, all);
+  kernels.Mpeg4IdctPut(blocks, all.data(), count);
   return true;
 }
 
 bool Mpeg4DecodeInterResidual(Mpeg4DecContext& context, const Mpeg4MbCursor& at, Mpeg4Texture texture) {
-  Destinations coded;
-  const int count = ListDestinations(context, at, texture.cbp, texture.field_dct, coded);
+  BlockPlaces coded;
+  const int count =
+      ListBlocks(context.frame_current, context.stride, 16 * at.x, 16 * at.y, texture.cbp, texture.field_dct, coded);
   int16_t* const blocks = context.coef_buffer;
   const uint8_t* const scan = (context.alternate_vertical_scan_flag ? kAlternateScan : kZigzag).data();
   const bool whole = context.mpeg_quantisation

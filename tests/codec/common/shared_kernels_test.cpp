@@ -7,7 +7,7 @@
 #include <random>
 
 #include "codec/common/half_sample.h"
-#include "codec/common/plain_idct.h"
+#include "codec/common/mpeg_idct.h"
 #include "codec/common/table_idct.h"
 
 extern "C" {

@@ -26,13 +26,14 @@ class Mpeg2KernelSet : public testing::TestWithParam<uint32_t> {
 
   // Six blocks below each other; the first two are fields. The count -1 stands for Mpeg2IdctPut.
   static Samples Transform(const Mpeg2Kernels& kernels, std::vector<int16_t> blocks, Samples picture, int count) {
-    uint8_t* destinations[6];
-    const int strides[6] = {2 * kStride, 2 * kStride, kStride, kStride, kStride, kStride};
-    for (int k = 0; k < 6; ++k) destinations[k] = &picture[(k < 2 ? k : 8 * k) * kStride + k];
+    BlockPlaces places;
+    for (int k = 0; k < 6; ++k) {
+      places[k] = {&picture[(k < 2 ? k : 8 * k) * kStride + k], k < 2 ? 2 * kStride : kStride};
+    }
     std::vector<int16_t> left = blocks;
-    std::fill_n(left.begin(), 64 * (count < 0 ? 6 : count), 0);
-    count < 0 ? kernels.Mpeg2IdctPut(blocks.data(), destinations, strides)
-              : kernels.Mpeg2IdctAdd(blocks.data(), destinations, strides, count);
+    const int blocks_done = count < 0 ? 6 : count;
+    std::fill_n(left.begin(), 64 * blocks_done, 0);
+    (count < 0 ? kernels.Mpeg2IdctPut : kernels.Mpeg2IdctAdd)(blocks.data(), places.data(), blocks_done);
     EXPECT_EQ(blocks, left);
     return picture;
   }

@@ -87,7 +87,7 @@ TEST_P(Mpeg4Kernels, DequantiseExactlyAndTransformWithinOne) {
     for (const auto slot : {&Table::Mpeg4IdctPut, &Table::Mpeg4IdctAdd}) {
       const auto transform = [&](const Table& t, uint8_t* dst) {
         Blocks blocks = ours;
-        const Mpeg4BlockPlace places[] = {{dst, kPitch}, {dst + 8, 2 * kPitch}};
+        const BlockPlace places[] = {{dst, kPitch}, {dst + 8, 2 * kPitch}};
         (t.*slot)(blocks.data(), places, 2);
         EXPECT_EQ(std::count(&blocks[0], &blocks[128], 0), 128);
       };

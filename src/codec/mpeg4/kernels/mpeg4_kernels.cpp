@@ -5,8 +5,7 @@
 
 #include "codec/common/cpu_features.h"
 #include "codec/common/half_sample.h"
-#include "codec/common/plain_idct.h"
-#include "codec/common/table_idct.h"
+#include "codec/common/mpeg_idct.h"
 #include "codec/mpeg4/kernels/post_filters.h"
 #include "codec/mpeg4/kernels/quarter_sample.h"
 
@@ -15,19 +14,6 @@ namespace {
 
 using namespace lanes;
 using enum Store;
-
-template <bool Add, int Lanes>
-void Idct(int16_t* blocks, const Mpeg4BlockPlace* places, int count) {
-  for (; count > 0; --count, blocks += 64, ++places) {
-    const auto [dst, pitch] = *places;
-    if constexpr (Lanes == kPlainLoops) {
-      Add ? PlainIdctAdd(blocks, dst, pitch) : PlainIdctPut(blocks, dst, pitch, 0);
-    } else {
-      const IdctRows rows = TableIdct<kMpegRowRounder, Lanes>(blocks);
-      Add ? AddRows(rows, dst, pitch) : PutRows(rows, dst, pitch);
-    }
-  }
-}
 
 int16_t Saturated(int coefficient) { return static_cast<int16_t>(std::clamp(coefficient, -2048, 2047)); }
 
@@ -87,8 +73,8 @@ constexpr Mpeg4QpelPassTable Mpeg4QpelAvg_SSE2 = kQpelPasses<Avg, kWholeRegister
 // The slots that both the portable and the SSE2 set fill.
 template <int Lanes>
 void InstallWholeSet(Mpeg4KernelTable& table) {
-  table.Mpeg4IdctPut = Idct<false, Lanes>;
-  table.Mpeg4IdctAdd = Idct<true, Lanes>;
+  table.Mpeg4IdctPut = MpegIdct<false, Lanes>;
+  table.Mpeg4IdctAdd = MpegIdct<true, Lanes>;
   table.Mpeg4DequantIntraH263 = DequantIntraH263<Lanes>;
   table.Mpeg4Average8x8 = Move8x8<Avg, Lanes>;
   table.Mpeg4HalfpelMc8x8Put = HalfpelMc<8, 8, Put, Lanes>;

@@ -5,14 +5,9 @@
 #include <cstddef>
 #include <cstdint>
 
-namespace tessel {
+#include "codec/common/macroblock_blocks.h"
 
-struct Mpeg4BlockPlace {
-  uint8_t* samples;
-  ptrdiff_t pitch;
-};
-// `count` blocks of 64 coefficients, one after the other, which it leaves zero.
-using Mpeg4Idct = void (*)(int16_t* blocks, const Mpeg4BlockPlace* places, int count);
+namespace tessel {
 
 struct Mpeg4DcScalers {
   int luma, chroma;
@@ -46,7 +41,7 @@ using Mpeg4Deinterlace = void (*)(const uint8_t* top, const uint8_t* bottom, uin
                                   ptrdiff_t src_pitch, ptrdiff_t dst_pitch, bool filter_top);
 
 struct Mpeg4KernelTable {
-  Mpeg4Idct Mpeg4IdctPut, Mpeg4IdctAdd;
+  BlocksIdct Mpeg4IdctPut, Mpeg4IdctAdd;
   Mpeg4DequantIntra Mpeg4DequantIntraH263, Mpeg4DequantIntraMpeg;
   Mpeg4BlockMove Mpeg4Copy8x8, Mpeg4Average8x8;
   Mpeg4HalfpelMc Mpeg4HalfpelMc8x8Put, Mpeg4HalfpelMc8x8Avg, Mpeg4HalfpelMc16x16Put, Mpeg4HalfpelMc16x16Avg;

@@ -1,4 +1,4 @@
-#include "codec/common/plain_idct.h"
+#include "codec/common/mpeg_idct.h"
 
 #include <algorithm>
 #include <utility>
