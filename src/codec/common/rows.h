@@ -1,9 +1,11 @@
-// Whole rows of a plane.
+// Whole rows of a plane, and whole pictures.
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
+
+#include "codec/common/video_dec.h"
 
 namespace tessel {
 
@@ -12,6 +14,14 @@ inline void CopyRows(uint8_t* to, ptrdiff_t to_step, const uint8_t* from, ptrdif
   // One long copy need not read what it overwrites.
   if (rows > 1 && to_step == width && from_step == width) width *= rows, rows = 1;
   for (int y = 0; y < rows; ++y) std::memcpy(to + y * to_step, from + y * from_step, static_cast<size_t>(width));
+}
+
+// Steps and size are those of luma.
+inline void CopyPicture(const PicturePlanes& to, ptrdiff_t to_step, const PicturePlanes& from, ptrdiff_t from_step,
+                        int width, int height) {
+  CopyRows(to.y, to_step, from.y, from_step, width, height);
+  CopyRows(to.cb, to_step / 2, from.cb, from_step / 2, width / 2, height / 2);
+  CopyRows(to.cr, to_step / 2, from.cr, from_step / 2, width / 2, height / 2);
 }
 
 // Repeats the first and the last of `rows` rows, each with its side borders, in the border above and below them.

@@ -50,15 +50,6 @@ MjpegDecoder* LayOut(const VideoDecParam& param, Arena* arena) {
   return place ? new (place) MjpegDecoder{.layout = layout} : nullptr;
 }
 
-void MJPEGDEC_CopyOutPlanes(const JpegLayout& layout, const PicturePlanes& out) {
-  const auto copy = [&](const uint8_t* from, uint8_t* to, int part) {
-    CopyRows(to, layout.width / part, from, layout.padded_width / part, layout.width / part, layout.height / part);
-  };
-  copy(layout.internal_planes.y, out.y, 1);
-  copy(layout.internal_planes.cb, out.cb, 2);
-  copy(layout.internal_planes.cr, out.cr, 2);
-}
-
 }  // namespace
 
 CodecResult MJPEGDEC_GetImageInfo(const uint8_t* data, uint32_t length, JpegImageInfo* info) {
@@ -115,7 +106,9 @@ CodecResult MJPEGDEC_Decode(MjpegDecoder* handle, VideoDecIo* io) {
   const CodecResult result = MJPEGDEC_DecodeMarkers(handle, {io->input, io->input_length});
   io->out_width = layout.width;
   io->out_height = layout.height;
-  if (padded) MJPEGDEC_CopyOutPlanes(layout, out);
+  if (padded) {
+    CopyPicture(out, layout.width, layout.internal_planes, layout.padded_width, layout.width, layout.height);
+  }
   return result;
 }
 

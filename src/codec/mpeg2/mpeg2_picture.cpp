@@ -62,10 +62,7 @@ bool Mpeg2DecodePicture(Mpeg2DecContext& context, Mpeg2StartCodes& codes) {
 }
 
 void Mpeg2CopyPictureOut(const Mpeg2DecContext& context, const Mpeg2PlaneSet& to) {
-  const Mpeg2PlaneSet& from = CurrentFrame(context);
-  CopyRows(to.y, context.width, from.y, context.padded_width, context.width, context.height);
-  CopyRows(to.cb, context.width / 2, from.cb, context.padded_width / 2, context.width / 2, context.height / 2);
-  CopyRows(to.cr, context.width / 2, from.cr, context.padded_width / 2, context.width / 2, context.height / 2);
+  CopyPicture(to, context.width, CurrentFrame(context), context.padded_width, context.width, context.height);
 }
 
 }  // namespace tessel

@@ -13,13 +13,6 @@ void PadPlane(uint8_t* plane, ptrdiff_t stride, int height) {
   PadTopAndBottom(first, stride, height, Border);
 }
 
-void Mpeg4CopyPicture(const PicturePlanes& dst, ptrdiff_t dst_pitch, const Mpeg4FrameSet& src, ptrdiff_t stride,
-                      int width, int height) {
-  CopyRows(dst.y, dst_pitch, src.y, stride, width, height);
-  CopyRows(dst.cb, dst_pitch / 2, src.cb, stride / 2, width / 2, height / 2);
-  CopyRows(dst.cr, dst_pitch / 2, src.cr, stride / 2, width / 2, height / 2);
-}
-
 // The edges between the blocks: first all that lie across, then all that run down. One quantiser serves the picture.
 void DeblockPlane(const Mpeg4DecContext& context, uint8_t* plane, ptrdiff_t stride, int width, int height) {
   const auto filter = [&](Mpeg4DeblockEdge kernel, int first_x, int first_y) {
@@ -55,10 +48,9 @@ void Mpeg4OutputPicture(const Mpeg4DecContext& context, const Mpeg4FrameSet& pic
                         const PicturePlanes& planes) {
   const bool on_copy = context.postfilter_flags != 0 && is_reference;
   const Mpeg4FrameSet& shown = on_copy ? context.frame_aux : picture;
-  if (on_copy)
-    Mpeg4CopyPicture(shown, context.stride, picture, context.stride, context.coded_width, context.coded_height);
+  if (on_copy) CopyPicture(shown, context.stride, picture, context.stride, context.coded_width, context.coded_height);
   Mpeg4PostFilter(context, shown);
-  Mpeg4CopyPicture(planes, context.width, shown, context.stride, context.width, context.height);
+  CopyPicture(planes, context.width, shown, context.stride, context.width, context.height);
 }
 
 }  // namespace tessel

@@ -166,12 +166,6 @@ void SynthesiseSecondField(const H264DecContext& c, const PicturePlanes& picture
   });
 }
 
-void CopyOut(const H264DecContext& c, const PicturePlanes& planes) {
-  EachPlane(c.whole_blocks, planes, [&](const uint8_t* from, uint8_t* to, int shift) {
-    CopyRows(to, c.width >> shift, from, c.coded_width >> shift, c.width >> shift, c.height >> shift);
-  });
-}
-
 }  // namespace
 
 bool H264DEC_DecodePicture(H264DecContext& c, ByteReader& frame, const PicturePlanes& planes) {
@@ -190,7 +184,7 @@ bool H264DEC_DecodePicture(H264DecContext& c, ByteReader& frame, const PicturePl
   // Only the I picture has to carry the flag, but it speaks for all up to the next one.
   if (c.interlaced && c.first_field_only && !c.no_field_synthesis) SynthesiseSecondField(c, picture);
   c.key_ref_state = c.key_ref_state == H264KeyState::kKey ? H264KeyState::kBehindKey : H264KeyState::kOther;
-  if (copies_out) CopyOut(c, planes);
+  if (copies_out) CopyPicture(planes, c.width, c.whole_blocks, c.coded_width, c.width, c.height);
   return true;
 }
 
