@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <type_traits>
 
 namespace tessel {
 
@@ -26,6 +27,15 @@ struct AudioMemTab {
   uint32_t size = 0;
   uint32_t alignment = 0;  // a power of two, 0 when no memory is needed
 };
+
+// The size query of a library whose instance is an object of this type.
+template <class Instance>
+AudioDecResult TellMemory(AudioMemTab* memory) {
+  static_assert(std::is_trivially_destructible_v<Instance>, "the caller only frees the memory");
+  if (!memory) return AUDIO_DEC_ERR_NULL;
+  *memory = {nullptr, sizeof(Instance), alignof(Instance)};
+  return AUDIO_DEC_OK;
+}
 
 // One decode call.
 struct AudioDecIo {

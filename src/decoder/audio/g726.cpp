@@ -6,7 +6,6 @@
 #include <bit>
 #include <cstdlib>
 #include <new>
-#include <type_traits>
 
 #include "base/bytes/bit_reader.h"
 
@@ -182,15 +181,10 @@ struct Decoder {
   const uint32_t samples_per_call;
   Adpcm adpcm;
 };
-static_assert(std::is_trivially_destructible_v<Decoder>, "the caller only frees the memory");
 
 }  // namespace
 
-AudioDecResult G726DEC_GetMemSize(const AudioDecParam*, AudioMemTab* memory) {
-  if (!memory) return AUDIO_DEC_ERR_NULL;
-  *memory = {nullptr, sizeof(Decoder), alignof(Decoder)};
-  return AUDIO_DEC_OK;
-}
+AudioDecResult G726DEC_GetMemSize(const AudioDecParam*, AudioMemTab* memory) { return TellMemory<Decoder>(memory); }
 
 AudioDecResult G726DEC_Create(const AudioDecParam* param, const AudioMemTab* memory, void** handle) {
   if (!param || !memory || !memory->base || !handle) return AUDIO_DEC_ERR_NULL;
@@ -231,11 +225,7 @@ AudioDecResult G726DEC_GetOutputSize(uint32_t* bytes) {
 
 uint32_t G726DEC_GetVersion() { return 0x04011C63; }
 
-AudioDecResult G726ENC_GetMemSize(const AudioEncParam*, AudioMemTab* memory) {
-  if (!memory) return AUDIO_DEC_ERR_NULL;
-  *memory = {nullptr, sizeof(Adpcm), alignof(Adpcm)};
-  return AUDIO_DEC_OK;
-}
+AudioDecResult G726ENC_GetMemSize(const AudioEncParam*, AudioMemTab* memory) { return TellMemory<Adpcm>(memory); }
 
 AudioDecResult G726ENC_Create(const AudioEncParam* param, const AudioMemTab* memory, void** handle) {
   if (!memory || !memory->base || !handle) return AUDIO_DEC_ERR_NULL;

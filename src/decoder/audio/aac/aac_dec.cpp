@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <new>
-#include <type_traits>
 
 #include "decoder/audio/aac/channel.h"
 #include "decoder/audio/aac/filterbank.h"
@@ -38,7 +37,6 @@ class Decoder {
   Channel channel_[kMaxChannels];
   Overlap overlap_[kMaxChannels];
 };
-static_assert(std::is_trivially_destructible_v<Decoder>, "the caller only frees the memory");
 
 AudioDecResult Decoder::Decode(AudioDecIo* io) {
   const ByteSpan input(io->input, io->input_length);
@@ -172,9 +170,7 @@ AudioDecResult Decoder::ParsePair(SliceReader& bits, Channel* left, Channel* rig
 }  // namespace
 
 AudioDecResult AACDEC_GetMemSize(const AudioDecParam* param, AudioMemTab* memory) {
-  if (!param || !memory) return AUDIO_DEC_ERR_NULL;
-  *memory = {nullptr, sizeof(Decoder), alignof(Decoder)};
-  return AUDIO_DEC_OK;
+  return param ? TellMemory<Decoder>(memory) : AUDIO_DEC_ERR_NULL;
 }
 
 AudioDecResult AACDEC_Create(const AudioDecParam* param, const AudioMemTab* memory, void** handle) {

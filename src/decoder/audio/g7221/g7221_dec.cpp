@@ -1,7 +1,6 @@
 #include "decoder/audio/g7221/g7221_dec.h"
 
 #include <new>
-#include <type_traits>
 #include <utility>
 
 #include "decoder/audio/g7221/spectrum.h"
@@ -29,7 +28,6 @@ class Decoder {
   Spectrum stand_in_;  // for a damaged frame
   Overlap overlap_{};
 };
-static_assert(std::is_trivially_destructible_v<Decoder>, "the caller only frees the memory");
 
 AudioDecResult Decoder::Decode(AudioDecIo* io) {
   io->consumed = 0;
@@ -57,11 +55,7 @@ void Decoder::DecodeFrame(ByteSpan frame, int16_t* samples) {
 
 }  // namespace
 
-AudioDecResult G7221DEC_GetMemSize(const AudioDecParam*, AudioMemTab* memory) {
-  if (!memory) return AUDIO_DEC_ERR_NULL;
-  *memory = {nullptr, sizeof(Decoder), alignof(Decoder)};
-  return AUDIO_DEC_OK;
-}
+AudioDecResult G7221DEC_GetMemSize(const AudioDecParam*, AudioMemTab* memory) { return TellMemory<Decoder>(memory); }
 
 AudioDecResult G7221DEC_Create(const AudioDecParam* param, const AudioMemTab* memory, void** handle) {
   if (!param || !memory || !handle) return AUDIO_DEC_ERR_NULL;
