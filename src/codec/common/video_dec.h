@@ -31,6 +31,12 @@ struct PicturePlanes {
   uint8_t* y = nullptr;
   uint8_t* cb = nullptr;
   uint8_t* cr = nullptr;
+
+  // Whether all are there and begin at a multiple of 16 bytes.
+  bool Aligned() const {
+    const auto aligned = [](const uint8_t* plane) { return plane && reinterpret_cast<uintptr_t>(plane) % 16 == 0; };
+    return aligned(y) && aligned(cb) && aligned(cr);
+  }
 };
 
 // Carries one unit of coded data in and the decoded pictures out.

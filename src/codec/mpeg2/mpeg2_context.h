@@ -70,9 +70,4 @@ struct Mpeg2DecContext : Mpeg2PictureCoding {
 // For sizes of any sign.
 constexpr int64_t Mpeg2RoundUp(int64_t size, int step) { return size <= 0 ? 0 : (size + step - 1) / step * step; }
 
-inline bool Mpeg2IsAligned(const Mpeg2PlaneSet& planes) {
-  const auto aligned = [](const uint8_t* plane) { return plane && reinterpret_cast<uintptr_t>(plane) % 16 == 0; };
-  return aligned(planes.y) && aligned(planes.cb) && aligned(planes.cr);
-}
-
 }  // namespace tessel

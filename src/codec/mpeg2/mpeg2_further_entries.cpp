@@ -91,7 +91,7 @@ CodecResult MPEG2DEC_DecodePicture(Mpeg2DecContext* decoder, Mpeg2PictureIo* io)
 CodecResult MPEG2DEC_DecodeUnits(Mpeg2DecContext* decoder, const Mpeg2Unit* units, int32_t count, int32_t selector,
                                  const Mpeg2PlaneSet* plane_sets) {
   if (!decoder || !units || !plane_sets) return CODEC_ERR_MEMORY;
-  if (!std::all_of(plane_sets, plane_sets + 3, Mpeg2IsAligned)) return CODEC_ERR_MEMORY;
+  if (!std::ranges::all_of(std::span(plane_sets, 3), &Mpeg2PlaneSet::Aligned)) return CODEC_ERR_MEMORY;
   if (selector < 0 || selector > 2 || count < 0) return CODEC_ERR_PARAM;
   uint32_t ready = 0;
   for (const Mpeg2Unit& unit : std::span(units, static_cast<size_t>(count))) {

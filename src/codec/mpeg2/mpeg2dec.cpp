@@ -84,7 +84,7 @@ CodecResult MPEG2DEC_Create(VideoDecParam* param, Mpeg2DecContext** decoder) {
 
 CodecResult MPEG2DEC_Decode(Mpeg2DecContext* decoder, VideoDecIo* io) {
   if (!decoder || !io) return CODEC_ERR_NULL;
-  if (!io->input || !Mpeg2IsAligned(io->planes[0])) return CODEC_ERR_MEMORY;
+  if (!io->input || !io->planes[0].Aligned()) return CODEC_ERR_MEMORY;
   if (static_cast<int32_t>(io->input_length) < 4) return CODEC_ERR_BITSTREAM;
   io->out_width = decoder->width;
   io->out_height = decoder->height;

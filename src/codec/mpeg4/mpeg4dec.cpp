@@ -92,11 +92,7 @@ class Mpeg4SelectOutputSet {
 
 CodecResult CheckGroup(const Mpeg4DecContext* decoder, const ByteSpan* units, int32_t mode, const PicturePlanes* sets) {
   if (!decoder || !units || !sets) return CODEC_ERR_MEMORY;
-  for (const PicturePlanes& set : std::span(sets, 3)) {
-    for (const uint8_t* plane : {set.y, set.cb, set.cr}) {
-      if (!plane || reinterpret_cast<uintptr_t>(plane) % 16 != 0) return CODEC_ERR_MEMORY;
-    }
-  }
+  if (!std::ranges::all_of(std::span(sets, 3), &PicturePlanes::Aligned)) return CODEC_ERR_MEMORY;
   return mode >= 0 && mode <= 2 ? CODEC_OK : CODEC_ERR_PARAM;
 }
 

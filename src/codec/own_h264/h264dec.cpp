@@ -78,13 +78,6 @@ size_t MemoryNeeded(H264DecContext c) {
 
 // --- Frames ---
 
-bool IsUsable(const PicturePlanes& planes) {
-  const auto usable = [](const uint8_t* plane) {
-    return plane != nullptr && reinterpret_cast<uintptr_t>(plane) % 16 == 0;
-  };
-  return usable(planes.y) && usable(planes.cb) && usable(planes.cr);
-}
-
 // 0 for a type that there is not.
 int PicturesIn(uint32_t frame_type) {
   if (frame_type == kFrameOfI) return 1;
@@ -149,7 +142,7 @@ CodecResult H264DEC_DecodeFrame(H264DecContext* decoder, VideoDecIo* io) {
   H264FrameRecord& record = *static_cast<H264FrameRecord*>(io->frame_record);
   const int pictures = PicturesIn(record.frame_type);
   if (pictures == 0) return CODEC_ERR_UNSUPPORTED;
-  if (!std::all_of(io->planes, io->planes + pictures, IsUsable)) return CODEC_ERR_MEMORY;
+  if (!std::ranges::all_of(std::span(io->planes, pictures), &PicturePlanes::Aligned)) return CODEC_ERR_MEMORY;
 
   const int b_pictures = std::min(pictures - 1, c.max_b_pictures);
   record.picture_count = b_pictures + 1;

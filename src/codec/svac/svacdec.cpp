@@ -119,9 +119,7 @@ CodecResult SVACDEC_Create(const VideoDecParam* param, SvacDecoder** handle) {
 CodecResult SVACDEC_Decode(SvacDecoder* handle, VideoDecIo* io, SvacExtInfo* ext) {
   if (!handle || !io || !ext) return NullArgument();
   if (!io->input) return NullMemory();
-  for (const uint8_t* plane : {io->planes[0].y, io->planes[0].cb, io->planes[0].cr}) {
-    if (!plane || reinterpret_cast<uintptr_t>(plane) % 16 != 0) return CODEC_ERR_MEMORY;
-  }
+  if (!io->planes[0].Aligned()) return CODEC_ERR_MEMORY;
   return SVACDEC_DecodeNalUnits(*handle, {io->input, io->input_length}, *io, *ext);
 }
 
