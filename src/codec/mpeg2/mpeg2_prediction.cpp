@@ -1,8 +1,8 @@
 #include "codec/mpeg2/mpeg2_prediction.h"
 
 #include <algorithm>
-#include <cstring>
 
+#include "codec/common/rows.h"
 #include "codec/mpeg2/mpeg2_kernels.h"
 
 namespace tessel {
@@ -119,11 +119,9 @@ void PredictDirection(const Mpeg2DecContext& context, const Mb& mb, bool average
 
 // Most of what a fixed camera sees: whole lines go faster than macroblock after macroblock.
 void CopyStill(const Mpeg2DecContext& context, const Area& luma, int count) {
-  const auto copy = [&](const Area& area, const uint8_t* from, uint8_t* to, size_t width) {
-    from += context.Parity() * (area.stride / 2);
-    for (int y = area.y, at = y * area.stride + area.x; y < area.y + area.rows; ++y, at += area.stride) {
-      std::memcpy(to + at, from + at, width);
-    }
+  const auto copy = [&](const Area& area, const uint8_t* from, uint8_t* to, int width) {
+    const ptrdiff_t at = area.y * area.stride + area.x, field = context.Parity() * (area.stride / 2);
+    CopyRows(to + at, area.stride, from + field + at, area.stride, width, area.rows);
   };
   copy(luma, context.fwd_frame.y, context.cur_planes.y, 16 * count);
   copy(Halved(luma), context.fwd_frame.cb, context.cur_planes.cb, 8 * count);

@@ -1,8 +1,8 @@
 #include "codec/mpeg4/mpeg4_prediction.h"
 
 #include <algorithm>
-#include <cstring>
 
+#include "codec/common/rows.h"
 namespace tessel {
 namespace {
 
@@ -147,13 +147,6 @@ void Predict(const Mpeg4DecContext& context, const Mpeg4MbCursor& at, const Mpeg
   for (const int field : {0, 1}) predictor.Field(field, motion.vectors[2 * field], motion.from_bottom_field[field]);
 }
 
-template <int Size>
-void CopyBlocks(uint8_t* dst, const uint8_t* src, ptrdiff_t stride, int count) {
-  for (int y = 0; y < Size; ++y, dst += stride, src += stride) {
-    for (int x = 0; x < Size * count; x += Size) std::memcpy(dst + x, src + x, Size);
-  }
-}
-
 }  // namespace
 
 void Mpeg4PredictMb(const Mpeg4DecContext& context, const Mpeg4MbCursor& at, const Mpeg4Motion& motion,
@@ -172,9 +165,9 @@ void Mpeg4PredictInterpolatedMb(const Mpeg4DecContext& context, const Mpeg4MbCur
 void Mpeg4CopyMbs(const Mpeg4DecContext& context, const Mpeg4MbCursor& first, int count,
                   const Mpeg4FrameSet& reference) {
   const ptrdiff_t stride = context.stride, luma = first.LumaOffset(stride), chroma = first.ChromaOffset(stride);
-  CopyBlocks<16>(context.frame_current.y + luma, reference.y + luma, stride, count);
-  CopyBlocks<8>(context.frame_current.cb + chroma, reference.cb + chroma, stride / 2, count);
-  CopyBlocks<8>(context.frame_current.cr + chroma, reference.cr + chroma, stride / 2, count);
+  CopyRows(context.frame_current.y + luma, stride, reference.y + luma, stride, 16 * count, 16);
+  CopyRows(context.frame_current.cb + chroma, stride / 2, reference.cb + chroma, stride / 2, 8 * count, 8);
+  CopyRows(context.frame_current.cr + chroma, stride / 2, reference.cr + chroma, stride / 2, 8 * count, 8);
 }
 
 }  // namespace tessel
