@@ -32,7 +32,6 @@ struct Mpeg2DecContext : Mpeg2PictureCoding {
   int height = 0;
   int padded_width = 0;  // whole macroblocks; the luma stride of the frames
   int padded_height = 0;
-  int mb_width = 0;
   int16_t* coef_buffer = nullptr;  // six blocks, all zero between macroblocks
 
   // The frames have an even number of macroblock rows, as fields need. Their roles change, their samples never move.
@@ -56,7 +55,6 @@ struct Mpeg2DecContext : Mpeg2PictureCoding {
   Mpeg2PlaneSet cur_planes;  // its first line
   int cur_stride = 0;        // from a luma line of it to the next
   int cur_lines = 0;
-  int mb_count = 0;
 
   // Of the further entries.
   int b_run = 0;  // 2 for each B frame since the last anchor, as far as that matters
@@ -64,6 +62,8 @@ struct Mpeg2DecContext : Mpeg2PictureCoding {
   uint32_t option_word = 0;
   int max_b_pictures = 2;
 
+  int mb_width() const { return padded_width / 16; }
+  int mb_count() const { return mb_width() * (cur_lines / 16); }
   bool CompletesFrame() const { return IsFrame() || second_field; }
 };
 

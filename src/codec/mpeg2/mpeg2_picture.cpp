@@ -29,7 +29,6 @@ void ChooseDestination(Mpeg2DecContext& context) {
   // Where there may be fields, each has whole macroblocks, also in a frame picture (6.3.3).
   const int step = context.progressive_sequence && context.IsFrame() ? 16 : 32;
   context.cur_lines = static_cast<int>(Mpeg2RoundUp(context.height, step)) / fields;
-  context.mb_count = context.mb_width * (context.cur_lines / 16);
 }
 
 }  // namespace
@@ -45,7 +44,7 @@ bool Mpeg2BeginPicture(Mpeg2DecContext& context) {
 bool Mpeg2DecodePicture(Mpeg2DecContext& context, Mpeg2StartCodes& codes) {
   ChooseDestination(context);
   // Slices don't overlap. Without this limit, a few bytes could have the whole picture predicted, again and again.
-  const int most = 2 * context.mb_count;
+  const int most = 2 * context.mb_count();
   int macroblocks = 0;
   bool any_bad = false;
   for (; codes.AtSlice(); codes.Next()) {
@@ -57,7 +56,7 @@ bool Mpeg2DecodePicture(Mpeg2DecContext& context, Mpeg2StartCodes& codes) {
   // A reference with a hole is better than none for the rest of its group; a B picture costs only itself. Some writers
   // leave out the row below the shown lines that an interlaced sequence may have.
   const int shown_lines = context.height / (context.IsFrame() ? 1 : 2);
-  const int least = context.picture_coding_type == kMpeg2B ? context.mb_width * ((shown_lines + 15) / 16) : 1;
+  const int least = context.picture_coding_type == kMpeg2B ? context.mb_width() * ((shown_lines + 15) / 16) : 1;
   return macroblocks >= least && !any_bad;
 }
 

@@ -101,7 +101,7 @@ void SkipMacroblocks(const Mpeg2DecContext& context, Mb& mb, int count) {
   if (context.picture_coding_type == kMpeg2P) ResetVectors(mb.forward);
   UseWholeMotion(context, mb);
   while (count > 0) {
-    const int in_row = std::min(count, context.mb_width - mb.x / 16);
+    const int in_row = std::min(count, context.mb_width() - mb.x / 16);
     Mpeg2PredictSkipped(context, mb, in_row);
     Advance(context, mb, in_row);
     count -= in_row;
@@ -115,12 +115,12 @@ Mpeg2SliceResult Mpeg2DecodeSlice(const Mpeg2DecContext& context, int row, Mpeg2
   Mpeg2ReadSliceHeader(context, bits, mb);
   const int first_increment = Mpeg2ReadAddressIncrement(bits);
   if (first_increment == 0) return {};
-  const int first = row * context.mb_width + first_increment - 1;
-  if (first >= context.mb_count) return {.bad = true};
-  mb.x = 16 * (first % context.mb_width);
-  mb.y = 16 * (first / context.mb_width);
+  const int first = row * context.mb_width() + first_increment - 1;
+  if (first >= context.mb_count()) return {.bad = true};
+  mb.x = 16 * (first % context.mb_width());
+  mb.y = 16 * (first / context.mb_width());
 
-  const int room = context.mb_count - first;
+  const int room = context.mb_count() - first;
   int done = 0;
   while (Mpeg2ReadMacroblockModes(context, bits, mb)) {
     if (!Mpeg2DecodeMacroblockHeader(context, bits, mb)) return {done, true};

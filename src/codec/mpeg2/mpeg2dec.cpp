@@ -36,7 +36,6 @@ Mpeg2DecContext* Mpeg2InitContext(const VideoDecParam& param) {
   context->height = param.height;
   context->padded_width = static_cast<int>(Mpeg2RoundUp(param.width, 16));
   context->padded_height = static_cast<int>(Mpeg2RoundUp(param.height, 16));
-  context->mb_width = context->padded_width / 16;
   for (Mpeg2PlaneSet* frame : {&context->b_frame, &context->fwd_frame, &context->bwd_frame}) {
     *frame = Mpeg2AllocFrame(arena, LumaBytes(param.width, param.height));
   }
