@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <type_traits>
 
 namespace tessel {
 
@@ -18,5 +19,15 @@ inline uint32_t CpuFeatures() {
 #endif
   return features;
 }
+
+namespace {  // since sources differ in their processor flags
+
+// Names a kernel and puts it into its slot: one line does both.
+template <typename Function>
+struct Kernel {
+  Kernel(Function& slot, std::type_identity_t<Function> kernel) { slot = kernel; }
+};
+
+}  // namespace
 
 }  // namespace tessel

@@ -18,46 +18,35 @@ void Mc(const uint8_t* source, uint8_t* destination, int stride, int rows, int h
   PredictHalfSample<W, S, Lanes>(source, destination, stride, rows, half_x != 0, half_y != 0);
 }
 
-constexpr auto Mpeg2IdctAdd_C = &MpegIdct<true, kPlainLoops>;
-constexpr auto Mpeg2IdctPut_C = &MpegIdct<false, kPlainLoops, kGrey>;
-constexpr auto Mpeg2ChromaMcPut_C = &Mc<8, Store::Put, kPlainLoops>;
-constexpr auto Mpeg2LumaMcPut_C = &Mc<16, Store::Put, kPlainLoops>;
-constexpr auto Mpeg2LumaMcAvg_C = &Mc<16, Store::Avg, kPlainLoops>;
-constexpr auto Mpeg2ChromaMcAvg_C = &Mc<8, Store::Avg, kPlainLoops>;
-
-constexpr auto Mpeg2IdctAdd_MMX = &MpegIdct<true, kHalfRegister>;
-constexpr auto Mpeg2IdctPut_MMX = &MpegIdct<false, kHalfRegister, kGrey>;
-constexpr auto Mpeg2ChromaMcPut_MMX = &Mc<8, Store::Put, kHalfRegister>;
-constexpr auto Mpeg2LumaMcPut_MMX = &Mc<16, Store::Put, kHalfRegister>;
-constexpr auto Mpeg2LumaMcAvg_MMX = &Mc<16, Store::Avg, kHalfRegister>;
-constexpr auto Mpeg2ChromaMcAvg_MMX = &Mc<8, Store::Avg, kHalfRegister>;
-
-constexpr auto Mpeg2LumaMcAvg_SSE = &Mc<16, Store::Avg, kHalfRegister>;
-constexpr auto Mpeg2ChromaMcAvg_SSE = &Mc<8, Store::Avg, kHalfRegister>;
-
-constexpr auto Mpeg2IdctAdd_SSE2 = &MpegIdct<true, kWholeRegister>;
-constexpr auto Mpeg2IdctPut_SSE2 = &MpegIdct<false, kWholeRegister, kGrey>;
-constexpr auto Mpeg2ChromaMcPut_SSE2 = &Mc<8, Store::Put, kWholeRegister>;
-constexpr auto Mpeg2LumaMcPut_SSE2 = &Mc<16, Store::Put, kWholeRegister>;
-constexpr auto Mpeg2LumaMcAvg_SSE2 = &Mc<16, Store::Avg, kWholeRegister>;
-constexpr auto Mpeg2ChromaMcAvg_SSE2 = &Mc<8, Store::Avg, kWholeRegister>;
-
 }  // namespace
 
 Mpeg2Kernels Mpeg2KernelsFor(uint32_t features) {
-  Mpeg2Kernels kernels = {Mpeg2IdctAdd_C,   Mpeg2IdctPut_C,   Mpeg2ChromaMcPut_C,
-                          Mpeg2LumaMcPut_C, Mpeg2LumaMcAvg_C, Mpeg2ChromaMcAvg_C};
+  Mpeg2Kernels kernels;
+  Kernel Mpeg2IdctAdd_C{kernels.Mpeg2IdctAdd, MpegIdct<true, kPlainLoops>};
+  Kernel Mpeg2IdctPut_C{kernels.Mpeg2IdctPut, MpegIdct<false, kPlainLoops, kGrey>};
+  Kernel Mpeg2ChromaMcPut_C{kernels.Mpeg2ChromaMcPut, Mc<8, Store::Put, kPlainLoops>};
+  Kernel Mpeg2LumaMcPut_C{kernels.Mpeg2LumaMcPut, Mc<16, Store::Put, kPlainLoops>};
+  Kernel Mpeg2LumaMcAvg_C{kernels.Mpeg2LumaMcAvg, Mc<16, Store::Avg, kPlainLoops>};
+  Kernel Mpeg2ChromaMcAvg_C{kernels.Mpeg2ChromaMcAvg, Mc<8, Store::Avg, kPlainLoops>};
   if (features & kCpuMmx) {
-    kernels = {Mpeg2IdctAdd_MMX,   Mpeg2IdctPut_MMX,   Mpeg2ChromaMcPut_MMX,
-               Mpeg2LumaMcPut_MMX, Mpeg2LumaMcAvg_MMX, Mpeg2ChromaMcAvg_MMX};
+    Kernel Mpeg2IdctAdd_MMX{kernels.Mpeg2IdctAdd, MpegIdct<true, kHalfRegister>};
+    Kernel Mpeg2IdctPut_MMX{kernels.Mpeg2IdctPut, MpegIdct<false, kHalfRegister, kGrey>};
+    Kernel Mpeg2ChromaMcPut_MMX{kernels.Mpeg2ChromaMcPut, Mc<8, Store::Put, kHalfRegister>};
+    Kernel Mpeg2LumaMcPut_MMX{kernels.Mpeg2LumaMcPut, Mc<16, Store::Put, kHalfRegister>};
+    Kernel Mpeg2LumaMcAvg_MMX{kernels.Mpeg2LumaMcAvg, Mc<16, Store::Avg, kHalfRegister>};
+    Kernel Mpeg2ChromaMcAvg_MMX{kernels.Mpeg2ChromaMcAvg, Mc<8, Store::Avg, kHalfRegister>};
   }
   if (features & kCpuSse) {
-    kernels.Mpeg2LumaMcAvg = Mpeg2LumaMcAvg_SSE;
-    kernels.Mpeg2ChromaMcAvg = Mpeg2ChromaMcAvg_SSE;
+    Kernel Mpeg2LumaMcAvg_SSE{kernels.Mpeg2LumaMcAvg, Mc<16, Store::Avg, kHalfRegister>};
+    Kernel Mpeg2ChromaMcAvg_SSE{kernels.Mpeg2ChromaMcAvg, Mc<8, Store::Avg, kHalfRegister>};
   }
   if (features & kCpuSse2) {
-    kernels = {Mpeg2IdctAdd_SSE2,   Mpeg2IdctPut_SSE2,   Mpeg2ChromaMcPut_SSE2,
-               Mpeg2LumaMcPut_SSE2, Mpeg2LumaMcAvg_SSE2, Mpeg2ChromaMcAvg_SSE2};
+    Kernel Mpeg2IdctAdd_SSE2{kernels.Mpeg2IdctAdd, MpegIdct<true, kWholeRegister>};
+    Kernel Mpeg2IdctPut_SSE2{kernels.Mpeg2IdctPut, MpegIdct<false, kWholeRegister, kGrey>};
+    Kernel Mpeg2ChromaMcPut_SSE2{kernels.Mpeg2ChromaMcPut, Mc<8, Store::Put, kWholeRegister>};
+    Kernel Mpeg2LumaMcPut_SSE2{kernels.Mpeg2LumaMcPut, Mc<16, Store::Put, kWholeRegister>};
+    Kernel Mpeg2LumaMcAvg_SSE2{kernels.Mpeg2LumaMcAvg, Mc<16, Store::Avg, kWholeRegister>};
+    Kernel Mpeg2ChromaMcAvg_SSE2{kernels.Mpeg2ChromaMcAvg, Mc<8, Store::Avg, kWholeRegister>};
   }
   return kernels;
 }

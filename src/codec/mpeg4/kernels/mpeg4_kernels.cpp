@@ -63,13 +63,6 @@ void Move8x8(uint8_t* dst, const uint8_t* src, ptrdiff_t pitch) {
   PredictHalfSample<8, S, Lanes>(src, dst, pitch, 8, false, false);
 }
 
-constexpr Mpeg4QpelPassTable Mpeg4QpelPut_C = kQpelPasses<Put, kPlainLoops>;
-constexpr Mpeg4QpelPassTable Mpeg4QpelAvg_C = kQpelPasses<Avg, kPlainLoops>;
-constexpr Mpeg4QpelPassTable Mpeg4QpelPut_MMX = kQpelPasses<Put, kHalfRegister>;
-constexpr Mpeg4QpelPassTable Mpeg4QpelAvg_MMX = kQpelPasses<Avg, kHalfRegister>;
-constexpr Mpeg4QpelPassTable Mpeg4QpelPut_SSE2 = kQpelPasses<Put, kWholeRegister>;
-constexpr Mpeg4QpelPassTable Mpeg4QpelAvg_SSE2 = kQpelPasses<Avg, kWholeRegister>;
-
 // The slots that both the portable and the SSE2 set fill.
 template <int Lanes>
 void InstallWholeSet(Mpeg4KernelTable& table) {
@@ -95,10 +88,12 @@ Mpeg4KernelTable Mpeg4KernelsFor(uint32_t features) {
   InstallWholeSet<kPlainLoops>(table);
   table.Mpeg4DequantIntraMpeg = DequantIntraMpeg;
   table.Mpeg4Copy8x8 = Move8x8<Put, kPlainLoops>;
-  table.Mpeg4QpelPut = &Mpeg4QpelPut_C, table.Mpeg4QpelAvg = &Mpeg4QpelAvg_C;
+  Kernel Mpeg4QpelPut_C{table.Mpeg4QpelPut, &kQpelPasses<Put, kPlainLoops>};
+  Kernel Mpeg4QpelAvg_C{table.Mpeg4QpelAvg, &kQpelPasses<Avg, kPlainLoops>};
   if (features & kCpuMmx) {
     table.Mpeg4Copy8x8 = Move8x8<Put, kHalfRegister>;
-    table.Mpeg4QpelPut = &Mpeg4QpelPut_MMX, table.Mpeg4QpelAvg = &Mpeg4QpelAvg_MMX;
+    Kernel Mpeg4QpelPut_MMX{table.Mpeg4QpelPut, &kQpelPasses<Put, kHalfRegister>};
+    Kernel Mpeg4QpelAvg_MMX{table.Mpeg4QpelAvg, &kQpelPasses<Avg, kHalfRegister>};
   }
   if (features & kCpuSse) {
     table.Mpeg4HalfpelMc8x8Avg = HalfpelMc<8, 8, Avg, kHalfRegister>;
@@ -106,7 +101,8 @@ Mpeg4KernelTable Mpeg4KernelsFor(uint32_t features) {
   }
   if (features & kCpuSse2) {
     InstallWholeSet<kWholeRegister>(table);
-    table.Mpeg4QpelPut = &Mpeg4QpelPut_SSE2, table.Mpeg4QpelAvg = &Mpeg4QpelAvg_SSE2;
+    Kernel Mpeg4QpelPut_SSE2{table.Mpeg4QpelPut, &kQpelPasses<Put, kWholeRegister>};
+    Kernel Mpeg4QpelAvg_SSE2{table.Mpeg4QpelAvg, &kQpelPasses<Avg, kWholeRegister>};
   }
   return table;
 }
