@@ -28,7 +28,7 @@ class KeptUnits {
   void DropBefore(Place unit);
 
   std::optional<uint32_t> shown_ms_ = 0;  // KeepFrom may first be called after the first unit.
-  std::deque<VideoUnit> units_;  // the first one is a key frame
+  std::deque<VideoUnit> units_;           // the first one is a key frame
   size_t bytes_ = 0;
 };
 
