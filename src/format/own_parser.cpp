@@ -1,6 +1,7 @@
 #include "format/own_parser.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <cstring>
 #include <string_view>
 #include <utility>
@@ -87,12 +88,20 @@ bool Flickers(const MediaHeader& header, ZorPictureSize size) {
 
 uint32_t ToMs(uint64_t stamp_64) { return static_cast<uint32_t>(stamp_64 * 1000 / 64); }
 
-// The only place that tells whether pictures were lost.
+// The only place that tells whether pictures were lost. A header may begin another recording, or a live stream repeats
+// it.
 void JudgeLoss(ZorParseContext* context, ZorPayload* picture) {
-  context->lost |= std::exchange(context->damaged, false) && picture->frame_number != context->next_number;
+  const bool number_runs_on = picture->frame_number == context->next_number;
+  constexpr int kLongestStepMs = 1000;
+  const bool clock_runs_on =
+      std::abs(static_cast<int32_t>(picture->stamp_ms - context->last_stamp_ms)) <= kLongestStepMs;
+  const bool other_recording = context->behind_header && !clock_runs_on;
+  context->lost |= (context->damaged || other_recording) && !number_runs_on;
   picture->after_loss = context->lost;
   context->lost &= !picture->IsIntra();
+  context->damaged = context->behind_header = false;
   context->next_number = picture->frame_number + 1;
+  context->last_stamp_ms = picture->stamp_ms;
 }
 
 void DescribePicture(ZorParseContext* context, ZorPayload* payload) {
@@ -206,6 +215,7 @@ bool ZORPARSE_ParseHeader(ByteSpan bytes, ZorParseContext* context) {
   context->header = header;
   std::copy_n(bytes.begin(), kMediaHeaderSize, context->header_bytes.begin());
   context->deflicker = false;
+  context->behind_header = true;
   context->DropGroup();
   return true;
 }

@@ -59,9 +59,13 @@ struct ZorParseContext {
   ZorPictureSize size;      // The size of the group's pictures.
   bool deflicker = false;
 
+  // Since the last picture.
+  bool damaged = false;        // Blocks were cut off, or bytes passed over that may have been a group.
+  bool behind_header = false;  // A media header was read.
+
   uint32_t next_number = 0;  // The number that the next picture should have.
-  bool damaged = false;      // Since the last one, blocks were cut off or bytes passed over that may have been a group.
-  bool lost = true;          // Pictures were lost, or not read yet, since the last intra picture.
+  uint32_t last_stamp_ms = 0;
+  bool lost = true;  // Pictures were lost, or not read yet, since the last intra picture.
 };
 
 // A stream begins with its media header. False, and nothing changes, when the bytes begin with none of this format.

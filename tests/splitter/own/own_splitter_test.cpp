@@ -184,13 +184,18 @@ TEST_F(OwnGroupTest, JoinsPicturesOfTheOwnCodec) {
   EXPECT_EQ(units, expected);
 }
 
-// A live stream may repeat its header, also where an encoder has left numbers out.
-TEST_F(OwnGroupTest, RunsOnBehindARepeatedHeader) {
+// But a live stream may repeat its header. It runs on, even where an encoder left numbers out.
+TEST_F(OwnGroupTest, BeginsAJoinedRecordingWithItsKeyFrame) {
   Header(kCodecOwnH264);
   Group(10, {{kI, 1}});
   Header(kCodecOwnH264);
-  Group(14, {{kP, 2}});
-  EXPECT_EQ(Shown(), (std::vector<uint8_t>{1, 2}));
+  Group(11, {{kP, 2}});
+  Header(kCodecOwnH264);
+  Group(14, {{kP, 3}});
+  Header(kCodecOwnH264);
+  Group(60, {{kP, 5}});
+  Group(61, {{kI, 6}});
+  EXPECT_EQ(Shown(), (std::vector<uint8_t>{1, 2, 3, 6}));
 }
 
 struct SizeCase {
