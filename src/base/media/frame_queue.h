@@ -50,7 +50,8 @@ class FrameNode {
   const uint8_t* data() const { return cover_ ? cover_.get() : record.storage.get(); }
   uint32_t size() const { return size_; }
   bool Filled() const { return size_ != 0; }
-  bool IsRefresh() const { return !record.storage; }  // It holds no picture: the display shows the last one again.
+  // Among pictures, a node without one: the display shows the last one again.
+  bool IsRefresh() const { return !record.storage; }
 
   // The analysis record that is shown with the picture; null without one.
   PrivateInfoRecord* PrivateInfo();
@@ -91,13 +92,13 @@ class CDataQueue {
 
   FrameNode* GetReadNode();       // the oldest, null when nothing can be read
   FrameNode* GetFollowingNode();  // the one behind it, likewise
-  // Lets go of the oldest node. Its frame becomes the held one, and the node's address stays good until the next pop. A
-  // refresh leaves the held frame alone.
+  // Lets go of the oldest node. A picture becomes the held one, and its node's address stays good until the next pop.
+  // What has no picture, a refresh or a block of sound, is gone at once.
   bool PopReadNode();
   // The oldest frame becomes the newest of another queue: the nodes exchange their memory. False when there is no frame
   // or no room.
   bool MoveOldestTo(CDataQueue& target);
-  FrameNode* GetHeldNode();  // The frame that was taken out last. Null: none was.
+  FrameNode* GetHeldNode();  // The picture that was taken out last. Null: none was.
   void ClearHeldNode();
 
   uint32_t GetCapacity() const { return static_cast<uint32_t>(ring_.size()); }

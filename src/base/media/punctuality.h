@@ -26,7 +26,7 @@ class Punctuality {
   }
 
  private:
-  static constexpr int64_t kParts = 16;  // of a place, in which the rest is counted
+  static constexpr int64_t kParts = 16;  // The members below count in sixteenths of a place.
 
   // How far the places that were not held up are ahead of the clock. Sinks slowly, since clocks drift.
   std::optional<int64_t> ahead_;

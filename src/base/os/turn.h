@@ -34,12 +34,12 @@ class Turn {
   struct Step : Guard {
     explicit Step(Turn& turn) : Guard(turn, turn.Begin()) {}
   };
-  // False: the calling thread itself is inside the step, and must answer TQ_ERR_ORDER.
+  // Converts to false when the calling thread itself has the turn. It must then answer TQ_ERR_ORDER.
   struct Hold : Guard {
     explicit Hold(Turn& turn) : Guard(turn, turn.Take()) {}
   };
 
-  // Returns when the running step has ended, or after `most`. Further steps may begin meanwhile.
+  // Returns when nobody has the turn, or after `most`. Further steps may begin meanwhile.
   void WaitForStep(std::chrono::milliseconds most) {
     std::unique_lock lock(mutex_);
     if (IsFree()) return;
