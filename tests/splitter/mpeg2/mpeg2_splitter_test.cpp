@@ -302,6 +302,25 @@ TEST_F(RefreshStreamTest, KeepsThePictureInFrontOfAnotherStreamsCutOffHeader) {
   EXPECT_EQ(Stamps(kPinVideo), (Numbers{0, 40}));
 }
 
+// The rest of one of its pictures comes first, and then one of another codec, whose map has gone.
+TEST_F(RefreshStreamTest, AddsNothingOfAnotherRecordingToThePictureInFrontOfIt) {
+  for (const bool recorder : {true, false}) {
+    SCOPED_TRACE(recorder);
+    splitter_.Close();
+    owner_.units.clear();
+    PSMUX_SetParam(&packer_, recorder ? Param() : PsMuxParam{.video_type = 0x1B, .frame_marks = false});
+    Refresh(kKey, 0);
+    Refresh(kStep, 40);
+    stream_ = ByteWriter().Add(stream_).Fill(30, 0x55).Add(Hex("000001E0 0007 800000 55555555")).bytes;
+    Add(PsMuxKind::kVideoP, Hex("000001B6 55555555"), 60'000);
+    Refresh(kKey, 60'040);
+    Play();
+    const std::vector<DeliveredUnit> pictures = owner_.Of(kPinVideo);
+    ASSERT_EQ(pictures.size(), 3u);
+    EXPECT_EQ(pictures[1].Payload().size(), pictures[0].Payload().size());
+  }
+}
+
 TEST_F(RefreshStreamTest, SaysBehindWhichPictureAnUnreadableOneStands) {
   owner_.settings.Set(&PlayerSettings::skip, uint32_t{1} << kSkipDamaged);
   Refresh(kKey, 0);
