@@ -107,6 +107,9 @@ bool ProgramStreamDemuxer::ReadPacket(PsTsDemuxIo* io) {
 bool ProgramStreamDemuxer::ReadPack(PsTsDemuxIo* io) {
   PackHeader header;
   if (const ResultCode result = ReadPackHeader(io->data, &header); result != TQ_OK) return WaitOrPass(result, io);
+  // A recording that was cut off may end in a pack's header.
+  const size_t rest = header.size - 1;
+  if (UpToNextPack(io->data.subspan(1), rest, rest) < rest) return Resynchronise(io);
   // Where a disk is used again, an older recording goes on behind the new one.
   const bool leaps = is_astray_ && program.LeapsTo(header);
   if ((leaps || program.EndsWith(header)) && program.EndAll()) return true;
