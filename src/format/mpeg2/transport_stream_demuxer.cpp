@@ -167,6 +167,9 @@ bool TransportStreamDemuxer::ReadMap(const TsPacket& packet, PsTsDemuxIo* io) {
 
   StreamMap map;
   if (ReadTransportStreamMap(SectionOf(packet), &map) != TQ_OK) return true;
+  // Writers may fill a map up with zeros. Where a hole in the file begins in one, they reach to the end of its packet.
+  const bool ends_in_zeros = !map.streams.empty() && map.streams.back().id == 0;
+  if (has_map && ends_in_zeros && packet.payload.back() == 0) return true;
   has_map = true;
   const auto is_playable = [](const StreamEntry& entry) { return StreamTypeToCodecId(entry.type) != kCodecNone; };
   if (played_ == 0 && std::ranges::any_of(map.streams, is_playable)) played_ = map.program;
