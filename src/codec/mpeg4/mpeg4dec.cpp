@@ -1,6 +1,7 @@
 #include "codec/mpeg4/mpeg4dec.h"
 
 #include <algorithm>
+#include <bitset>
 #include <cstring>
 #include <utility>
 
@@ -21,11 +22,24 @@ CodecResult SetFilterFlags(Mpeg4DecContext* decoder, uint32_t flags, bool on) {
   return CODEC_OK;
 }
 
+// Behind its last macroblock a VOP is filled up to a whole byte with a 0 and 1s (ISO/IEC 14496-2 5.2.4). Where a
+// recording was cut off, the bytes of another one may stand in its last VOP. They are decoded like its own, and mostly
+// go on at its end. Encoders that fill up in their own way put a few bytes there, or padding, which repeats itself.
+bool EndsRight(SliceReader bits) {
+  constexpr size_t kMostValues = 16;
+  const int fill = 8 - static_cast<int>(bits.BitsRead() % 8);
+  if (bits.Peek(fill) == (1u << (fill - 1)) - 1) return true;
+  bits.Align();
+  std::bitset<256> values;
+  for (const uint8_t byte : bits.Rest()) values.set(byte);
+  return values.count() <= kMostValues;
+}
+
 // Behind its header: the macroblocks, the output, and the new references.
 CodecResult DecodeVop(Mpeg4DecContext& context, const PicturePlanes& planes) {
   if (!context.vop_coded) return Mpeg4OutputPicture(context, context.frame_ref_new, true, planes), CODEC_OK;
   static constexpr std::array kDecoders = {Mpeg4DecodeIVop, Mpeg4DecodePVop, Mpeg4DecodeBVop};
-  if (!kDecoders[context.vop_coding_type](context)) {
+  if (!kDecoders[context.vop_coding_type](context) || !EndsRight(context.bits)) {
     std::fill_n(context.coef_buffer, kMpeg4Blocks * 64, 0);
     return CODEC_ERR_BITSTREAM;
   }
