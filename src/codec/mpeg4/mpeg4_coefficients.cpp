@@ -45,9 +45,10 @@ class EventCode {
             length + 1};
   }
 
-  // No word begins with nine zeros; the ninth counts as a 1. An escape after an escape runs out of any block.
+  // No word begins with nine zeros, which stand where a recording has a hole. They run out of any block, and so does an
+  // escape after an escape.
   [[gnu::always_inline]] Event Long(uint64_t window) const {
-    const auto& entry = long_.Find((window | uint64_t{window >> 56 == 0} << 55) << 5);
+    const auto& entry = long_.Find(window << 5);
     return entry.length != 0 ? Signed(entry.value, entry.length, window) : Event{true, 64, 0, 0, 0};
   }
 
