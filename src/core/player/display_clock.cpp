@@ -9,6 +9,9 @@ namespace tessel {
 namespace {
 
 constexpr int64_t kLongestStayMs = 1000;  // The first picture after a seek or a pause waits no longer than this.
+// The splitter cannot tell a live camera's clock that is put back by a picture or two from B pictures. So small a step
+// back needs no new anchor, which would hold the view up for the latency target.
+constexpr int64_t kMostPutBackMs = 100;
 
 }  // namespace
 
@@ -30,8 +33,9 @@ Ms DisplayClock::TimeUntilPicture(const Head& head, float speed_factor, bool bac
   const int64_t step_ms = sign * static_cast<int32_t>(head.stamp_ms - before_ms);
   const float speed = fast_speed > 1.0f ? fast_speed : speed_factor;
   const auto until_due = [&](uint32_t stamp_ms) { return TimeUntil(sign * SinceAnchor(stamp_ms), speed, now); };
-  if (!resync &&
-      (step_ms < 0 || step_ms > kLongestUnitMs + head.distance.units_ms || sign * SinceAnchor(head.stamp_ms) < 0)) {
+  const int64_t most_back_ms = live_ ? kMostPutBackMs : 0;
+  if (!resync && (step_ms < -most_back_ms || step_ms > kLongestUnitMs + head.distance.units_ms ||
+                  sign * SinceAnchor(head.stamp_ms) < 0)) {
     // Where a recording was joined, the last picture still has its time: the sound after it has no other.
     const Ms rest = until_due(shown_stamp_ms_.value_or(before_ms)) + Ms(interval_ms_) / speed;
     if (!live_ && rest > kSoon && rest <= Ms(kLongestStayMs)) {
