@@ -1,7 +1,9 @@
 // Fisheye views and image enhancement without a player around them, and with pictures that no decoder here delivers.
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cmath>
+#include <thread>
 
 #include "capi/port.h"
 #include "platform/fake_surface.h"
@@ -80,6 +82,28 @@ TEST_F(Effects, WipeWhatTheApplicationHasDrawnOnARefresh) {
     ASSERT_EQ(test::Refresh(*display_, 0), TQ_OK);
     EXPECT_TRUE(test::Comes([&] { return screen.Look(window).Shows(20, 20, 0x828282); }));
   }
+}
+
+// A capture takes the picture of the moment in which its tables are ready. Those that come before are shown meanwhile.
+TEST_F(Effects, GoOnWhileAViewIsCaptured) {
+  constexpr uint8_t kLast = 200;
+  ASSERT_EQ(display_->GetFisheye()->Enable(), TQ_OK);
+  ASSERT_EQ(display_->GetFisheye()->GetPort(0, 0, &view_), TQ_OK);
+  Bytes grey, bmp(KAVRA_FEC_CAPTURE_BYTES);
+  Show(test::Picture(32, 32, kLast));
+  ASSERT_EQ(Capture(&grey), TQ_OK);
+  for (int tries = 0; tries < 20 && bmp != grey; ++tries) {  // on a busy machine the pictures may come too late
+    Show(test::Picture(32, 32, 16));
+    std::atomic<bool> begins = false;
+    std::thread capture([&] {
+      begins = true;
+      EXPECT_EQ(Capture(&bmp), TQ_OK);
+    });
+    while (!begins) std::this_thread::yield();
+    for (uint8_t luma = 17; luma <= kLast; ++luma) Show(test::Picture(32, 32, luma));
+    capture.join();
+  }
+  EXPECT_TRUE(bmp == grey);
 }
 
 TEST_F(Effects, GiveTheirPlaceBackEvenWithSurfaces) {
