@@ -34,6 +34,7 @@ class CVideoDisplay final : public IRenderer {
   ResultCode GetBufferValue(_TQ_BUFFER_ kind, uint32_t* value) override;
   ResultCode ResetBuffer(_TQ_BUFFER_ kind) override;
   ResultCode Reset() override;
+  void ForgetInput() override;
   ResultCode ClearShownFrame() override;
   ResultCode SetStopped(bool stopped) override;
   ResultCode GetQueueCounts(uint32_t* used, uint32_t* free) override;

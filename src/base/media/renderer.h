@@ -43,6 +43,7 @@ class IRenderer {
   virtual ResultCode GetBufferValue(_TQ_BUFFER_ kind, uint32_t* value) = 0;
   virtual ResultCode ResetBuffer(_TQ_BUFFER_ kind) = 0;
   virtual ResultCode Reset() = 0;  // Brings the renderer back to the state after its construction.
+  virtual void ForgetInput() {}    // Forgets what came beside the pictures of the last input. Settings stay.
   virtual ResultCode ClearShownFrame() { return TQ_OK; }  // forgets the frame shown last
   virtual ResultCode SetStopped(bool) { return kNo; }
 

@@ -22,6 +22,7 @@ void ModuleChain::ReleaseChannels() {
   splitter.CloseChannel();  // first, so that its thread does not hold the last reference
   splitter.ReleaseChannels();
   decoder.ReleaseChannels();
+  renderer.ForgetInput();
 }
 
 void ModuleChain::CloseChannels() {
