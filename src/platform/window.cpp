@@ -16,4 +16,6 @@ bool WindowsRestSince(std::chrono::steady_clock::time_point time) {
   return time > std::chrono::steady_clock::now() - kRepaintAfter && time > XServer::LastChange() + kSettlingTime;
 }
 
+bool WindowsAreRemote() { return XServer::IsRemote(); }
+
 }  // namespace tessel

@@ -20,4 +20,7 @@ std::optional<WindowLook> LookAtWindow(uintptr_t window, bool waits = false);
 // next to nothing, since the display server is not asked.
 bool WindowsRestSince(std::chrono::steady_clock::time_point time);
 
+// Whether they are on another machine, so that pictures may take long to get there.
+bool WindowsAreRemote();
+
 }  // namespace tessel

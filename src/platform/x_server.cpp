@@ -50,6 +50,11 @@ Clock::time_point XServer::LastChange() {
   return server->last_change_;
 }
 
+bool XServer::IsRemote() {
+  const std::shared_ptr<XServer> server = Get();
+  return server && !server->shares_memory_;
+}
+
 // The connection in use or a new one. Null without a server, which is then looked for again after a while. A server
 // that another program has grabbed lets nobody connect, so a thread of its own does that.
 std::shared_ptr<XServer> XServer::Get(bool waits) {

@@ -36,6 +36,7 @@ class XServer {
   // The time of the last change of any window that was asked about: of its size, of whether it is there, or of what it
   // showed. The server is not asked, so this may lag a moment behind.
   static std::chrono::steady_clock::time_point LastChange();
+  static bool IsRemote();  // True: pictures travel through the connection.
 
   XServer();
   ~XServer();

@@ -3,6 +3,7 @@
 
 #include <array>
 #include <atomic>
+#include <chrono>
 #include <cstdint>
 
 #include "base/media/renderer.h"
@@ -80,6 +81,7 @@ class CVideoDisplay final : public IRenderer {
   IEnhancement* GetEnhancement() override { return &enhancement_; }
 
  private:
+  using Clock = std::chrono::steady_clock;
   static constexpr uint32_t kNoStamp = 0xFFFFFFFF;
 
   bool HasHardwareEngine() const { return owner_.Settings().Get(&PlayerSettings::decode_engine) == kEngineHardware; }
@@ -92,6 +94,7 @@ class CVideoDisplay final : public IRenderer {
   void ReportTexts();
   void ReportInterval(uint32_t interval_ms);
   void ReportSize(uint32_t width, uint32_t height);
+  void Paint(FrameNode& frame);  // in all windows
   void Show(FrameNode& frame, uint32_t region, const RegionSettings& settings);
 
   uint32_t StampOf(const PictureInfo& picture) const;
@@ -120,6 +123,7 @@ class CVideoDisplay final : public IRenderer {
   NodeBuffer read_back_;        // The bytes of a surface, read back for the display callback.
   uint32_t shown_width_ = 0;
   uint32_t shown_height_ = 0;
+  Clock::time_point rests_until_;  // Until then pictures may be left out.
 
   Fisheye fisheye_{owner_, pictures_, [this] { return ShowsSurfaces(); }};
   Enhancement enhancement_{pictures_};

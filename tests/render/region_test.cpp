@@ -6,6 +6,7 @@
 #include <chrono>
 #include <cstring>
 #include <thread>
+#include <utility>
 
 #include "picture/rotate.h"
 #include "platform/fake_surface.h"
@@ -299,6 +300,40 @@ TEST_F(Regions, ApplicationsDrawOnThem) {
   stand_.callbacks.ivs_draw[1].Set(nullptr, nullptr);
   test::Refresh(display_, 1);
   EXPECT_TRUE(Look(window, "no_longer_drawn").Shows(120, 120, kWhite));
+}
+
+// Drawing stands for the time that a picture travels, which is longer than it lasts.
+TEST(RemoteRegions, LeavePicturesOutToKeepTheirTimeButNotTheLast) {
+  Xvfb server(24, /*seems_remote=*/true);
+  Stand stand;
+  int painted = 0;
+  uintptr_t window = 0;
+  for (int region = 0; region < 3; ++region) {
+    window = server.OpenWindow(64, 48, 100 * region);
+    stand.SetWindow(region, window);
+    stand.callbacks.draw[region].Set(
+        [](PlayerHandle, DrawingContext, void* user, int32_t, int32_t) {
+          ++*static_cast<int*>(user);
+          std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        },
+        &painted);
+  }
+  const Picture white(64, 48, 235);
+  std::vector<int> windows;  // in which each of three pictures was painted
+  for (int tries = 0; tries < 50 && windows != std::vector{3, 0, 3}; ++tries) {
+    EXPECT_TRUE(LookAtWindow(window, /*waits=*/true));  // a busy server may have missed some
+    CVideoDisplay display(stand, 0);
+    for (uint32_t number = 0; number < 3; ++number) {
+      const DecodedFrameRecord record = RecordOf(64, 48, number);
+      EXPECT_EQ(TQ_OK, display.InputData(white.bytes.data(), white.Size(), &record));
+    }
+    windows.clear();
+    for (int picture = 0; picture < 3; ++picture) {
+      EXPECT_EQ(TQ_OK, display.DisplayFrame(0));
+      windows.push_back(std::exchange(painted, 0));
+    }
+  }
+  EXPECT_EQ(windows, (std::vector{3, 0, 3}));
 }
 
 TEST_F(Regions, ReportTheTextOfAnAnalysisOnce) {
