@@ -73,7 +73,7 @@ std::shared_ptr<XServer> XServer::Get(bool waits) {
     if (current.server && current.server->Alive()) return current.server;
     current.server.reset();
     if (Clock::now() < current.next_try) return nullptr;
-    std::thread([] {
+    const auto connect = [] {
       std::shared_ptr<XServer> server;
       DropExceptions([&] { server = std::make_shared<XServer>(); });
       const std::lock_guard connected(current.mutex);
@@ -84,7 +84,12 @@ std::shared_ptr<XServer> XServer::Get(bool waits) {
       }
       current.connects = false;
       current.tried.notify_all();
-    }).detach();
+    };
+    try {
+      std::thread(connect).detach();
+    } catch (const std::exception&) {  // no memory, no thread
+      return nullptr;
+    }
     current.connects = true;
     current.waited_for_until = Clock::now() + std::chrono::milliseconds(kPatienceWithNetwork);
   }
