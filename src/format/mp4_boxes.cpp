@@ -4,6 +4,7 @@
 #include <new>
 #include <ranges>
 
+#include "base/bytes/annex_b.h"
 #include "format/aac_rates.h"
 
 namespace tessel {
@@ -221,6 +222,17 @@ bool NextMp4Box(ByteReader* container, Mp4Box* box) {
   if (!container->Ok() || size < header) return false;
   box->body = container->Take(size - header);
   return container->Ok();
+}
+
+ByteSpan FromFirstSlice(const Mp4Format& format, ByteSpan sample) {
+  const uint32_t length_size = format.config.size() > 4 ? 1 + (format.config[4] & 3) : 4;
+  for (ByteReader reader(sample); reader.Left() > length_size;) {
+    uint32_t length = 0;
+    for (uint32_t i = 0; i < length_size; ++i) length = length << 8 | reader.U8();
+    if (IsAvcSlice(AvcNalType(reader.Rest()[0]))) return reader.Rest();
+    reader.Skip(length);
+  }
+  return {};
 }
 
 bool Mp4Track::IsKey(uint32_t sample) const {

@@ -59,6 +59,9 @@ struct Mp4Format {
   ByteSpan config;  // avc1: body of avcC; mp4v, mp4a: decoder-specific information of esds; empty when missing
 };
 
+// From the first slice of an H.264 sample on, with its NAL header; empty when there is none. The sample's end may lack.
+ByteSpan FromFirstSlice(const Mp4Format& format, ByteSpan sample);
+
 struct Mp4Track {
   uint32_t handler = 0;    // vide, soun or another
   uint32_t timescale = 0;  // units a second

@@ -5,6 +5,7 @@
 #include "base/bytes/annex_b.h"
 #include "base/bytes/bit_reader.h"
 #include "codec/common/mpeg4_start_codes.h"
+#include "format/h264_headers.h"
 #include "splitter/adts_header.h"
 
 namespace tessel {
@@ -21,12 +22,9 @@ ByteSpan TakeNal(ByteReader* sample, uint32_t length_size) {
   return sample->Take(length);
 }
 
-bool HoldsIdrSlice(ByteSpan sample, uint32_t length_size) {
-  for (ByteReader reader(sample); reader.Ok() && reader.Left() > length_size;) {
-    const ByteSpan nal = TakeNal(&reader, length_size);
-    if (!nal.empty() && AvcNalType(nal[0]) == kAvcIdrSlice) return true;
-  }
-  return false;
+bool HoldsIdrSlice(const Mp4Format& format, ByteSpan sample) {
+  const ByteSpan slice = FromFirstSlice(format, sample);
+  return !slice.empty() && AvcNalType(slice[0]) == kAvcIdrSlice;
 }
 
 bool HasMpeg4Layer(ByteSpan sample) {
@@ -58,7 +56,7 @@ void ElementaryForm::Rewind() {
 bool ElementaryForm::Append(ByteSpan sample, bool key, FrameBuffer* frame) {
   switch (format_.codec) {
     case kCodecH264:
-      return AppendAvc(sample, key || HoldsIdrSlice(sample, length_size_), frame);  // some files list no key frame
+      return AppendAvc(sample, key || HoldsIdrSlice(format_, sample), frame);  // some files list no key frame
     case kCodecAac:
       return AppendAdtsHeader(format_.sample_rate, format_.aac_channels, sample.size(), frame) && frame->Append(sample);
     case kCodecMpeg4:
@@ -67,6 +65,22 @@ bool ElementaryForm::Append(ByteSpan sample, bool key, FrameBuffer* frame) {
     default:
       return frame->Append(sample);
   }
+}
+
+bool ElementaryForm::BeginsPicture(ByteSpan sample) const {
+  if (format_.codec == kCodecMpeg4) {
+    while (const Mpeg4Unit unit = Mpeg4FindStartCodeUnit(sample)) {
+      if (unit.code() == kMpeg4VopCode) return true;
+    }
+    return false;
+  }
+  const ByteSpan slice = FromFirstSlice(format_, sample);
+  if (slice.size() < 2 || (slice[1] & 0x80) == 0) return false;  // it begins with macroblock 0 (H.264 7.3.3)
+  // Of an interlaced sequence it is a field, and may be the second one of its picture.
+  const auto sequence = sets_.lower_bound({kAvcSps, 0});
+  FrameProbeInfo info;
+  return sequence == sets_.end() || sequence->first.first != kAvcSps ||
+         !ReadH264Sequence(ByteSpan(sequence->second).subspan(1), &info) || !info.interlaced;
 }
 
 // Whether it says something new.

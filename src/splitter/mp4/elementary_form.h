@@ -17,6 +17,8 @@ class ElementaryForm {
 
   // False when the sample is damaged, or the frame too large. A sample may hold nothing that a decoder needs.
   bool Append(ByteSpan sample, bool key, FrameBuffer* frame);
+  // False for what only belongs to one: headers, messages, further slices, fields.
+  bool BeginsPicture(ByteSpan sample) const;
   // Reading goes on elsewhere: what earlier samples brought is forgotten.
   void Rewind();
 

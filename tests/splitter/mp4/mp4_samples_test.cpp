@@ -22,12 +22,15 @@ struct Sample {
   bool key = false;
   uint32_t duration = 40;
   bool outside = false;  // lies behind the end of the file
+  uint32_t size = 0;     // 0: that of its units
 };
 
 // Parameter sets with the ids 0, 0 and 1; the last takes the place of the second.
 const Bytes kSequence = {0x67, 66, 0, 30, 0x80}, kPicture = {0x68, 0xCE}, kPicture2 = {0x68, 0x53},
             kChanged = {0x68, 0xCF};
 const Bytes kKey = {0x65, 0x88, 5, 5}, kInter = {0x41, 0x98, 6, 6, 6}, kNote = {0x06, 7};  // slice types 7 and 5
+const Bytes kFields = {0x67, 66, 0, 30, 0xDA, 0x64, 0x80};  // the sequence set of interlaced pictures
+const Bytes kSecondSlice = {0x41, 0x4C, 6};                 // it begins with macroblock 1
 
 // An H.264 file whose NAL units have lengths of two bytes.
 Bytes MakeMovie(const std::vector<Sample>& samples) {
@@ -39,7 +42,7 @@ Bytes MakeMovie(const std::vector<Sample>& samples) {
   for (const Sample& sample : samples) {
     const size_t begin = media.bytes.size();
     for (const Bytes& nal : sample.nals) media.U16(static_cast<uint32_t>(nal.size())).Add(nal);
-    sizes.U32(static_cast<uint32_t>(media.bytes.size() - begin));
+    sizes.U32(sample.size != 0 ? sample.size : static_cast<uint32_t>(media.bytes.size() - begin));
     durations.U32(1).U32(sample.duration);
     places.U32(sample.outside ? 1 << 20 : static_cast<uint32_t>(8 + begin));
     ++number;
@@ -116,6 +119,13 @@ const Case kCases[] = {
     {"SampleWithoutTime",  // belongs to the picture behind it
      {{{kNote}, true, 0}, {{kKey}, true}, {{kInter}}},
      {Frame({kSequence, kPicture, kPicture2, kNote, kSequence, kPicture, kPicture2, kKey}), kInterFrame}},
+    {"PictureWithoutTime", {{{kKey}, true, 0}, {{kInter}}}, {kKeyFrame, kInterFrame}},
+    {"SliceWithoutTime",
+     {{{kKey}, true}, {{kInter}, false, 0}, {{kSecondSlice}}},
+     {kKeyFrame, Frame({kInter, kSecondSlice})}},
+    {"FieldWithoutTime",
+     {{{kFields, kKey}, true, 0}, {{kInter}}},
+     {Frame({kFields, kPicture, kPicture2, kKey, kInter})}},
     {"EmptySample", {{{kKey}, true}, {}, {{kInter}}}, {kKeyFrame, kInterFrame}},
     {"LostSample",  // the decoder judges what refers to it
      {{{kKey}, true}, {{kInter}, false, 40, true}, {{kInter}}, {{kKey}, true}, {{kInter}}},
@@ -134,6 +144,17 @@ TEST(Mp4Samples, ThatACutFileLacksAreItsEnd) {
   CMPEG4Splitter splitter(owner, 0);
   const auto file = Written(MakeMovie(samples));
   EXPECT_EQ(Play(&splitter, file), 2);
+  std::filesystem::remove(file);
+}
+
+// Forged tables can make one picture of any number of large samples, and nothing ends the player meanwhile.
+TEST(Mp4Samples, ThatTakeNoTimeAreReadUpToTheLargestPicture) {
+  const auto file = Written(MakeMovie(std::vector<Sample>(50'000, {{}, false, 0, true, 31u << 20})));
+  std::filesystem::resize_file(file, 64u << 20);  // they lie in its hole
+  UnitCollector owner;
+  CMPEG4Splitter splitter(owner, 0);
+  Play(&splitter, file);  // would take hours
+  EXPECT_TRUE(owner.units.empty());
   std::filesystem::remove(file);
 }
 
