@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "format/frame_probe.h"
+#include "format/h264_headers.h"
 
 namespace tessel {
 namespace {
@@ -11,6 +12,20 @@ namespace {
 int64_t ToMs(uint64_t time, uint64_t zero, uint32_t timescale) {
   constexpr int64_t kLongest = int64_t{1} << 52;
   return std::clamp(static_cast<int64_t>(time - zero), -kLongest, kLongest) * 1000 / std::max(1u, timescale);
+}
+
+// Whether the second picture is one from which decoding can begin. Files without a table of key frames say so of all,
+// but some writers leave the table out where they know of none. In a long file there are others, and decoding
+// all from the first one on could take minutes.
+bool SecondIsKey(const Mp4Track& track, SysFile* file) {
+  constexpr uint32_t kMostBeforeSlice = 1u << 16, kLongestGroup = 1000;
+  if (track.format.codec != kCodecH264 || track.sample_count > kLongestGroup) return true;
+  Mp4Sample second;
+  if (Mp4SampleReader(&track).Read(1, &second) != TQ_OK) return true;
+  std::vector<uint8_t> bytes(std::min(second.size, kMostBeforeSlice));
+  bytes.resize(SYS_ReadFileAt(file, second.position, static_cast<uint32_t>(bytes.size()), bytes.data()));
+  const ByteSpan slice = FromFirstSlice(track.format, bytes);
+  return slice.empty() || ReadH264SliceType(slice.subspan(1)) == kFrameI;
 }
 
 }  // namespace
@@ -38,6 +53,7 @@ bool CISOSource::BuildKeyFrameList(const Mp4Track& track) {
   // Samples of one size need no table, so their count is whatever the file claims.
   const uint64_t most = std::min(kMostFrames, file_size / std::max(1u, track.fixed_size));
 
+  const bool keys_told = track.key_samples || SecondIsKey(track, file_.File());
   IndexBuilder index(0);
   Mp4SampleReader samples(&track);
   Mp4Sample sample;
@@ -47,7 +63,8 @@ bool CISOSource::BuildKeyFrameList(const Mp4Track& track) {
     if (i == 0) zero = shown;
     if (sample.size > file_size || sample.position > file_size - sample.size) continue;
     const bool empty = track.format.codec == kCodecMpeg4 && sample.size <= kLongestEmptyMpeg4Picture;
-    index.AddPicture({.access = sample.key && !empty ? IndexedPicture::kKeyFrame : IndexedPicture::kNoAccess,
+    const bool key = i == 0 || (sample.key && keys_told);  // some writers do not list the first one
+    index.AddPicture({.access = key && !empty ? IndexedPicture::kKeyFrame : IndexedPicture::kNoAccess,
                       .offset = sample.position,
                       .size = sample.size,
                       .frame_number = i + 1,

@@ -1,6 +1,7 @@
 // Recordings in the forms that devices write, which ffmpeg doesn't know.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <fstream>
 
 #include "base/bytes/annex_b.h"
@@ -305,6 +306,20 @@ TEST(IndexOfRecordings, EndsWhereAnMp4WasCutOff) {
   EXPECT_EQ(index.key_frames.size(), 1u);
   EXPECT_EQ(index.video.last_frame, 25u);
   EXPECT_EQ(index.video.last_time_ms, 960u);
+}
+
+// Some writers list no key frame but those behind the first one, and leave the table out where there are none. In a
+// long file there are others, and no seek must decode all of it.
+TEST(IndexOfRecordings, BeginsWithTheFirstPictureOfAnMp4ThatListsNoKeyFrames) {
+  constexpr uint8_t kTable[] = {'s', 't', 's', 's'};
+  for (const auto& [frames, keys] : {std::pair{60, 1u}, {1100, 1100u}}) {
+    const std::string command = test::VideoCommand({.frames = frames, .key_distance = 60}) + "{out}";
+    Bytes bytes = test::ReadAll(test::MakeFile(command, "mp4"));
+    *std::search(bytes.begin(), bytes.end(), kTable, std::end(kTable)) = '-';
+    const test::Index index = test::IndexOf(bytes);
+    ASSERT_EQ(index.key_frames.size(), keys);
+    EXPECT_EQ(index.key_frames[0].frame_number, 1u);
+  }
 }
 
 // A file of headers alone must not fill the memory.
