@@ -21,7 +21,8 @@ class Timeline {
   bool live = false;
   std::optional<int64_t> came_ms;  // See SourceChunk.
 
-  void BeginAtZero() { video_zero_ms_ = first_number_ = 0; }  // The first picture counts as 0, wherever playing begins.
+  // The first picture counts as 0, wherever playing begins, and the stamps of the sound are on its clock.
+  void BeginAtZero() { video_zero_ms_ = first_number_ = audio_zero_ms_ = 0; }
 
   void Interrupt() { interrupted_ = sound_interrupted_ = true; }  // The next bytes do not follow the last ones.
   // The key frame that follows has this number and stamp.
