@@ -741,12 +741,13 @@ KAVRA_API KAVRA_BOOL Kavra_SetDecodeEngineEx(int32_t port, uint32_t engine);
  * neighbours, else an internal code; Kavra_GetLastError does not know of it.
  */
 KAVRA_API uint32_t Kavra_SetVehDecodeLevel(int32_t port, uint32_t level);
-/* Tracks of the input; 0 also on failure. */
+/* Tracks of the input: of a file at most one of each kind, of a stream what its header says. 0 also on failure. */
 KAVRA_API uint32_t Kavra_GetVideoTrackCnt(int32_t port);
 KAVRA_API uint32_t Kavra_GetAudioTrackCnt(int32_t port);
 /*
- * Choose a track, 0 to 16. They too return 0 FOR SUCCESS, else an internal code. A file keeps the video track that it
- * was opened with: another one takes effect at the next opening.
+ * Choose a track, 0 to 16, of program and transport streams; of other formats the first one is played. They too return
+ * 0 FOR SUCCESS, else an internal code. A file keeps the video track that it was opened with: another one takes effect
+ * at the next opening.
  */
 KAVRA_API uint32_t Kavra_SetVideoTrack(int32_t port, int32_t track);
 KAVRA_API uint32_t Kavra_SetAudioTrack(int32_t port, int32_t track);

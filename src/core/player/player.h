@@ -123,6 +123,7 @@ class CPlayer {
   ResultCode OpenFoundStream(const MediaHeader& found, ByteSpan earlier);
   void SampleLiveTiming(ByteSpan bytes);
   bool HasPlayedAll();
+  bool PlaysFirstTracks();
 
   ResultCode Start();
   void SetState(PlayState state);

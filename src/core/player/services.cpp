@@ -74,12 +74,20 @@ ResultCode CPlayer::SetDecodeEngine(uint32_t engine) {
   return TQ_OK;
 }
 
+// Whether something is open that leaves no choice.
+bool CPlayer::PlaysFirstTracks() {
+  if (status_.state == kClosed) return false;
+  const SystemFormat format = chain_.MediaInfo().system_format;
+  return format == kFormatOwn || format == kFormatRtp || format == kFormatMp4;
+}
+
 ResultCode CPlayer::ChooseVideoTrack(int32_t track) {
   if (track < 0 || track > kLastTrack) return TQ_ERR_PARAM;
   if (status_.IsFile()) {
     next_video_track_ = track;  // the splitter must stay with the track that the index lists
     return TQ_OK;
   }
+  if (track != 0 && PlaysFirstTracks()) return TQ_ERR_NOT_SUPPORTED;
   next_video_track_.reset();
   chain_.link.settings.Set(&PlayerSettings::video_track, track);
   return TQ_OK;
@@ -87,6 +95,7 @@ ResultCode CPlayer::ChooseVideoTrack(int32_t track) {
 
 ResultCode CPlayer::ChooseAudioTrack(int32_t track) {
   if (track < 0 || track > kLastTrack) return TQ_ERR_PARAM;
+  if (track != 0 && PlaysFirstTracks()) return TQ_ERR_NOT_SUPPORTED;
   chain_.link.settings.Set(&PlayerSettings::audio_track, track);
   return TQ_OK;
 }

@@ -218,6 +218,17 @@ TEST(VideoTrack, OfAFileChangesAtTheNextOpening) {
   }
 }
 
+TEST(AudioTrack, CanBeChosenWhereTheFormatHasAChoice) {
+  for (const auto& [container, result] :
+       {std::pair{Container::kMp4, TQ_ERR_NOT_SUPPORTED}, {Container::kTransportStream, TQ_OK}}) {
+    TestPlayer player(SmallClip(container, kFrames));
+    EXPECT_EQ(TQ_SetAudioTrackCnt(player, 1), TQ_OK);  // for what is opened next
+    player.OpenFile();
+    EXPECT_EQ(TQ_SetAudioTrackCnt(player, 1), result);
+    EXPECT_EQ(TQ_SetAudioTrackCnt(player, 0), TQ_OK);
+  }
+}
+
 TEST(SoundAlone, CannotBeSought) {
   Clip clip;
   clip.file = MakeFile("ffmpeg -nostdin -y -v error -f lavfi -i sine=d=2 -c:a aac -f mpegts {out}", "ts");
