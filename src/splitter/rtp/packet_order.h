@@ -24,6 +24,9 @@ class PacketOrder {
     return std::abs(int64_t{static_cast<int32_t>(packet.stamp - last_stamp_)}) <= oldest;
   }
 
+  // The packet has the stamp of the one in front of it.
+  bool GoesOn(const RtpPacket& packet) const { return next_ && packet.stamp == last_stamp_; }
+
   // Goes to this packet. Gives the number of those that are missing in front of it; below 0 the sender began anew, or
   // doesn't count.
   int MoveTo(const RtpPacket& packet) {

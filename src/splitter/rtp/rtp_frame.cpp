@@ -143,6 +143,7 @@ bool AppendMpeg2(ByteSpan payload, RtpFrame* frame) {
 
 // RFC 3640 with 16-bit headers (13 bits of size). Several frames travel in a packet, or one in several.
 bool AppendAac(ByteSpan payload, const DescriptorTrackInfo& info, RtpFrame* frame) {
+  constexpr uint32_t kFrameSamples = 1024;
   ByteReader bytes(payload);
   const uint32_t header_bits = bytes.U16();
   ByteReader headers(bytes.Take(header_bits / 8));
@@ -152,6 +153,7 @@ bool AppendAac(ByteSpan payload, const DescriptorTrackInfo& info, RtpFrame* fram
     const uint32_t size = headers.U16() >> 3;
     const ByteSpan data = bytes.Take(std::min<size_t>(size, bytes.Left()));
     if (frame->missing == 0) {
+      if (!frame->bytes.empty()) frame->waited += kFrameSamples;
       if (!AppendAdtsHeader(info.sample_rate, info.channels, size, &frame->bytes)) return false;
       frame->missing = size;
     }

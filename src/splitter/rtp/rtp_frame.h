@@ -17,11 +17,12 @@ struct RtpFrame {
   bool damaged = false;      // some of it did not come
   bool in_unit = false;      // the next packet brings more of the last NAL unit
   uint32_t missing = 0;      // How many bytes of an AAC frame are still to come.
+  uint32_t waited = 0;       // How many samples of AAC the first frame of a packet waited for the last one.
 
   void Clear() {
     bytes.Clear();
     has_picture = damaged = in_unit = false;
-    missing = 0;
+    missing = waited = 0;
   }
 };
 
