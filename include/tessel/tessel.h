@@ -341,9 +341,10 @@ KAVRA_API KAVRA_BOOL Kavra_OpenStream(int32_t port, const uint8_t* header, uint3
  * The same for an RTP stream that is described by an SDP text; `kind` is KAVRA_SESSION_SDP. Whatever the text says, RTP
  * packets must have the payload type of their codec: H.264, H.265 and MPEG-4 96, SVAC 99, MPEG-2 32, JPEG 26; AAC 104,
  * G.711 0 and 8, G.722.1 98, G.726 102 and 103, MPEG audio 14, PCM 11. Others are dropped. Parameter sets must come
- * in the packets, not only in the text. Of sound the text can name only G.711 and MPEG audio: for any other, use
- * Kavra_OpenStream with a media header. JPEG packets with a restart header (types 64 to 127) are not understood, nor
- * pictures whose tables came only once.
+ * in the packets, not only in the text. The text can name no MPEG-2 or SVAC, and of sound only G.711 and MPEG audio:
+ * for any other, use Kavra_OpenStream with a media header. JPEG packets with a restart header (types 64 to 127) are not
+ * understood, nor pictures whose tables came only once, nor several MPEG-2 or MPEG-4 pictures in a packet, as GStreamer
+ * sends small ones.
  */
 KAVRA_API KAVRA_BOOL Kavra_OpenStreamAdvanced(int32_t port, int32_t kind, const _KAVRA_SESSION_INFO_* session,
                                               uint32_t buffer_size);
