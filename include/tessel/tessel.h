@@ -789,8 +789,7 @@ KAVRA_API KAVRA_BOOL Kavra_SetJpegQuality(int32_t quality);
  * is KAVRA_FRAME_PICTURE, with sides from 32 to 6000 pixels; 704 x 288 and 704 x 240 are single fields and come out
  * twice as high. A BMP may also be made of type 1, packed 4:2:2 (U, Y, V, Y) from 96 x 64 to 3840 x 3072, and in memory
  * of type 7, which writes only its 54 bytes of headers. For a BMP every picture is taken for studio range in BT.601.
- * The JPEG has quality 80. An existing file is replaced only once the new one is ready to be written; a full disk is a
- * failure.
+ * The JPEG has quality 80. A full disk is a failure, and leaves an existing file as it was.
  */
 KAVRA_API KAVRA_BOOL Kavra_ConvertToBmp(const uint8_t* picture, uint32_t picture_size, int32_t width, int32_t height,
                                         int32_t type, uint8_t* bmp, int32_t bmp_room, uint32_t* bmp_size);

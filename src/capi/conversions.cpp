@@ -1,7 +1,7 @@
 // BMP and JPEG from pictures that the application holds. No port is needed, and no reason of a failure is kept.
+#include "base/os/file.h"
 #include "base/os/memory.h"
 #include "picture/picture_tools.h"
-#include "picture/snapshot_file.h"
 #include "tessel/tessel.h"
 
 namespace tessel {
@@ -40,7 +40,7 @@ KAVRA_BOOL Kavra_ConvertToBmpFile(const uint8_t* picture, uint32_t picture_size,
   if (!path || source.type == kPictureUnconverted || !kUsualSizes.Hold(source)) return 0;
   auto length = static_cast<uint32_t>(CPictureTools::BmpSize(source.width, source.height));
   const AlignedBytes bmp = AllocAligned(length);
-  return bmp && ToBmp(source, bmp.get(), &length) && WriteSnapshotFile(path, bmp.get(), length) == TQ_OK;
+  return bmp && ToBmp(source, bmp.get(), &length) && SYS_SaveFile(path, length, bmp.get()) == TQ_OK;
 }
 
 KAVRA_BOOL KAvra_ConvertToBmpFile(const uint8_t* picture, uint32_t picture_size, int32_t width, int32_t height,

@@ -3,10 +3,10 @@
 #include <cstring>
 
 #include "base/bytes/byte_reader.h"
+#include "base/os/file.h"
 #include "base/os/memory.h"
 #include "picture/converters.h"
 #include "picture/jpeg_encoder.h"
-#include "picture/snapshot_file.h"
 
 namespace tessel {
 namespace {
@@ -114,7 +114,7 @@ ResultCode CPictureTools::SaveJpegFile(const SnapshotPicture& picture, const cha
   const AlignedBytes jpeg = AllocAligned(length);
   if (!jpeg) return TQ_ERR_ALLOC;
   if (const ResultCode result = EncodeJpeg(picture, jpeg.get(), &length); result != TQ_OK) return result;
-  const ResultCode written = WriteSnapshotFile(path, jpeg.get(), length);
+  const ResultCode written = SYS_SaveFile(path, length, jpeg.get());
   return written == TQ_ERR_ORDER ? TQ_ERR_PARAM : written;  // here a path that cannot be created is a bad argument
 }
 
@@ -124,7 +124,7 @@ ResultCode CPictureTools::SaveBmpFile(const SnapshotPicture& picture, const char
   const AlignedBytes bmp = AllocAligned(length);
   if (!bmp) return TQ_ERR_NO_OBJECT;
   if (const ResultCode result = EncodeBmp(picture, bmp.get(), &length); result != TQ_OK) return result;
-  return WriteSnapshotFile(path, bmp.get(), length);
+  return SYS_SaveFile(path, length, bmp.get());
 }
 
 ResultCode CPictureTools::AdjustColor(const ColorSettings& settings, uint8_t* picture, uint32_t width, uint32_t height,

@@ -165,7 +165,9 @@ TEST_F(Snapshot, FilesThatCannotBeWritten) {
 }
 
 // A disk that fills up takes the first part of a file.
-TEST_F(Snapshot, FilesWrittenInPart) {
+TEST_F(Snapshot, AFullDiskLeavesWhatWasThereAndNothingElse) {
+  const std::vector<uint8_t> old_file = {'o', 'l', 'd'};
+  test::WriteAll(Path("a.bmp"), old_file);
   rlimit before;
   ASSERT_EQ(getrlimit(RLIMIT_FSIZE, &before), 0);
   const rlimit small = {1000, before.rlim_max};
@@ -178,7 +180,8 @@ TEST_F(Snapshot, FilesWrittenInPart) {
   signal(SIGXFSZ, handler);
   EXPECT_EQ(bmp, TQ_ERR_NO_OBJECT);
   EXPECT_EQ(jpeg, TQ_ERR_NO_OBJECT);
-  EXPECT_EQ(test::ReadAll(Path("a.bmp")).size(), 1000u);
+  EXPECT_EQ(test::ReadAll(Path("a.bmp")), old_file);
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder_), {}), 1);
 }
 
 TEST(PictureTools, EffectsReportWhatTheyCannotProcess) {

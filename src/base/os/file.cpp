@@ -5,6 +5,8 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <climits>
+#include <cstdlib>
 #include <new>
 
 namespace tessel {
@@ -96,6 +98,30 @@ bool SYS_CloseFile(SysFile* file) {
   const bool good = close(file->descriptor) == 0 && !file->write_failed;
   delete file;
   return good;
+}
+
+// False when the disk lacks it; the file is as it was then.
+static bool TakeRoom(int descriptor, int64_t old_size, uint32_t count) {
+  if (old_size >= count) return true;
+  const int error = posix_fallocate(descriptor, old_size, count - old_size);
+  if (error != ENOSPC && error != EDQUOT && error != EFBIG) return true;  // not every file system can tell
+  return ftruncate(descriptor, old_size) != 0;
+}
+
+ResultCode SYS_SaveFile(const char* path, uint32_t count, const void* buffer) {
+  const bool is_new = path && access(path, F_OK) != 0;
+  FileHandle file(SYS_OpenFile(path, kFileAppend));
+  if (!file) return TQ_ERR_ORDER;
+  struct stat old;
+  const bool regular = fstat(file->descriptor, &old) == 0 && S_ISREG(old.st_mode);
+  bool saved = !regular || TakeRoom(file->descriptor, old.st_size, count);
+  if (saved) {
+    saved = SYS_WriteFile(file.get(), count, buffer) == count && (!regular || ftruncate(file->descriptor, count) == 0);
+  }
+  if (SYS_CloseFile(file.release()) && saved) return TQ_OK;
+  char place[PATH_MAX];  // the file itself, where the path is a link to it
+  if (regular && is_new && realpath(path, place)) unlink(place);
+  return TQ_ERR_NO_OBJECT;
 }
 
 }  // namespace tessel

@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <memory>
 
+#include "base/os/result_code.h"
+
 namespace tessel {
 
 struct SysFile;  // an open file; null stands for none
@@ -28,6 +30,10 @@ uint32_t SYS_WriteFile(SysFile* file, uint32_t count, const void* buffer);
 int64_t SYS_SeekFile(SysFile* file, int64_t distance, int origin);  // the new position, -1 on failure
 int64_t SYS_GetFileSize(SysFile* file);                             // -1 on failure
 bool SYS_CloseFile(SysFile* file);  // false when what was written did not reach the file
+
+// Writes a whole file, into the one that was there: programs may hold that open. Where the disk lacks room for it, that
+// stays as it was. TQ_ERR_ORDER when the file cannot be created, TQ_ERR_NO_OBJECT when not all bytes reached it.
+ResultCode SYS_SaveFile(const char* path, uint32_t count, const void* buffer);
 
 struct SysFileClose {
   void operator()(SysFile* file) const { SYS_CloseFile(file); }

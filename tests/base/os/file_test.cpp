@@ -90,6 +90,22 @@ TEST(File, NoFileAFolderAndAPipeAreRefused) {
   EXPECT_FALSE(SYS_CloseFile(nullptr));
 }
 
+TEST(File, ASavedFileIsSeenByThoseWhoHoldTheOldOne) {
+  const auto path = test::StreamFolder() / "file_test_saved", link = test::StreamFolder() / "file_test_link";
+  WriteAll(path, Bytes("old bytes"));
+  std::filesystem::remove(link);
+  std::filesystem::create_symlink(path, link);
+  const FileHandle held(SYS_OpenFile(path.c_str(), kFileReadShared));
+  for (const std::string saved : {"NEW", "a longer one"}) {
+    EXPECT_EQ(TQ_OK, SYS_SaveFile(link.c_str(), static_cast<uint32_t>(saved.size()), saved.data()));
+    char read[16];
+    EXPECT_EQ(saved, std::string(read, SYS_ReadFileAt(held.get(), 0, sizeof read, read)));
+  }
+  EXPECT_TRUE(std::filesystem::is_symlink(link));
+  std::filesystem::remove(link);
+  std::filesystem::remove(path);
+}
+
 TEST(File, ADiskThatIsFullIsToldWhenClosing) {
   SysFile* file = SYS_OpenFile("/dev/full", kFileUpdate);
   if (!file) GTEST_SKIP();
