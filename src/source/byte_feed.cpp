@@ -91,6 +91,7 @@ ResultCode ByteFeed::Start(Stretch stretch, const SourceChunk& jump, std::vector
   jump_ = jump;
   tables_ = std::move(tables);
   end_frame_ = 0;
+  zeros_wait_ = false;
   return TQ_OK;
 }
 
@@ -172,8 +173,17 @@ uint32_t ByteFeed::ReadFile(std::span<uint8_t> room) {
   if (then_ && reading_.position >= std::min(reading_.end, file_size_)) reading_ = *std::exchange(then_, std::nullopt);
   const uint64_t left = reading_.end - std::min(reading_.end, reading_.position);
   const auto wanted = static_cast<uint32_t>(std::min<uint64_t>(room.size(), left));
-  const uint32_t read = SYS_ReadFileAt(file_.get(), reading_.position, wanted, room.data());
-  if (read > 0 && IsZero(room.first(read)) && IsEmptyFrom(file_.get(), reading_.position)) return 0;
+  uint32_t read = SYS_ReadFileAt(file_.get(), reading_.position, wanted, room.data());
+  // Zeros at the end may be what a recorder has not written yet, so they are read again. When nothing else has come by
+  // then, they may belong to the last unit.
+  uint32_t written = read;
+  while (written > 0 && room[written - 1] == 0) --written;
+  if (written > 0) {
+    zeros_wait_ = written < read;
+    read = written;
+  } else if (read > 0 && IsEmptyFrom(file_.get(), reading_.position) && !std::exchange(zeros_wait_, false)) {
+    return 0;
+  }
   reading_.position += read;
   return read;
 }

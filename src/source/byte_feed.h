@@ -66,7 +66,8 @@ class ByteFeed final : public FileFeed {
   Stretch reading_;
   // Read after `reading_`, when that is a reference frame: the key frame that refers to it.
   std::optional<Stretch> then_;
-  uint64_t file_size_ = 0;  // The size of the file at the last read.
+  bool zeros_wait_ = false;  // True: the last read left out the zeros at its end.
+  uint64_t file_size_ = 0;   // The size of the file at the last read.
 };
 
 }  // namespace tessel

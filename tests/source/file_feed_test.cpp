@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <optional>
 
 #include "format/own_groups.h"
 #include "source/byte_feed.h"
@@ -45,14 +46,14 @@ struct Recording {
 class ByteFeedTest : public testing::Test {
  protected:
   void Open(const Recording& recording, uint32_t buffer_size) {
-    const test::ScratchFile file(recording.bytes);
+    file_.emplace(recording.bytes);
     FileDescription description;
     std::copy_n(recording.bytes.begin(), kMediaHeaderSize, description.header.begin());
     description.info.system_format = kFormatOwn;
     description.info.data_start = kMediaHeaderSize;
     splitter_ = std::make_unique<test::SplitterStandIn>(buffer_size);
     splitter_->take = [this](ByteSpan window, uint32_t* taken) { return TakeGroup(window, taken); };
-    feed_ = std::make_unique<ByteFeed>(*splitter_, FileHandle(SYS_OpenFile(file.path().c_str(), kFileReadShared)),
+    feed_ = std::make_unique<ByteFeed>(*splitter_, FileHandle(SYS_OpenFile(file_->path().c_str(), kFileReadShared)),
                                        splitter_->StreamBuffer(0), description);
   }
 
@@ -81,6 +82,7 @@ class ByteFeedTest : public testing::Test {
     return pictures_;
   }
 
+  std::optional<test::ScratchFile> file_;
   std::unique_ptr<test::SplitterStandIn> splitter_;
   std::unique_ptr<ByteFeed> feed_;
   std::vector<uint32_t> pictures_;
@@ -99,6 +101,31 @@ TEST_F(ByteFeedTest, HandsOnTheWholeFileBehindItsHeader) {
 TEST_F(ByteFeedTest, GrowsForPicturesLargerThanTheBuffer) {
   Open(Recording(600000), 51200);
   EXPECT_THAT(Play(), ElementsAre(0, 1, 2, 3, 4, 5, 6, 7, 8, 9));
+}
+
+TEST_F(ByteFeedTest, FollowsARecorderIntoTheRoomThatItHasReserved) {
+  const Recording recording;
+  Recording begun = recording;
+  std::fill(begun.bytes.begin() + begun.offsets[3] + kPicture / 2, begun.bytes.end(), 0);
+  Open(begun, 51200);
+  splitter_->take = [&](ByteSpan window, uint32_t* taken) {
+    const FileHandle file(SYS_OpenFile(file_->path().c_str(), kFileUpdate));
+    if (pictures_.size() == 3)
+      SYS_WriteFile(file.get(), static_cast<uint32_t>(recording.bytes.size()), recording.bytes.data());
+    return TakeGroup(window, taken);
+  };
+  EXPECT_THAT(Play(), ElementsAre(0, 1, 2, 3, 4, 5, 6, 7, 8, 9));
+  EXPECT_EQ(splitter_->bytes, recording.bytes);
+}
+
+TEST_F(ByteFeedTest, TakesTheZerosThatEndTheLastPicture) {
+  for (const size_t reserved : {0u, 1u << 20}) {
+    Recording recording;
+    std::fill(recording.bytes.end() - kPicture / 2, recording.bytes.end(), 0);
+    recording.bytes.resize(recording.bytes.size() + reserved);
+    Open(recording, 51200);
+    EXPECT_THAT(Play(), ElementsAre(0, 1, 2, 3, 4, 5, 6, 7, 8, 9));
+  }
 }
 
 // The third picture claims to be longer than the file, or than any buffer.
