@@ -61,8 +61,9 @@ bool ProbeMpeg4Layer(ByteSpan header, FrameProbeInfo* info) {
 }
 
 ResultCode ProbeMpeg4(ByteSpan frame, FrameProbeInfo* info) {
-  if (frame.size() < 4) return TQ_ERR_NOT_SUPPORTED;  // some encoders write a single byte for a picture they leave out
-  const bool begins_right = BeginsWithStartCode(frame);
+  // Some encoders write a single byte for a picture that they leave out. Containers may pad it.
+  if (frame.size() < 4) return TQ_ERR_NOT_SUPPORTED;
+  const bool is_whole = BeginsWithStartCode(frame) || frame.size() <= kLongestEmptyMpeg4Picture;
   while (const Mpeg4Unit unit = Mpeg4FindStartCodeUnit(frame)) {
     if (unit.is_layer() && !ProbeMpeg4Layer(unit.payload(), info)) return TQ_ERR_PARAM;
     if (unit.code() != kMpeg4VopCode) continue;
@@ -71,7 +72,7 @@ ResultCode ProbeMpeg4(ByteSpan frame, FrameProbeInfo* info) {
     const bool empty = type == 0 && unit.bytes.size() + frame.size() <= kLongestEmptyMpeg4Picture;
     return Typed(empty ? kFrameP : FrameTypeOf(type, {kFrameI, kFrameP, kFrameB}), info);
   }
-  return begins_right ? TQ_ERR_NOT_SUPPORTED : TQ_ERR_PARAM;
+  return is_whole ? TQ_ERR_NOT_SUPPORTED : TQ_ERR_PARAM;
 }
 
 ResultCode ProbeMjpeg(ByteSpan frame, FrameProbeInfo* info) {

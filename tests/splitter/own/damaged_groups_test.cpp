@@ -6,6 +6,7 @@
 #include "support/access_units.h"
 #include "support/damage.h"
 #include "support/media_files.h"
+#include "support/mpeg4_writer.h"
 #include "support/own_stream.h"
 
 namespace tessel::test {
@@ -103,6 +104,24 @@ TEST(OwnStreamDamage, GroupsAndBlocksForOtherReadersAreNone) {
     }
     EXPECT_EQ(Numbers(stream).size(), kPictures) << group_type;
   }
+}
+
+// But an encoder may leave a picture out, and write a single byte or none for it. Strange bytes behind that change
+// nothing.
+TEST(OwnStreamDamage, HoleInPlaceOfAnMpeg4PictureIsALoss) {
+  const std::vector<uint8_t> key = Mpeg4WithWatermark("").units[0].bytes;
+  const std::vector<uint8_t> other = Mpeg4Vop({.type = 'P'}).Bytes();
+  OwnStream stream({.video = kCodecMpeg4, .width = 176, .height = 144});
+  stream.Video(key, kFrameI);
+  for (const size_t size : {1, 0}) stream.Video(std::vector<uint8_t>(size, 0x7F), kFrameP);
+  const auto behind_left_out = std::ssize(stream.bytes());
+  stream.Video(other, kFrameP);
+  stream.Video(std::vector<uint8_t>(100), kFrameP);
+  stream.Video(other, kFrameP);
+  stream.Video(key, kFrameI);
+  std::vector<uint8_t> bytes = stream.bytes();
+  bytes.insert(bytes.begin() + behind_left_out, 41, 1);
+  EXPECT_EQ(Numbers({bytes, {}}), (std::vector<uint32_t>{0, 3, 6}));
 }
 
 TEST(OwnStreamDamage, IsSurvived) {
