@@ -718,7 +718,8 @@ KAVRA_API KAVRA_BOOL Kavra_ThrowBFrameNum(int32_t port, uint32_t count);
 /*
  * 1 (at first): after a gap or a damaged picture nothing is shown until the next key frame. H.264 and H.265 always do
  * so, and MPEG-2 shows pictures with missing slices. A damaged picture to which no other refers costs only itself,
- * and in H.264 and H.265 so does a lost one.
+ * and in H.264 and H.265 so does a lost one. In the own format and in program streams only these two notice that whole
+ * pictures are missing, as where an application drops what was refused with KAVRA_ERR_FULL.
  */
 KAVRA_API KAVRA_BOOL Kavra_CheckDiscontinuousFrameNum(int32_t port, uint32_t on);
 /* 1: damaged data is dropped before it is decoded. */
