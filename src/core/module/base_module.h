@@ -44,8 +44,8 @@ class CBaseModule : public IModule, public IStageOwner {
   void DisconnectPins();
 
   PlayerLink& player_;
-  // Held to copy a stage out, to store a setting and pass it on, and to make and set up a stage; never while data
-  // travels. Recursive: a stage that is being set up may ask its owner.
+  // Guards the stages: held to make and set one up, to copy it out and to drop it; never while data travels. Recursive:
+  // a stage that is being set up may ask its owner.
   std::recursive_mutex mutex_;
 
  private:

@@ -21,7 +21,7 @@ class AnalysisState {
  public:
   // Called once for each picture, even if no window shows it. `record` is null when the picture has none.
   void TakeIn(const PrivateInfoRecord* record, const PictureInfo& picture);
-  void OnJump();  // The next picture does not follow the last one, so nothing stands from before.
+  void OnJump();  // The next picture does not follow the last one: targets and the motion grid of before end.
 
   bool IsEmpty() const { return !stored_ || stored_->mask == 0; }
   // The mask of the record tells which sections count now. Expects that the state is not empty.
