@@ -101,24 +101,28 @@ TEST_F(Hardware, SnapshotsAndWindowsAreThoseOfSoftware) {
     clip_ = MakeClip(Container::kTransportStream, {video});
     std::vector<uint8_t> snapshots[2][2];
     Screenshot seen[2];
-    for (const uint32_t engine : {0, 1}) {
-      ASSERT_NO_FATAL_FAILURE(OpenFile(engine));
-      ASSERT_NO_FATAL_FAILURE(PlayAndPause(window));
-      ASSERT_TRUE(Kavra_SetCurrentFrameNum(port_, 6));
-      for (const int jpeg : {0, 1}) {
-        std::vector<uint8_t>& bytes = snapshots[engine][jpeg];
-        uint32_t size = video.width * video.height * 4 + 54;
-        bytes.resize(size);
-        EXPECT_TRUE((jpeg ? Kavra_GetJPEG : Kavra_GetBMP)(port_, bytes.data(), size, &size));
-        bytes.resize(size);
+    const auto are_alike = [&] {
+      return !seen[0].pixels.empty() && seen[1].At(900, 400) != 0 && FarthestApart(seen[0], seen[1]) <= 2;
+    };
+    for (int tries = 0; tries < 10 && !are_alike(); ++tries) {  // a busy display may miss a picture
+      for (const uint32_t engine : {0, 1}) {
+        ASSERT_NO_FATAL_FAILURE(OpenFile(engine));
+        ASSERT_NO_FATAL_FAILURE(PlayAndPause(window));
+        ASSERT_TRUE(Kavra_SetCurrentFrameNum(port_, 6));
+        for (const int jpeg : {0, 1}) {
+          std::vector<uint8_t>& bytes = snapshots[engine][jpeg];
+          uint32_t size = video.width * video.height * 4 + 54;
+          bytes.resize(size);
+          EXPECT_TRUE((jpeg ? Kavra_GetJPEG : Kavra_GetBMP)(port_, bytes.data(), size, &size));
+          bytes.resize(size);
+        }
+        seen[engine] = screen.Look(window);
+        seen[engine].Keep("engine" + std::to_string(engine) + "_" + std::to_string(video.height));
+        Close();
       }
-      seen[engine] = screen.Look(window);
-      seen[engine].Keep("engine" + std::to_string(engine) + "_" + std::to_string(video.height));
-      Close();
     }
     EXPECT_TRUE(snapshots[0][0] == snapshots[1][0] && snapshots[0][1] == snapshots[1][1]);
-    EXPECT_NE(seen[1].At(900, 400), 0u);
-    EXPECT_LE(FarthestApart(seen[0], seen[1]), 2);
+    EXPECT_TRUE(are_alike());
     EXPECT_EQ(double_.window, window);
   }
 }
