@@ -250,11 +250,15 @@ bool NextMp4Box(ByteReader* container, Mp4Box* box) {
   return container->Ok();
 }
 
+uint32_t TakeNalLength(const Mp4Format& format, ByteReader* sample) {
+  uint32_t length = 0;
+  for (const uint8_t byte : sample->Take(format.LengthSize())) length = length << 8 | byte;
+  return length;
+}
+
 ByteSpan FromFirstSlice(const Mp4Format& format, ByteSpan sample) {
-  const uint32_t length_size = format.config.size() > 4 ? 1 + (format.config[4] & 3) : 4;
-  for (ByteReader reader(sample); reader.Left() > length_size;) {
-    uint32_t length = 0;
-    for (uint32_t i = 0; i < length_size; ++i) length = length << 8 | reader.U8();
+  for (ByteReader reader(sample); reader.Left() > format.LengthSize();) {
+    const uint32_t length = TakeNalLength(format, &reader);
     if (IsAvcSlice(AvcNalType(reader.Rest()[0]))) return reader.Rest();
     reader.Skip(length);
   }

@@ -57,8 +57,12 @@ struct Mp4Format {
   uint32_t bits_per_sample = 0;
   uint32_t sample_rate = 0;
   ByteSpan config;  // avc1: body of avcC; mp4v, mp4a: decoder-specific information of esds; empty when missing
+
+  // H.264: the bytes of the length that stands in front of each NAL unit.
+  uint32_t LengthSize() const { return config.size() > 4 ? 1 + (config[4] & 3) : 4; }
 };
 
+uint32_t TakeNalLength(const Mp4Format& format, ByteReader* sample);
 // From the first slice of an H.264 sample on, with its NAL header; empty when there is none. The sample's end may lack.
 ByteSpan FromFirstSlice(const Mp4Format& format, ByteSpan sample);
 

@@ -100,12 +100,13 @@ bool SYS_CloseFile(SysFile* file) {
   return good;
 }
 
-// False when the disk lacks it; the file is as it was then.
+// Makes the file `count` bytes long if it is shorter. False when the disk lacks the room; the file is as it was then.
 static bool TakeRoom(int descriptor, int64_t old_size, uint32_t count) {
   if (old_size >= count) return true;
   const int error = posix_fallocate(descriptor, old_size, count - old_size);
-  if (error != ENOSPC && error != EDQUOT && error != EFBIG) return true;  // not every file system can tell
-  return ftruncate(descriptor, old_size) != 0;
+  if (error != ENOSPC && error != EDQUOT && error != EFBIG) return true;   // not every file system can tell
+  [[maybe_unused]] const int shortened = ftruncate(descriptor, old_size);  // gives back what there was
+  return false;
 }
 
 ResultCode SYS_SaveFile(const char* path, uint32_t count, const void* buffer) {

@@ -14,9 +14,8 @@ int64_t ToMs(uint64_t time, uint64_t zero, uint32_t timescale) {
   return std::clamp(static_cast<int64_t>(time - zero), -kLongest, kLongest) * 1000 / std::max(1u, timescale);
 }
 
-// Whether the second picture is one from which decoding can begin. Files without a table of key frames say so of all,
-// but some writers leave the table out where they know of none. In a long file there are others, and decoding
-// all from the first one on could take minutes.
+// Whether the second picture is a key frame. A file without a table of them says that all are, but some writers leave
+// the table out when only the first one is. A long file must have others: to decode all of it for a seek takes minutes.
 bool SecondIsKey(const Mp4Track& track, SysFile* file) {
   constexpr uint32_t kMostBeforeSlice = 1u << 16, kLongestGroup = 1000;
   if (track.format.codec != kCodecH264 || track.sample_count > kLongestGroup) return true;

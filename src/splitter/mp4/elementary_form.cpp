@@ -16,12 +16,6 @@ bool AppendNal(ByteSpan nal, FrameBuffer* frame) {
   return frame->Append(kStartCode) && frame->Append(nal);
 }
 
-ByteSpan TakeNal(ByteReader* sample, uint32_t length_size) {
-  uint32_t length = 0;
-  for (uint32_t i = 0; i < length_size; ++i) length = length << 8 | sample->U8();
-  return sample->Take(length);
-}
-
 bool HoldsIdrSlice(const Mp4Format& format, ByteSpan sample) {
   const ByteSpan slice = FromFirstSlice(format, sample);
   return !slice.empty() && AvcNalType(slice[0]) == kAvcIdrSlice;
@@ -42,9 +36,7 @@ void ElementaryForm::Rewind() {
   if (format_.codec != kCodecH264) return;
   sets_.clear();
   ByteReader config(format_.config);
-  config.Skip(4);
-  if (config.Left() == 0) return;  // the samples bring their sets
-  length_size_ = 1 + (config.U8() & 3);
+  config.Skip(5);
   for (const uint8_t count_bits : {0x1F, 0xFF}) {  // first the sequence sets, then the picture sets
     for (uint32_t count = config.U8() & count_bits; count > 0; --count) {
       const ByteSpan set = config.Take(config.U16());
@@ -106,8 +98,8 @@ bool ElementaryForm::AppendAvc(ByteSpan sample, bool key, FrameBuffer* frame) {
   const uint32_t begin = frame->size();
   bool sets_due = key, sets_changed = false;
   ByteReader reader(sample);
-  while (reader.Left() > length_size_) {
-    const ByteSpan nal = TakeNal(&reader, length_size_);
+  while (reader.Left() > format_.LengthSize()) {
+    const ByteSpan nal = reader.Take(TakeNalLength(format_, &reader));
     if (!reader.Ok()) return false;
     if (nal.empty()) continue;
 

@@ -5,8 +5,8 @@
 #include <utility>
 #include <vector>
 
-#include "format/mp4_boxes.h"
 #include "format/frame_buffer.h"
+#include "format/mp4_boxes.h"
 
 namespace tessel {
 
@@ -30,7 +30,6 @@ class ElementaryForm {
   const Mp4Format& format_;
 
   // H.264. The parameter sets by type and id: those of the format, until a sample brings another one.
-  uint32_t length_size_ = 4;  // bytes in front of each NAL unit
   std::map<std::pair<uint32_t, uint32_t>, std::vector<uint8_t>> sets_;
 };
 
