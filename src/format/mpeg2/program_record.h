@@ -52,9 +52,6 @@ class PsTsProgramRecord {
   void SetClock(uint32_t clock) { clock_ = clock; }
   // Our devices begin a pack with every picture, and tell its number there.
   bool EndsWith(const PackHeader& header) const;
-  // A recorder may leave numbers out, and its clock may be set, but hardly both behind strange bytes.
-  bool LeapsTo(const PackHeader& header) const;  // by its clock
-  bool SkipsTo(const PackHeader& header) const;  // by its number
   void BeginPack(const PackHeader& header, uint64_t at);
   void NoteMap(uint64_t at);
   // `head`: the payload's first bytes, PictureHeaders::kLookAhead or all.
