@@ -27,6 +27,9 @@ class PacketOrder {
   // The packet has the stamp of the one in front of it.
   bool GoesOn(const RtpPacket& packet) const { return next_ && packet.stamp == last_stamp_; }
 
+  // The packet is not the first one, and none is missing in front of it.
+  bool Follows(const RtpPacket& packet) const { return next_ == packet.sequence; }
+
   // Goes to this packet. Gives the number of those that are missing in front of it; below 0 the sender began anew, or
   // doesn't count.
   int MoveTo(const RtpPacket& packet) {
