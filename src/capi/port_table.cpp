@@ -1,5 +1,7 @@
 #include "capi/port_table.h"
 
+#include <pthread.h>
+
 #include <algorithm>
 #include <cstddef>
 #include <new>
@@ -10,6 +12,11 @@ namespace tessel {
 CPortTable& CPortTable::Get() {
   alignas(CPortTable) static std::byte place[sizeof(CPortTable)];
   static CPortTable& table = *new (place) CPortTable;
+  // Another thread may have been in a call when the process was forked. It isn't there to unlock these.
+  [[maybe_unused]] static const int forks = pthread_atfork(nullptr, nullptr, [] {
+    new (&table.mutex_) std::mutex;
+    for (CPortRecord& record : table.records_) new (&record.lock) PortLock;
+  });
   return table;
 }
 

@@ -1,4 +1,7 @@
 // Taking ports, what a port without a player does, and the errors that functions leave behind.
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <future>
 #include <set>
 
@@ -74,6 +77,35 @@ TEST(Ports, AreGivenToOneThreadEach) {
     for (const int32_t port : thread.get()) EXPECT_TRUE(taken.insert(port).second);
   }
   for (const int32_t port : taken) EXPECT_TRUE(Kavra_FreePort(port));
+}
+
+TEST(Ports, CanBeUsedInAForkedProcess) {
+#ifdef TESSEL_SANITIZED
+  GTEST_SKIP() << "the sanitizer's own locks stay locked";
+#endif
+  const std::string file = Recording(75, true);
+  const Port taken_before, heard;
+  ASSERT_TRUE(Kavra_OpenFile(heard, file.c_str()) && Kavra_PlaySound(heard));
+  std::atomic<bool> over = false;
+  std::vector<std::future<void>> busy;  // Whenever the process forks, these threads hold locks.
+  for (int i = 0; i < 4; ++i) {
+    busy.push_back(std::async(std::launch::async, [&] {
+      while (!over) Kavra_GetPlayedTime(heard);
+    }));
+  }
+  for (int i = 0; i < 50 && !HasFailure(); ++i) {
+    const pid_t child = fork();
+    if (child == 0) {
+      alarm(10);
+      int32_t own = -1;
+      const bool opens = Kavra_GetPort(&own) && Kavra_OpenFile(own, file.c_str()) && Kavra_PlaySound(own);
+      _exit(opens && Kavra_FreePort(own) && Kavra_OpenFile(taken_before, file.c_str()) ? 0 : 1);
+    }
+    int status = -1;
+    EXPECT_EQ(waitpid(child, &status, 0), child);
+    EXPECT_EQ(status, 0);
+  }
+  over = true;
 }
 
 TEST(LastError, IsTheLastFailureWhateverSucceededSince) {

@@ -1,5 +1,6 @@
 #include "base/os/memory.h"
 
+#include <pthread.h>
 #include <sys/mman.h>
 
 #include <algorithm>
@@ -8,6 +9,7 @@
 #include <cstdint>
 #include <cstdlib>
 #include <mutex>
+#include <new>
 
 namespace tessel {
 namespace {
@@ -60,6 +62,9 @@ class SpareBlocks {
   std::array<Block, 32> blocks_;  // the oldest first
   size_t count_ = 0, bytes_ = 0;
 } spare_blocks;
+
+// Another thread may have been at them when the process was forked.
+[[maybe_unused]] const int forks = pthread_atfork(nullptr, nullptr, [] { new (&spare_blocks) SpareBlocks; });
 
 // Null when memory runs out. Large blocks ask for huge pages: the first touch of one costs little more than that of a
 // small page, and a 4K picture has 3000 of those.

@@ -1,5 +1,8 @@
 #include "core/handle/handle_pool.h"
 
+#include <pthread.h>
+
+#include <new>
 #include <utility>
 #include <vector>
 
@@ -8,6 +11,8 @@ namespace tessel {
 // Never destroyed: players may still run, and call the application, while the process ends.
 CHandlePool& CHandlePool::Get() {
   static CHandlePool& pool = *new CHandlePool;
+  // Another thread may have been in a call when the process was forked. It isn't there to unlock this.
+  [[maybe_unused]] static const int forks = pthread_atfork(nullptr, nullptr, [] { new (&pool.mutex_) std::mutex; });
   return pool;
 }
 

@@ -2,8 +2,12 @@
 
 #include <gtest/gtest.h>
 #include <pthread.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
+#include <cstring>
 #include <stdexcept>
 #include <string>
 
@@ -37,6 +41,32 @@ TEST(Memory, BlocksAreAlignedAndImpossibleOnesRefused) {
   EXPECT_EQ(nullptr, SYS_AlignedAlloc(100, 3));
   EXPECT_EQ(nullptr, SYS_AlignedAlloc(SIZE_MAX - 8, 64));
   SYS_AlignedFree(nullptr);
+}
+
+TEST(Memory, IsThereForAForkedProcess) {
+#ifdef TESSEL_SANITIZED
+  GTEST_SKIP() << "the sanitizer's own locks stay locked";
+#endif
+  std::atomic<bool> over = false;
+  std::thread busy = SYS_CreateThread("busy", [&] {
+    // Together more than is kept for the next player, so blocks are given back to the system all the time.
+    for (size_t size = 0; !over; size = (size + 1) % 8) {
+      const AlignedBytes block = AllocAligned((8 + size) << 20);
+      std::memset(block.get(), 1, 1 << 20);
+    }
+  });
+  for (int i = 0; i < 50 && !HasFailure(); ++i) {
+    const pid_t child = fork();
+    if (child == 0) {
+      alarm(10);
+      _exit(AllocAligned(1 << 20) ? 0 : 1);
+    }
+    int status = -1;
+    EXPECT_EQ(waitpid(child, &status, 0), child);
+    EXPECT_EQ(status, 0);
+  }
+  over = true;
+  busy.join();
 }
 
 }  // namespace
