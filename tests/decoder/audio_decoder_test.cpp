@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstring>
 #include <string>
 #include <utility>
@@ -322,8 +323,9 @@ TEST_F(AudioDecoderTest, NothingOfTheOldPlaceIsHeardAfterASeek) {
   CZOADecoder fresh(owner_, kPinAudio, kCodecMpegAudio), used(owner_, kPinAudio, kCodecMpegAudio);
   Decode(fresh, new_place);
   const test::Samples expected = TakeHeard();
-  ASSERT_GT(expected.size(), 0);
-  ASSERT_LT(expected.size(), 10 * 2 * 1152) << "the first frame is to need the reservoir";
+  ASSERT_EQ(expected.size(), 10 * 2 * 1152) << "those behind the first frame would be early";
+  ASSERT_LE(*std::max_element(expected.begin(), expected.begin() + 2 * 1152), 1)
+      << "the first frame is to need the reservoir";
 
   Decode(used, ByteSpan(old_place).first(old_place.size() - 50));
   TakeHeard();

@@ -146,7 +146,9 @@ bool Decoder::DecodeFrame() {
   const uint8_t hidden = std::exchange(next_sync, 0);
   const bool decoded = mad_frame_decode(&frame_, &stream_) == 0;
   next_sync = hidden;
-  return decoded;
+  if (decoded || stream_.error != MAD_ERROR_BADDATAPTR) return decoded;
+  mad_frame_mute(&frame_);  // What it needs came before the first frame. Left out, it made those behind it early.
+  return true;
 }
 
 void Decoder::WriteSamples(AudioDecIo* io) {
