@@ -9,6 +9,10 @@
 namespace tessel {
 namespace {
 
+// Encrypted pictures and the pack of picture 442, 0x1BA, hold what looks like a pack until its whole header and the
+// next start code are there.
+constexpr size_t kPackInDoubt = 14 + 7 + kPsStartCodeSize;
+
 // Of a stream that its map gives no known type, by the first bytes of a picture.
 CodecId NameCodec(ByteSpan picture) {
   constexpr uint8_t kMpeg2Sequence = 0xB3, kFirstMpeg4Code = 0xB0, kLastMpeg4Layer = 0x2F, kHevcParameters = 0x40;
@@ -95,7 +99,10 @@ bool ProgramStreamDemuxer::ReadPack(PsTsDemuxIo* io) {
   if (const ResultCode result = ReadPackHeader(io->data, &header); result != TQ_OK) return WaitOrPass(result, io);
   // A recording that was cut off may end in a pack's header.
   const size_t rest = header.size - 1;
-  if (UpToNextPack(io->data.subspan(1), rest, rest) < rest) return Resynchronise(io);
+  if (UpToNextPack(io->data.subspan(1), rest, rest) < rest) {
+    if (io->data.size() < header.size + kPackInDoubt) return false;
+    return Resynchronise(io);
+  }
   if (program.EndsWith(header) && program.EndAll()) return true;
   program.BeginPack(header, position);
   in_pack_ = true;
@@ -164,9 +171,7 @@ bool ProgramStreamDemuxer::ReadPayload(PsTsDemuxIo* io) {
   const size_t most = there < payload_left_ ? there - std::min(there, kRest) : payload_left_;
   const size_t size = UpToNextPack(io->data, stream_ ? std::min(most, kPiece) : most, payload_left_);
   if (size == 0) {
-    // Encrypted pictures hold what looks like a pack until its whole header and the next start code are there.
-    constexpr size_t kLongestPack = 14 + 7;
-    if (io->data.size() < kLongestPack + kPsStartCodeSize) return false;
+    if (io->data.size() < kPackInDoubt) return false;
     payload_left_ = 0;
     if (stream_) Lose(io);
     return true;
