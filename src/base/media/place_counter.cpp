@@ -122,7 +122,9 @@ void PlaceCounter::EndLeap(uint32_t next) {
   const int64_t step = Distance(leap.value, next), usual = leap.due.ticks - newest_->ticks;
   const bool nearer = std::abs(step - usual) <= std::abs(Distance(leap.due.value, next) - usual);
   const bool single = doubtful && step_ > rules_.longest;  // values that wrap in between may seem nearer to others
-  const bool goes_on = step > 0 ? nearer || single : nearer && -step <= rules_.near;
+  // Behind a jump's key frame, whose value may be that of a clock which was set since, there may be a pause too.
+  const bool jumped = usual == 0 && step <= rules_.pause;
+  const bool goes_on = step > 0 ? nearer || single || jumped : nearer && -step <= rules_.near;
   Trust(goes_on ? leap : leap.due, true);
   in_order_ = false;  // the pause may lie among the B pictures that lead a key frame
   if (doubtful && newest_->ticks != leap.answered) correction_ = PlaceOf(newest_->ticks);

@@ -11,6 +11,7 @@ namespace tessel::test {
 namespace {
 
 constexpr uint32_t kHour = 3'600'000;
+constexpr int64_t kWrap = 1ll << 32;
 
 struct Picture {
   uint32_t value;
@@ -107,6 +108,16 @@ const Case kCases[] = {
      {{0, true}, {120}, {40}, {80}, {kHour + 80, true}, {160}, {kHour + 40}, {kHour + 200}, {kHour + 120}},
      {0, 120, 40, 80, 160, 160, 200, kHour + 200, kHour + 120},
      {0, 120, 40, 80, 160, 160, kHour + 40, kHour + 200, kHour + 120}},
+    {"pause_between_two_b_pictures_across_the_wrap",
+     kStamps,
+     {{0u - 200, true}, {0u - 80}, {0u - 160}, {0u - 120}, {kHour, true}, {0u - 40}, {kHour - 40}, {kHour + 120}},
+     {kWrap - 200, kWrap - 80, kWrap - 160, kWrap - 120, kWrap - 40, kWrap - 40, kWrap, kWrap + kHour + 120},
+     {kWrap - 200, kWrap - 80, kWrap - 160, kWrap - 120, kWrap - 40, kWrap - 40, kWrap + kHour - 40,
+      kWrap + kHour + 120}},
+    {"clock_set_by_as_much_as_a_pause_took",
+     kStamps,
+     {{0, true}, {600'000}, {600'040}, {600'080}, {1'200'080}, {1'200'120}, {1'200'160, true}},
+     {0, 600'000, 600'040, 600'080, 600'120, 600'160, 600'200}},
     {"clock_set_behind_the_first_picture",
      kStamps,
      {{0, true}, {5 * kHour}, {5 * kHour + 40}, {5 * kHour + 80, true}},
