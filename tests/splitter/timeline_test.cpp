@@ -32,6 +32,25 @@ TEST(Timeline, SoundKeepsItsStampsWhenTheyWrapAfterSevenWeeks) {
 
 // Sound and pictures that leap would be heard as a hole, and be shown late for good. The pictures' stamps leap after
 // 5 s; those of the sound as many milliseconds later as the row says.
+// Behind the first picture a recorder may have paused for long.
+TEST(Timeline, PlacesTheFirstPicturesAgainAsBefore) {
+  Timeline timeline(1);
+  const auto play = [&] {
+    std::vector<uint32_t> stamps;
+    for (const uint32_t stamp : {0, 11'000, 6000, 18'500, 13'500, 19'000, 20'000, 19'500}) {
+      ParsedFrameInfo picture;
+      picture.frame_type = stamp % 19'000 == 0 ? kFrameI : kFrameP;
+      const int32_t last_is_later = timeline.PlaceVideo(stamp, {}, &picture);
+      if (!stamps.empty()) stamps.back() += last_is_later;
+      stamps.push_back(picture.stamp_ms);
+    }
+    return stamps;
+  };
+  const std::vector<uint32_t> stamps = play();
+  timeline.JumpTo(0, 0);
+  EXPECT_EQ(play(), stamps);
+}
+
 TEST(Timeline, RunsOnWhereTheClockOfALiveCameraIsSet) {
   for (const int32_t leap_ms : {50, 300, 5000, 30'000, 86'400'000, -300, -5000, -30'000, -86'400'000}) {
     for (const int sound_follows_ms : {-40, 0, 200}) {
