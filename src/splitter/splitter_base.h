@@ -46,6 +46,7 @@ class SplitterBase : public ISplitter {
   bool AcceptAudio(uint32_t sound_ms, bool alone);
   // Whether units of the pin are delivered now: the kind is not skipped, and the stream has started.
   bool Plays(Pin pin) const;
+  bool HasStarted(Pin pin) const;  // skipped or not
   // After damage: unless the application wants damaged data, the next picture says that something is missing before it.
   // The decoder judges what can still be shown.
   void LoseTrack() { lost_ |= Skips(kSkipDamaged); }
@@ -105,7 +106,6 @@ class SplitterBase : public ISplitter {
   void HoldBack();
   void MakeWaitingReady();
   void CorrectLastPicture(int32_t late_ms, bool key);
-  bool HasStarted(Pin pin) const;
 
   Unit ready_;
   // `waiting_` waits for the next picture. `late_` holds the bytes of the ready unit, if it has waited.

@@ -84,6 +84,8 @@ ResultCode CRTPSplitter::Take(const RtpUnitRecord& record) {
   payload.stamp = sent_ms - record.waited * 1000 / ticks_per_second;
   payload.track = &unpacker_->audio.info;
   TakeAudio(payload, unpacker_->video.codec() == kCodecNone);
+  // Before the first picture, nothing tells where sound belongs.
+  if (!HasStarted(kPinAudio) && !timeline_.first_stamp_ms()) sound_clock_ = {};
   return TQ_OK;
 }
 
