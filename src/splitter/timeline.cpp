@@ -37,7 +37,7 @@ int32_t Timeline::PlaceVideo(uint32_t stamp, std::optional<uint32_t> own_number,
   const int64_t last_ms = picture_ms_, last_counted_ms = counted_ms_;
   int64_t number;
   if (first || jump || interrupted_) {
-    // How far apart pictures come is not known at the first one, whatever was played since.
+    // The index counted the first pictures without knowing how far apart they come. So must we, to agree with it.
     if (jump && jump->number == 0) times_ = PlaceCounter::OfStamps(std::max(1u, ticks_per_ms_));
     std::optional<int64_t> told_ms, told_number;
     if (jump && !first) {

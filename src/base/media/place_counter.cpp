@@ -122,7 +122,7 @@ void PlaceCounter::EndLeap(uint32_t next) {
   const int64_t step = Distance(leap.value, next), usual = leap.due.ticks - newest_->ticks;
   const bool nearer = std::abs(step - usual) <= std::abs(Distance(leap.due.value, next) - usual);
   const bool single = doubtful && step_ > rules_.longest;  // values that wrap in between may seem nearer to others
-  // Behind a jump's key frame, whose value may be that of a clock which was set since, there may be a pause too.
+  // A jump went to a key frame whose value is not the expected one: the clock was set in between. A pause may follow.
   const bool jumped = usual == 0 && step <= rules_.pause;
   const bool goes_on = step > 0 ? nearer || single || jumped : nearer && -step <= rules_.near;
   Trust(goes_on ? leap : leap.due, true);
