@@ -77,6 +77,7 @@ std::unique_ptr<IFileDemux> CreateFileDemux(SystemFormat format) {
 }  // namespace
 
 std::optional<VideoTrackInfo> DescribeLastGroup(const CKeyFrameList& list, const FileDescription& file) {
+  if (file.info.system_format == kFormatMp4) return {};  // its tables told all when it was opened
   const std::unique_ptr<IIndexSource> index = CreateIndexSource(file.info.system_format);
   const bool opened = index && index->Open(file.path.c_str(), file.header, file.video_track) == TQ_OK;
   if (!opened || !index->DescribeLastGroup(list)) return {};
