@@ -73,6 +73,7 @@ class Display : private CatchUp::Queues {
   void DropSound() override { chain_.renderer.ResetBuffer(kPinAudio); }
 
   void TimerDisplay(_TQ_TIMER_ type);
+  bool IsEarly();
   void TimerStepWaitable();
 
   ModuleChain& chain_;
