@@ -122,9 +122,7 @@ void PlaceCounter::EndLeap(uint32_t next) {
   const int64_t step = Distance(leap.value, next), usual = leap.due.ticks - newest_->ticks;
   const bool nearer = std::abs(step - usual) <= std::abs(Distance(leap.due.value, next) - usual);
   const bool single = doubtful && step_ > rules_.longest;  // values that wrap in between may seem nearer to others
-  // A jump went to a key frame whose value is not the expected one: the clock was set in between. A pause may follow.
-  const bool jumped = usual == 0 && step <= rules_.pause;
-  const bool goes_on = step > 0 ? nearer || single || jumped : nearer && -step <= rules_.near;
+  const bool goes_on = step > 0 ? nearer || single : nearer && -step <= rules_.near;
   Trust(goes_on ? leap : leap.due, true);
   in_order_ = false;  // the pause may lie among the B pictures that lead a key frame
   if (doubtful && newest_->ticks != leap.answered) correction_ = PlaceOf(newest_->ticks);
