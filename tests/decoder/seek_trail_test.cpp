@@ -29,5 +29,25 @@ TEST(SeekTrail, KnowsTheGroupWhosePicturesComeAfterTheNextKeyFrame) {
   EXPECT_TRUE(trail.Begin(Unit(0), 0, {}, true));
 }
 
+// A file that brings its own index can give its pictures any numbers. Steps back from the highest one never returned.
+TEST(SeekTrail, ShowsAgainUpToTheHighestNumber) {
+  constexpr uint32_t kLastKey = UINT32_MAX - UINT32_MAX % kSecondKey;
+  SeekTrail trail;
+  for (uint32_t i = kLastKey; i != 0; ++i) {
+    trail.OnUnit(Unit(i), 0, {});
+    Picture picture;
+    picture.record.frame_number = i;
+    picture.record.storage = std::make_shared<uint8_t[]>(1);
+    trail.OnPicture(picture, SIZE_MAX);
+  }
+  trail.Expect({SeekPlace::kFrame, UINT32_MAX - 1, true});
+  ASSERT_TRUE(trail.Begin(Unit(kLastKey), 0, {}, true));
+  for (uint32_t i = kLastKey; i != 0; ++i) {
+    ASSERT_TRUE(trail.Repeats(Unit(i)));
+    trail.ShowAgain(i);
+  }
+  EXPECT_TRUE(trail.ShowsAgain());
+}
+
 }  // namespace
 }  // namespace tessel

@@ -213,7 +213,7 @@ ResultCode Seeker::Search(const SeekTarget& target, std::optional<Start>* better
     *better = {start_.kind, start_.place, FramePlace(shown.record.frame_number, target)};
     return TQ_OK;
   }
-  if (!shows_before) reader.ReadPrivateData();
+  reader.ReadPrivateData();
   const ResultCode result = Queue(shown);
   if (result == TQ_OK) show();
   if (shows_before && next) Queue(*next);
