@@ -278,6 +278,7 @@ TEST_F(Regions, ApplicationsDrawOnThem) {
   stand_.callbacks.ivs_draw[1].Set(
       [](PlayerHandle, DrawingContext, const _TQ_FRAME_INFO_* info, void* user, int32_t, int32_t) {
         ++static_cast<Drawn*>(user)->analysis;
+        EXPECT_EQ(100u, info->absolute_frame_number);
         EXPECT_EQ(sizeof(PrivateInfoRecord), info->extra.size());
         static_cast<Drawn*>(user)->rules =
             reinterpret_cast<const PrivateInfoRecord*>(info->extra.data())->rule_list.count_word;

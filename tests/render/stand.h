@@ -35,12 +35,13 @@ class Stand : public ModuleStandIn {
   std::vector<uint32_t> intervals;
 };
 
-// Pictures 40 ms apart.
+// Pictures 40 ms apart, of a device that counts them from 100.
 inline DecodedFrameRecord RecordOf(uint32_t width, uint32_t height, uint32_t number) {
   DecodedFrameRecord record;
   record.width = width;
   record.height = height;
   record.frame_number = number;
+  record.absolute_frame_number = number + 100;
   record.stamp_ms = number * 40;
   record.frame_rate = 25;
   return record;
