@@ -8,6 +8,7 @@
 #include <cstring>
 
 #include "platform/picture_scaler.h"
+#include "platform/x_server.h"
 
 namespace tessel {
 namespace {

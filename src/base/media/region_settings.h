@@ -65,7 +65,6 @@ struct RegionSettings {
   int32_t part_rotation = kNoRotation;  // How the picture was turned when the part was chosen.
   VideoEffects effects;
   bool half_size = false;
-  int32_t sync_period = 0;
 
   bool operator==(const RegionSettings&) const = default;
 };
