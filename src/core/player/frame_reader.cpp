@@ -80,6 +80,7 @@ ResultCode FrameReader::Next(DecodedUnit* unit) {
     } else if (const auto* const packet = InfoAs<PrivateFrameInfo>(frame.info)) {
       decoder.DecodePacket(frame.data, frame.length, *packet);
     } else if (const auto* const info = InfoAs<ParsedFrameInfo>(frame.info)) {
+      last_unit_ = info->frame_number;
       const ResultCode result = decoder.DecodeDirect(frame.data, frame.length, *info, unit);
       more_ = result == TQ_ERR_PICTURE_PENDING;
       if (IsPicture(result)) return TQ_OK;

@@ -21,6 +21,7 @@ class FrameReader {
   // seek. TQ_ERR_END_OF_DATA at the end, TQ_ERR_NOT_SUPPORTED without a decoder, TQ_ERR_DECODE when nothing comes of
   // many key frames. The private data on the way goes to the renderer.
   ResultCode Next(DecodedUnit* unit);
+  uint32_t LastUnit() const { return last_unit_; }  // The number of the video frame that Next read last.
 
   // The private data of the last picture may lie after it. The video frame that follows waits for PassOn, which sends
   // it the way of the pump's frames.
@@ -37,6 +38,7 @@ class FrameReader {
   uint64_t left_;  // How many of `most_bytes` are left.
   SourceFetchRequest window_;
   uint32_t consumed_ = 0;  // How many bytes of the window were parsed.
+  uint32_t last_unit_ = 0;
   ParsedFrame kept_;
   bool flushing_ = false;  // The file has ended, and the splitter gives up its last frames.
   bool ended_ = false;     // no further frame will come
