@@ -207,9 +207,9 @@ ResultCode Seeker::Search(const SeekTarget& target, std::optional<Start>* better
     *better = {start_.kind, start_.place, FramePlace(shown.record.frame_number, target)};
     return TQ_OK;
   }
-  // Reading on makes drags slow. The picture before the target has all its private data once a later unit has been
-  // read. The pump brings that of the next one, but too late where further pictures follow it at once: those of its
-  // unit, or the last ones of the file.
+  // Reading on makes drags slow, so it is done only for private data that the pump would bring too late. The picture
+  // before the target has all of its own once a later unit has been read. The data of the next picture comes too late
+  // when others are ready to follow that at once: those of its unit, or the last ones of the file.
   const bool has_data = shows_before && shown.record.unit_number != reader.LastUnit();
   const bool at_end = reader.LastUnit() + 1 == GetFileFrameCount(video_);
   if (!has_data || at_end || (next && next->record.further_pictures != 0)) reader.ReadPrivateData();
