@@ -23,8 +23,8 @@ inline uint32_t CpuFeatures() {
 namespace {  // since sources differ in their processor flags
 
 // Names a kernel and puts it into its slot: one line does both.
-template <typename Function>
 struct Kernel {
+  template <typename Function>
   Kernel(Function& slot, std::type_identity_t<Function> kernel) { slot = kernel; }
 };
 

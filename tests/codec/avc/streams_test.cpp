@@ -1,6 +1,7 @@
 // Valid streams come out exactly, with any number of threads.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstdlib>
 
 #include "codec/avc/avc_harness.h"

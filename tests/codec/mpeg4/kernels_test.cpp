@@ -1,6 +1,7 @@
 // Every slot of every set against the portable one, and the filters that no stream checks against known lines.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <random>
 #include <vector>
 

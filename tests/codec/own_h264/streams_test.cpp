@@ -1,6 +1,8 @@
 // Whole streams: what is H.264 against ffmpeg, what is our devices' own against recorded sums.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "codec/own_h264/session.h"
 #include "support/damage.h"
 
