@@ -46,7 +46,7 @@ std::shared_ptr<XServer> XServer::Find(uintptr_t window, WindowState* state, boo
 Clock::time_point XServer::LastChange() {
   const std::shared_ptr<XServer> server = Get();
   if (!server) return {};
-  server->ReadEvents();
+  if (!server->IsSilent()) server->ReadEvents();
   return server->last_change_;
 }
 

@@ -34,7 +34,7 @@ class XServer {
   // picture.
   static std::shared_ptr<XServer> Find(uintptr_t window, WindowState* state, bool waits = false);
   // The time of the last change of any window that was asked about: of its size, of whether it is there, or of what it
-  // showed. The server is not asked, so this may lag a moment behind.
+  // showed. The end of a silence counts as one. The server is not asked, so this may lag a moment behind.
   static std::chrono::steady_clock::time_point LastChange();
   static bool IsRemote();  // True: pictures travel through the connection.
 

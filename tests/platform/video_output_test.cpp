@@ -219,6 +219,11 @@ TEST(WindowChanges, AreTold) {
   EXPECT_TRUE(changes([&] { display.CloseWindow(display.OpenWindow(50, 50)); }));
   EXPECT_TRUE(changes([&] { display.ResizeWindow(window, 100, 100); }));
   EXPECT_TRUE(changes([&] { display.HideWindow(window); }));
+  EXPECT_TRUE(changes([&] {  // what was asked and painted meanwhile was in vain
+    display.Grab(true);
+    EXPECT_FALSE(LookAtWindow(window));
+    display.Grab(false);
+  }));
 }
 
 TEST(VideoOutput, RefusesWhatItCannotShow) {
