@@ -6,13 +6,32 @@
 
 #include "base/media/renderer.h"
 #include "platform/test_pictures.h"
+#include "platform/x_server.h"
 #include "support/module_stand_in.h"
 
 namespace tessel::test {
 
+// With the answer, the server has done all that the renderers have asked of it, and all news of windows is here.
+inline void AwaitServer() { LookAtWindow(/*no window*/ 1, /*waits=*/true); }
+
+// A busy server misses pictures. Where it was silent meanwhile, which counts as a change of windows, this paints again.
+template <class Paint>
+ResultCode PaintForSure(Paint paint) {
+  for (;;) {
+    AwaitServer();
+    const auto before = XServer::LastChange();
+    const ResultCode result = paint();
+    AwaitServer();
+    if (XServer::LastChange() == before) return result;
+  }
+}
+
+// Only for tests with an Xvfb: without one this would connect to the desktop.
 inline ResultCode Refresh(IRenderer& renderer, uint32_t region) {
-  const ResultCode result = renderer.Invalidate(region);
-  return result == TQ_OK ? renderer.Repaint() : result;
+  return PaintForSure([&] {
+    const ResultCode result = renderer.Invalidate(region);
+    return result == TQ_OK ? renderer.Repaint() : result;
+  });
 }
 
 class Stand : public ModuleStandIn {

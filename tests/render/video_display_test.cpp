@@ -356,7 +356,8 @@ TEST_F(VideoDisplay, ServesSeveralThreads) {
   stand_.SetWindow(0, 0);
   while (shown_.size() < kPictures) {
     display_.DisplayFrame(0);
-    test::Refresh(display_, 0);
+    display_.Invalidate(0);
+    display_.Repaint();
     if (shown_.size() == kPictures / 2) display_.ShowBlackFrame();
   }
   done = true;
