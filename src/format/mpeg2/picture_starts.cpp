@@ -75,15 +75,10 @@ void PictureStarts::ReadParameters(ByteSpan bytes, size_t end) {
   }
 }
 
-ByteSpan PictureStarts::HeaderIn(ByteSpan bytes) const {
+PicturePlace PictureStarts::Place(ByteSpan bytes) {
+  constexpr size_t kLongestHeader = 64;
   if (picture_ >= bytes.size()) return {};
-  return bytes.subspan(picture_, std::min(kLongestHeader, bytes.size() - picture_));
-}
-
-void PictureStarts::KeepPlace(ByteSpan bytes) {
-  const ByteSpan header = HeaderIn(bytes);
-  std::ranges::copy(header, kept_.begin());
-  kept_size_ = header.size();
+  return headers_.PlaceOf(bytes.subspan(picture_, std::min(kLongestHeader, bytes.size() - picture_)));
 }
 
 }  // namespace tessel

@@ -3,7 +3,6 @@
 #pragma once
 
 #include <algorithm>
-#include <array>
 #include <cstddef>
 #include <optional>
 
@@ -39,16 +38,10 @@ class PictureStarts {
   Head Judge(ByteSpan bytes, ByteSpan head, bool new_stamp) const;
 
   // The place of the picture that the bytes begin with.
-  PicturePlace Place(ByteSpan bytes) { return PlaceOf(HeaderIn(bytes)); }
-  void KeepPlace(ByteSpan bytes);
-  PicturePlace KeptPlace() { return PlaceOf({kept_.data(), kept_size_}); }
+  PicturePlace Place(ByteSpan bytes);
 
  private:
   static constexpr size_t kNone = SIZE_MAX;
-  static constexpr size_t kLongestHeader = 64;
-
-  ByteSpan HeaderIn(ByteSpan bytes) const;
-  PicturePlace PlaceOf(ByteSpan header) { return header.empty() ? PicturePlace() : headers_.PlaceOf(header); }
 
   void ReadParameters(ByteSpan bytes, size_t end);
 
@@ -59,8 +52,6 @@ class PictureStarts {
   size_t packed_ = kNone;   // where a B-VOP begins that belongs to the unit if it ends its packet
   bool has_parameters_ = false;
   bool is_rest_ = false;
-  std::array<uint8_t, kLongestHeader> kept_{};
-  size_t kept_size_ = 0;
 };
 
 }  // namespace tessel

@@ -9,9 +9,12 @@ namespace tessel {
 
 int64_t PictureTimes::Count(const PicturePlace& place, std::optional<uint32_t> stamp) {
   constexpr double kUsualFrame = kMpeg2TicksPerSecond / 25;
-  told_ticks_ = place.frame_ticks / place.step;
+  const double ticks = place.frame_ticks / place.step;
+  // MPEG-4 tells times. Those in another unit, or numbers from before it was known, can't be compared with them.
+  if (place.order && place.cycle == 0 && ticks != told_ticks_) stamped_.reset();
+  told_ticks_ = ticks;
   usual_ticks_ = kUsualFrame / place.step;
-  if (place.restarts) begin_ = last_ = latest_ + place.step;
+  if (place.restarts) begin_ = last_ = latest_.value_or(last_) + place.step;
   if (!place.order) {
     last_ += place.step;
   } else if (place.cycle == 0) {
@@ -21,9 +24,10 @@ int64_t PictureTimes::Count(const PicturePlace& place, std::optional<uint32_t> s
     const int64_t ahead = ((begin_ + *place.order - last_) % cycle + cycle) % cycle;
     last_ += ahead < cycle / 2 ? ahead : ahead - cycle;
   }
-  latest_ = std::max(latest_, last_);
+  latest_ = std::max(latest_.value_or(last_), last_);
+  reckons_ |= !stamp;
   if (stamp) {
-    Measure({last_, *stamp});
+    if (reckons_) Measure({last_, *stamp});
     stamped_ = {last_, *stamp};
   }
   return last_;

@@ -20,7 +20,8 @@ class PictureTimes {
   void Set(int64_t place, uint32_t stamp) { stamped_ = {place, stamp}; }
   // Uses the usual rate of 25, since no second stamp will come soon that would tell it.
   void SettleRate() { settled_ = true; }
-  void Forget() { stamped_.reset(), settled_ = false; }  // The next picture does not follow the last one.
+  // The next picture does not follow the last one.
+  void Forget() { latest_.reset(), stamped_.reset(), settled_ = false; }
 
  private:
   struct Stamped {
@@ -31,12 +32,15 @@ class PictureTimes {
   void Measure(const Stamped& next);
 
   // Three places: where the stream last began to count from 0, that of the last picture, and that of the picture that
-  // is shown last.
+  // is shown last, of those since Forget.
   int64_t begin_ = 0;
   int64_t last_ = 0;
-  int64_t latest_ = 0;
+  std::optional<int64_t> latest_;
   std::optional<Stamped> stamped_;  // The last stamp, from which the others are reckoned.
 
+  // A picture had no stamp. Nothing is measured before that, so the stamps on both sides of the first such picture tell
+  // its time.
+  bool reckons_ = false;
   // The length of a step, in ticks of 45 kHz.
   double told_ticks_ = 0;      // What the stream tells. 0: it tells nothing.
   double measured_ticks_ = 0;  // What was measured between stamps.

@@ -1,0 +1,42 @@
+#include "format/mpeg2/picture_times.h"
+
+#include <gtest/gtest.h>
+
+namespace tessel {
+namespace {
+
+// A camera's rate may change at any time. Its stamps on both sides tell more than those from before.
+TEST(PictureTimes, ReckonTheFirstPictureWithoutAStampFromItsNeighbours) {
+  PictureTimes times;
+  times.Count({}, 0);
+  times.Count({}, 1800);
+  const int64_t place = times.Count({}, {});
+  EXPECT_FALSE(times.KnowRate());
+  times.Count({}, 1800 + 2 * 9000);
+  EXPECT_EQ(times.StampOf(place), 1800 + 9000);
+}
+
+// H.264 with open groups counts on for a long time, and then anew.
+TEST(PictureTimes, CountFromTheLastPictureBehindAJump) {
+  PictureTimes times;
+  const PicturePlace late{.order = 100, .cycle = 256, .frame_ticks = 1800}, early{.order = 10, .cycle = 256};
+  times.Count(late, 0);
+  times.Forget();
+  times.Count(early, 5000);
+  EXPECT_EQ(times.StampOf(times.Count({.order = 0, .cycle = 256, .frame_ticks = 1800, .restarts = true}, {})), 6800);
+}
+
+// MPEG-4 tells times in a unit of each recording's own, and none before its first parameters.
+TEST(PictureTimes, CompareNoTimesOfDifferentUnits) {
+  PictureTimes times;
+  for (const PicturePlace& before : {PicturePlace(), PicturePlace{.order = 25 * 3600, .frame_ticks = 1800}}) {
+    times.Count(before, 1000);
+    const int64_t place = times.Count({.order = 30000 * 60, .frame_ticks = 1.5}, {});
+    EXPECT_FALSE(times.HaveStamp());
+    times.Count({.order = 30000 * 60 + 1200, .frame_ticks = 1.5}, 9000);
+    EXPECT_EQ(times.StampOf(place), 9000 - 1800);
+  }
+}
+
+}  // namespace
+}  // namespace tessel
