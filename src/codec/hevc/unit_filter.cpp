@@ -46,6 +46,13 @@ bool IsPadding(ByteSpan bytes) {
 // zeros, up to the end of the picture; ones soon say that the slice ends (H.265 9.3.4.3.5), and the rest is missing.
 constexpr size_t kOnes = 1024;
 
+// Every good VPS tells of one. libavcodec 63 refuses every packet with a VPS that does not, and the front end repeats a
+// damaged VPS at each key frame.
+bool HasBaseLayer(BitReader& vps) {
+  vps.Skip(4);  // vps_video_parameter_set_id
+  return vps.Flag() && vps.Flag();
+}
+
 // All other NAL units are filling or describe the picture, and a stream may have any number of them.
 bool IsForDecoding(uint32_t type) {
   return IsHevcSlice(type) || (type >= kHevcVps && type <= kHevcEndOfBitstream && type != kHevcDelimiter);
@@ -78,6 +85,7 @@ void FilterUnit(ByteSpan unit, PictureTracker& tracker, FilteredUnit& out) {
       if (tracker.TakeSps(reader)) AppendWithoutReordering(nal, out.bytes);
       continue;
     }
+    if (type == kHevcVps && !HasBaseLayer(reader)) continue;
     if (type == kHevcPps) tracker.TakePps(reader);
     if (type == kHevcEndOfSequence || type == kHevcEndOfBitstream) tracker.EndSequence();
     const ByteSpan payload = UpToZeros(nal);
