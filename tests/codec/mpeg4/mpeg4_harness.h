@@ -43,10 +43,12 @@ class Decoder {
 };
 
 // A noisy picture that turns and sways, so that vectors differ from block to block and leave it on all sides.
-inline std::filesystem::path MovingStream(const std::string& options, int width = 176, int height = 144) {
+// `field_order` is a mode of ffmpeg's filter setfield.
+inline std::filesystem::path MovingStream(const std::string& options, int width = 176, int height = 144,
+                                          const std::string& field_order = "auto") {
   const std::string crop = std::to_string(width) + ":" + std::to_string(height);
-  const std::string filters =
-      "-vf 'noise=alls=12:allf=t,rotate=n*0.04,crop=" + crop + ":80+60*sin(n/3):70+40*cos(n/2)' -q:v 4 ";
+  const std::string filters = "-vf 'noise=alls=12:allf=t,rotate=n*0.04,crop=" + crop +
+                              ":80+60*sin(n/3):70+40*cos(n/2),setfield=" + field_order + "' -q:v 4 ";
   const TestVideo video = {.codec = "mpeg4", .frames = 20, .key_distance = 12, .more = filters + options};
   return MakeFile(VideoCommand(video) + "-f m4v {out}", "m4v");
 }

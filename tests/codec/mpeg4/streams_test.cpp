@@ -14,8 +14,8 @@ namespace {
 // With threads, ffmpeg loses the field vectors that direct macroblocks refer to.
 constexpr char kExact[] = "-threads 1 -flags bitexact -idct xvid";
 // ffmpeg's exact mode gives intra blocks the mismatch control that they don't get here. Its usual mode rounds some
-// half samples loosely, unless it is denied these instructions.
-constexpr char kWithoutIntraMismatch[] = "-cpuflags -mmxext -idct xvid";
+// half samples loosely, unless it is denied the processor's special instructions.
+constexpr char kWithoutIntraMismatch[] = "-cpuflags 0 -idct xvid";
 
 std::string Matrix(int first, int step) {
   std::string text = std::to_string(first);
@@ -28,6 +28,7 @@ struct Case {
   std::string options;
   const char* reference = kExact;
   int width = 176, height = 144;
+  const char* field_order = "auto";
 };
 const Case kCases[] = {
     {"Plain", ""},
@@ -41,10 +42,12 @@ const Case kCases[] = {
      kWithoutIntraMismatch},
     {"Packets", "-ps 100 -flags +mv4+aic"},
     {"PacketsAmongSkippedMacroblocks", "-vf scale=176:144 -q:v 12 -ps 10 -bf 2"},
-    {"Interlaced", "-flags +ilme+ildct+mv4 -top 1"},
+    {.name = "Interlaced", .options = "-flags +ilme+ildct+mv4", .field_order = "tff"},
     {"InterlacedQuarterSamples", "-flags +ilme+ildct+qpel -alternate_scan 1"},
-    {"InterlacedBPictures", "-flags +ilme+ildct -bf 2 -top 1"},
-    {"InterlacedBPicturesBottomFirst", "-flags +ilme+ildct+qpel+mv4 -bf 2 -top 0 -r 30000/1001"},
+    {.name = "InterlacedBPictures", .options = "-flags +ilme+ildct -bf 2", .field_order = "tff"},
+    {.name = "InterlacedBPicturesBottomFirst",
+     .options = "-flags +ilme+ildct+qpel+mv4 -bf 2 -r 30000/1001",
+     .field_order = "bff"},
     {"UnevenSize", "-bf 2", kExact, 170, 130},
     {"Xvid", "-c:v libxvid -flags +mv4"},
     {"XvidQuarterSamples", "-c:v libxvid -flags +mv4+qpel"},
@@ -54,7 +57,7 @@ class Mpeg4Streams : public testing::TestWithParam<Case> {};
 
 TEST_P(Mpeg4Streams, EqualFfmpeg) {
   const Case& c = GetParam();
-  const auto file = MovingStream(c.options, c.width, c.height);
+  const auto file = MovingStream(c.options, c.width, c.height, c.field_order);
   const Bytes stream = ReadAll(file);
   Decoder decoder(c.width, c.height);
   std::vector<Bytes> shown;
