@@ -56,7 +56,7 @@ ResultCode CSplitter::SetDecryptKey(const _TQ_DECRYPT_KEY_& key) {
   if (key.type != kNoKey) {
     if (!key.key || key.bits < kFewestKeyBits || key.bits > kMostKeyBits) return TQ_ERR_PARAM;
     if (key.type != kAesKey || key.bits != kAesKeyBits) return TQ_ERR_NOT_SUPPORTED;
-    std::copy_n(key.key, bytes.emplace().size(), bytes->begin());  // first: it may be our own copy
+    std::copy_n(key.key, kAesKeyBits / 8, bytes.emplace().begin());  // first: it may be our own copy
   }
   player_.settings.Set(&PlayerSettings::key, bytes);
   return TQ_OK;
