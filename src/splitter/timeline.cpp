@@ -10,6 +10,7 @@ namespace {
 constexpr int64_t kUnheardMs = 100;     // between lips and voice
 constexpr int64_t kFarthestMs = 10000;  // that any multiplex sends sound from its picture
 constexpr int64_t kLongestLeapMs = 1000;
+constexpr int64_t kLatestDataMs = 1000;  // behind its picture
 
 }  // namespace
 
@@ -106,7 +107,9 @@ int64_t Timeline::AudioZeroMs(int64_t first_ms) const {
 uint32_t Timeline::PlacePrivate(uint32_t stamp) const {
   if (!video_zero_ms_) return 0;
   std::optional<int64_t> place_ms = jump_ || interrupted_ ? std::nullopt : times_.Find(stamp, !live);
-  if (!place_ms) {
+  // No data comes so late: the clock was put back to before the first picture.
+  const bool put_back = place_ms && *place_ms < std::min(*video_zero_ms_, picture_ms_ - kLatestDataMs);
+  if (!place_ms || (put_back && !live)) {
     PlaceCounter ahead = times_;
     const std::optional<int64_t> told_ms = jump_ ? std::optional(*video_zero_ms_ + jump_->stamp_ms) : std::nullopt;
     place_ms = jump_ || interrupted_ ? ahead.CountFrom(told_ms, stamp) : ahead.Count(stamp, true, came_ms);

@@ -51,6 +51,28 @@ TEST(Timeline, PlacesTheFirstPicturesAgainAsBefore) {
   EXPECT_EQ(play(), stamps);
 }
 
+TEST(Timeline, PlacesPrivateDataWhereItsPictureWillBe) {
+  Timeline timeline(1);
+  const auto expect_together = [&](uint32_t stamp, FrameType type) {
+    const uint32_t data_ms = timeline.PlacePrivate(stamp);
+    ParsedFrameInfo picture;
+    picture.frame_type = type;
+    timeline.PlaceVideo(stamp, {}, &picture);
+    EXPECT_EQ(data_ms, picture.stamp_ms) << stamp;
+  };
+  expect_together(10'000, kFrameI);
+  for (const uint32_t stamp : {9920, 9960}) expect_together(stamp, kFrameB);  // they lead the first picture
+  for (const uint32_t stamp : {10'120, 10'240}) expect_together(stamp, kFrameP);
+  for (const uint32_t stamp : {10'160, 10'200}) expect_together(stamp, kFrameB);
+  EXPECT_EQ(static_cast<int32_t>(timeline.PlacePrivate(9900)), -100);  // it comes late, and its picture was cut off
+  // The clock was put back, at a key frame and within a group.
+  expect_together(3000, kFrameI);
+  for (const uint32_t stamp : {3040, 3080, 500, 540}) expect_together(stamp, kFrameP);
+  timeline.Interrupt();  // a stream goes on from before the place where it was opened
+  expect_together(2000, kFrameI);
+  for (const uint32_t stamp : {2040, 2080}) expect_together(stamp, kFrameP);
+}
+
 TEST(Timeline, RunsOnWhereTheClockOfALiveCameraIsSet) {
   for (const int32_t leap_ms : {50, 300, 5000, 30'000, 86'400'000, -300, -5000, -30'000, -86'400'000}) {
     for (const int sound_follows_ms : {-40, 0, 200}) {
