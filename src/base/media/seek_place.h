@@ -17,8 +17,8 @@ struct SeekPlace {
   // kUnknown.
   int64_t Beyond(const PictureInfo& picture) const {
     if (kind == kUnknown) return 0;
-    if (kind == kFrame) return int64_t{picture.frame_number} - value;
-    return static_cast<int32_t>(picture.stamp_ms - value);  // stamps before the first one wrap
+    const uint32_t place = kind == kFrame ? picture.frame_number : picture.stamp_ms;
+    return static_cast<int32_t>(place - value);  // those before the first one wrap
   }
 };
 

@@ -164,9 +164,10 @@ uint32_t Seeker::GuessFrameNumber(const ParsedFrameInfo& frame) const {
   return static_cast<uint32_t>(std::min<double>(number, UINT32_MAX));
 }
 
-// As the index counts.
+// As the index counts, from the first key frame on. The numbers of B pictures that lead it have wrapped.
 uint32_t Seeker::IndexPlace(const SeekTarget& target) const {
-  return target.place.value + (target.kind == kPosFrame ? FirstFrame() : 0);
+  if (target.kind != kPosFrame) return target.place.value;
+  return FirstFrame() + (target.place.value > INT32_MAX ? 0 : target.place.value);
 }
 
 // From the target to the key frame where the source has begun; 0 when the index doesn't tell.

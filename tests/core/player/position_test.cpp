@@ -281,6 +281,41 @@ TEST(Groups, OpenOnesAreSoughtWithStoredIndexData) {
   }
 }
 
+// In a piece of a longer recording B pictures may lead the first key frame and need nothing before it. Devices that
+// number pictures as they are shown give them lower numbers.
+TEST(Groups, ThoseThatBeginWithBPicturesAreSoughtByNumber) {
+  TestVideo video = SmallVideo(60);
+  video.codec = "libx265";
+  video.key_distance = 14;
+  video.more = "-x265-params log-level=0:open-gop=0:min-keyint=14:scenecut=0:b-adapt=0:bframes=3:radl=2";
+  CodedVideo piece = Encode(video);
+  const auto is_key = [](const CodedVideo::Unit& unit) { return unit.type == kFrameI; };
+  piece.units.erase(piece.units.begin(), std::find_if(piece.units.begin() + 1, piece.units.end(), is_key));
+  ASSERT_LT(piece.units[1].place, piece.units[0].place);
+  Clip clip = MakeClip(Container::kRecorderStream, piece);
+  for (Clip::Piece& pack : clip.live) StoreBe32(&pack.bytes[16], piece.units[pack.frame].place);
+  clip.file = StreamFolder() / "led_by_b_pictures.ps";
+  WriteAll(clip.file, BytesOf(clip));
+
+  TestPlayer player(clip);
+  player.OpenFile();
+  _TQ_MEDIA_INFO_ info;
+  ASSERT_EQ(TQ_GetMediaInfo(player, &info), TQ_OK);
+  EXPECT_EQ(info.video[0].last_frame, video.frames - 1u - piece.units[0].place);
+  player.PauseAt(0);
+  for (const int frame : {3, 20, 1, 0}) {
+    ASSERT_EQ(player.Seek(kPosFrame, frame), TQ_OK);
+    EXPECT_EQ(player.Frame(), frame);
+  }
+  ASSERT_EQ(player.Seek(kPosFrame, 5), TQ_OK);
+  ASSERT_EQ(TQ_BackPlay(player), TQ_OK);
+  ASSERT_TRUE(player.WaitForEnd());
+  player.shown.Clear();
+  ASSERT_EQ(TQ_Play(player), TQ_OK);  // forwards again, from the first picture
+  ASSERT_TRUE(player.shown.WaitFor(3));
+  EXPECT_EQ(player.shown.Entries()[2].frame_number, 0u);
+}
+
 TEST(TimeSeek, FindsItsPictureInAStreamThatDoesNotTellItsRate) {
   TestVideo video = SmallVideo(30);
   video.rate = 30;
