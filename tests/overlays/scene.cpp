@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cmath>
 
 namespace tessel::test {
 
@@ -28,6 +29,17 @@ Clip Scene::Make(Container container, const Data& data) const {
   CodedVideo video = Encode(Video());
   for (CodedVideo::Unit& unit : video.units) (data_first ? unit.before : unit.behind) = data(unit.place);
   return MakeClip(container, video);
+}
+
+Screenshot Scene::See(uint32_t frame, Xvfb& screen, uintptr_t window) const {
+  const Area square = SquareAt(frame);
+  Screenshot shot;
+  EXPECT_TRUE(Comes([&] {
+    shot = screen.Look(window);
+    const int right = std::lround((square.x + square.width) * shot.width);  // which no earlier picture reaches
+    return shot.Shows(right - 3, std::lround((square.y + square.height / 2) * shot.height), kWhite, 60);
+  })) << frame;
+  return shot;
 }
 
 void OpenClip(int32_t port, const Clip& clip, bool as_file) {

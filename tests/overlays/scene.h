@@ -41,6 +41,10 @@ struct Scene {
   Clip Make(Container container) const {
     return Make(container, [this](uint32_t frame) { return Tracking(frame); });
   }
+
+  // Waits until the window shows that picture: a busy display server misses some, which are then painted again. Waits
+  // for nothing that is drawn over it, which must be right from the start.
+  Screenshot See(uint32_t frame, Xvfb& screen, uintptr_t window) const;
 };
 
 // A file with its index, or else a stream in mode 1 that has been handed in whole.
