@@ -212,6 +212,8 @@ TEST(Callbacks, GetWhatTheStreamSent) {
   ASSERT_TRUE(Kavra_SetAdditionDataCallBack(port, 2049, take_note, &notes));
   for (const uint32_t frame : {15, 25}) {
     frame == 15 ? port.StepTo(frame) : static_cast<void>(Kavra_SetCurrentFrameNum(port, frame));
+    // They come with the window's picture, which a busy display server may miss.
+    ASSERT_TRUE(Comes([&] { return notes.size() != 0 && notes.Entries().back().first == frame; }));
     EXPECT_EQ(notes.Entries().back(), std::pair(frame, frame));
     EXPECT_EQ(marks.Entries().back(), std::pair(frame, frame));
     uint8_t additional[24];
