@@ -14,6 +14,18 @@ constexpr uint8_t kFirstFragment = 0x80, kLastFragment = 0x40;
 constexpr uint32_t kStapA = 24, kStapB = 25, kFuA = 28,
                    kFuB = 29;  // kinds of H.264 payloads, after those of NAL units
 
+// Some cameras leave a start code in front of their units. When they cut such a unit up, the code's first bytes become
+// `header`, and the unit's own header stands behind the code.
+void SkipStartCode(std::span<uint8_t> header, ByteSpan* rest) {
+  const auto is_zero = [](uint8_t byte) { return byte == 0; };
+  const size_t zeros = std::ranges::find_if_not(*rest, is_zero) - rest->begin();
+  if (!std::ranges::all_of(header, is_zero) || header.size() + zeros < 2) return;
+  ByteReader unit(rest->subspan(zeros));
+  if (unit.U8() != 1 || unit.Left() <= header.size()) return;
+  std::ranges::copy(unit.Take(header.size()), header.begin());
+  *rest = unit.Rest();
+}
+
 bool AppendUnit(ByteSpan header, ByteSpan rest, bool is_slice, RtpFrame* frame) {
   frame->has_picture |= is_slice;
   frame->in_unit = false;
@@ -37,7 +49,8 @@ bool AppendFragment(uint8_t marks, ByteSpan header, ByteSpan fragment, bool is_s
 // Several units in one packet, each after its size.
 bool AppendUnits(ByteReader units, bool (*is_slice)(uint8_t header), RtpFrame* frame) {
   while (units.Left() > 0) {
-    const ByteSpan unit = units.Take(units.U16());
+    ByteSpan unit = units.Take(units.U16());
+    if (frame->encryption == kNotEncrypted) SkipStartCode({}, &unit);  // else it may begin with anything
     if (unit.empty() || !AppendUnit({}, unit, is_slice(unit[0]), frame)) return false;
   }
   return true;
@@ -46,6 +59,7 @@ bool AppendUnits(ByteReader units, bool (*is_slice)(uint8_t header), RtpFrame* f
 // RFC 6184. Encryption covers the unit's header too: the clear one in the packet only says what it is.
 bool AppendH264(ByteSpan payload, bool encrypted, RtpFrame* frame) {
   const auto is_slice = [](uint8_t header) { return AvcNalType(header) >= 1 && AvcNalType(header) <= 5; };
+  SkipStartCode({}, &payload);
   if (payload.empty()) return false;
   const uint32_t type = AvcNalType(payload[0]);
   if (type >= 1 && type < kStapA) return AppendUnit({}, payload.subspan(encrypted), is_slice(payload[0]), frame);
@@ -58,25 +72,30 @@ bool AppendH264(ByteSpan payload, bool encrypted, RtpFrame* frame) {
   if (type != kFuA && type != kFuB) return true;
   if (payload.size() < 2) return false;
   const uint8_t marks = payload[1];
-  const uint8_t header[] = {static_cast<uint8_t>((payload[0] & 0xE0) | (marks & 0x1F))};
+  uint8_t header[] = {static_cast<uint8_t>((payload[0] & 0xE0) | (marks & 0x1F))};
   const size_t order_number = type == kFuB && marks & kFirstFragment ? 2 : 0;
   if (payload.size() < 2 + order_number) return false;
+  ByteSpan fragment = payload.subspan(2 + order_number);
+  if (marks & kFirstFragment) SkipStartCode(header, &fragment);
   const ByteSpan clear_header = encrypted && type == kFuA ? ByteSpan() : ByteSpan(header);
-  return AppendFragment(marks, clear_header, payload.subspan(2 + order_number), is_slice(header[0]), frame);
+  return AppendFragment(marks, clear_header, fragment, is_slice(header[0]), frame);
 }
 
 // RFC 7798.
 bool AppendH265(ByteSpan payload, RtpFrame* frame) {
   constexpr uint32_t kAggregation = 48, kFragment = 49, kContentInfo = 50;
   const auto is_slice = [](uint8_t header) { return IsHevcSlice(HevcNalType(header)); };
+  SkipStartCode({}, &payload);
   if (payload.size() < 2) return false;
   const uint32_t type = HevcNalType(payload[0]);
   if (type == kAggregation) return AppendUnits(ByteReader(payload.subspan(2)), is_slice, frame);
   if (type == kContentInfo) return true;
   if (type != kFragment) return AppendUnit({}, payload, is_slice(payload[0]), frame);
   if (payload.size() < 3) return false;
-  const uint8_t header[] = {static_cast<uint8_t>((payload[0] & 0x81) | (payload[2] & 0x3F) << 1), payload[1]};
-  return AppendFragment(payload[2], header, payload.subspan(3), is_slice(header[0]), frame);
+  uint8_t header[] = {static_cast<uint8_t>((payload[0] & 0x81) | (payload[2] & 0x3F) << 1), payload[1]};
+  ByteSpan fragment = payload.subspan(3);
+  if (payload[2] & kFirstFragment) SkipStartCode(header, &fragment);
+  return AppendFragment(payload[2], header, fragment, is_slice(header[0]), frame);
 }
 
 // As H.264, without aggregation. A sequence header looks like a fragment there and comes in front of its picture.
