@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstdint>
 
+#include "base/bytes/byte_reader.h"
 #include "format/aac_rates.h"
 #include "format/frame_buffer.h"
 
@@ -24,6 +25,11 @@ inline bool AppendAdtsHeader(uint32_t sample_rate, uint32_t channels, size_t fra
   uint8_t header[kAdtsHeaderSize];
   for (size_t i = 0; i < kAdtsHeaderSize; ++i) header[i] = static_cast<uint8_t>(bits >> 8 * (kAdtsHeaderSize - 1 - i));
   return frame->Append(header);
+}
+
+// No frame without a header begins with so many ones.
+inline bool BeginsWithAdtsHeader(ByteSpan bytes) {
+  return bytes.size() >= kAdtsHeaderSize && (LoadBe16(bytes.data()) & 0xFFF6) == 0xFFF0;
 }
 
 }  // namespace tessel
