@@ -8,6 +8,7 @@
 
 #include "base/media/callbacks.h"
 #include "base/os/callback_slot.h"
+#include "capi/float_border.h"
 #include "tessel/tessel.h"
 
 namespace tessel {
@@ -33,6 +34,7 @@ class AppCallback {
   }
   template <class Invoke>  // invoke(function, user), when one is set
   void Call(PlayerHandle player, Invoke&& invoke) {
+    const FloatBorder border;
     slot_.Call(player, invoke);
   }
 

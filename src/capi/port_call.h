@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "base/os/port_lock.h"
+#include "capi/float_border.h"
 #include "capi/port_table.h"
 #include "tessel/tessel.h"
 
@@ -35,6 +36,7 @@ class CPortGuard {
  private:
   ResultCode Enter(CallKind kind);
 
+  const FloatBorder border_;
   CPortRecord* const record_;
   bool locked_ = false;
   std::optional<ForeignWait> wait_;

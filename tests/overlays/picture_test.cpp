@@ -1,4 +1,5 @@
 // What is drawn into the pictures themselves, and what goes to the application as it came.
+#include <fenv.h>
 #include <unistd.h>
 
 #include <cstdlib>
@@ -183,6 +184,34 @@ TEST(Snapshots, AndSwitchesComeFromAnyThread) {
     EXPECT_TRUE(Kavra_GetBMP(port, bmp.data(), bmp.size(), &size));
     return ends.count > 0;
   }));
+}
+
+// As Pascal's run-time library does, for the program and in the first callback on each thread. The player must not get
+// them: damaged data would end the program.
+TEST(Callbacks, MayTurnOnFloatingPointExceptions) {
+  static constexpr int kExceptions = FE_INVALID | FE_DIVBYZERO | FE_OVERFLOW;
+  struct Program {
+    std::atomic<int> callbacks = 0, with_exceptions = 0;
+    static void OnShown(const _KAVRA_DISPLAY_INFO_* info) {
+      Program& program = *static_cast<Program*>(info->user);
+      ++program.callbacks;
+      program.with_exceptions += feenableexcept(kExceptions) == kExceptions;
+    }
+  } program;
+  PrivateUnit unit = Items({{0.4, 0.4, 0.2, 0.2}}, 57, 12);
+  StoreLe32(&unit.data[60], 0x7FC00000);  // where the hot spot lies: no number
+  Xvfb screen;
+  Calls ends;
+  const Port port;
+  feenableexcept(kExceptions);
+  OpenClip(port, WithEachFrame({unit}), true);
+  Kavra_SetDisplayCallBackEx(port, Program::OnShown, &program);
+  Kavra_SetFileEndCallback(port, Calls::Count, &ends);
+  EXPECT_TRUE(Kavra_RenderPrivateData(port, KAVRA_DRAW_HOT_SPOTS, 1));
+  EXPECT_TRUE(Kavra_Play(port, screen.OpenWindow(352, 288)) && Kavra_Fast(port) && ends.Reach());
+  EXPECT_GE(program.with_exceptions, program.callbacks - 1);
+  EXPECT_TRUE(Kavra_SetPlayPos(port, 0.5f));  // paints on this thread
+  EXPECT_EQ(kExceptions, fedisableexcept(FE_ALL_EXCEPT));
 }
 
 TEST(Callbacks, GetWhatTheStreamSent) {
