@@ -90,11 +90,12 @@ class SyncGroupTable {
     // Forwards and backwards: while a group turns round, its two halves would pull each other on without end.
     std::array<std::optional<Anchor>, 2> anchors{};
     Ms gathers_until{0};
+    std::optional<int64_t> set_back_ms;  // The end of daylight saving, by the first clock that was set back there.
   };
 
   // These expect the mutex, and that the member is one.
   static void LeaveSyncSlot(Member& member);
-  static std::optional<int64_t> TimeOf(Member::Place& place, const Head& head, bool backwards);
+  static std::optional<int64_t> TimeOf(Group& group, Member::Place& place, const Head& head, bool backwards);
   static void Report(Member& member, std::optional<int64_t> head_ms, bool idle);
   static bool AllSyncMembersIdle(const Group& group, bool backwards);
   static Anchor AnchorAtFirstHead(Member& member, bool backwards, Ms now);

@@ -143,8 +143,29 @@ TEST_F(SyncTable, DatesInWholeSecondsDoNotStepBack) {
   Player& player = Join();
   Ask(player, 0, -kGather, 0);
   EXPECT_EQ(Ask(player, 1000, 1540, 1560).until_due, Ms(20));
-  EXPECT_EQ(Ask(player, 3000, 2000, 2900).until_due, Ms(1000));  // the first date was rounded down too
-  EXPECT_EQ(Ask(player, 2100, 2000, 3000).until_due, Ms(100));   // the camera's clock was set back by a second
+  EXPECT_EQ(Ask(player, 3000, 2000, 2900).until_due, Ms(1000));         // the first date was rounded down too
+  EXPECT_EQ(Ask(player, 2100, 2000, 3000).until_due, Ms(100));          // the camera's clock was set back by a second
+  EXPECT_EQ(Ask(player, 2000 - kHour, 2400, 3400).until_due, Ms(100));  // and by an hour
+}
+
+// Their cameras come to it one after the other, and nobody waits for an hour.
+TEST_F(SyncTable, MembersPassTheEndOfDaylightSavingInStep) {
+  for (const int sign : {1, -1}) {
+    Player &first = Leader(0, sign < 0), &last = Follower(0, sign < 0), &ahead = Follower(sign * kHour, sign < 0);
+    const auto wait = [&](Player& player, int64_t play_ms, bool is_set_back) {
+      return Wait(player, sign * (play_ms - is_set_back * kHour), static_cast<double>(play_ms - 40));
+    };
+    EXPECT_EQ(wait(first, kSecond, true), 40);
+    EXPECT_EQ(wait(last, kSecond, false), 40);
+    EXPECT_EQ(wait(last, kMinute, true), 40);
+    EXPECT_EQ(wait(first, kMinute, true), 40);
+    EXPECT_GT(wait(ahead, kHour, false), kMinute);  // a recording that begins later
+    // One that knows no daylight saving.
+    EXPECT_EQ(wait(last, kMinute + kSecond, false), 40);
+    EXPECT_EQ(wait(first, 4 * kMinute, true), 40);
+    EXPECT_GT(wait(last, 4 * kMinute, false), kMinute);
+    for (Player* player : {&first, &last, &ahead}) table_.Leave(player->member);
+  }
 }
 
 struct Change {
