@@ -66,18 +66,19 @@ Bytes Repacked(ByteSpan stream) {
   return test::Repack(stream, Packing);
 }
 
-// Changes a byte in every map of a program stream.
-template <size_t Place, uint8_t Value>
-Bytes WithMaps(ByteSpan stream) {
-  constexpr uint8_t kMap[] = {0, 0, 1, 0xBC};
+// Changes bytes in every unit of a kind in a program stream.
+template <uint8_t Id, uint8_t Value, size_t... Places>
+Bytes With(ByteSpan stream) {
+  constexpr uint8_t kStart[] = {0, 0, 1, Id};
   Bytes bytes(stream.begin(), stream.end());
-  for (auto at = bytes.begin(); (at = std::search(at, bytes.end(), kMap, std::end(kMap))) != bytes.end(); ++at) {
-    at[Place] = Value;
+  for (auto at = bytes.begin(); (at = std::search(at, bytes.end(), kStart, std::end(kStart))) != bytes.end(); ++at) {
+    ((at[Places] = Value), ...);
   }
   return bytes;
 }
-constexpr auto WithUnknownType = &WithMaps<12, 0x06>;
-constexpr auto WithoutDate = &WithMaps<10, 0x4F>;  // in place of descriptor 0x40; 0x41 is left
+constexpr auto WithUnknownType = &With<0xBC, 0x06, 12>;
+constexpr auto WithoutDate = &With<0xBC, 0x4F, 10>;  // in place of descriptor 0x40; 0x41 is left
+constexpr auto WithoutLengths = &With<0xE0, 0, 4, 5>;
 
 // A last picture so large that the last key frame lies far from the end.
 Bytes WithLongEnd(ByteSpan stream) {
@@ -121,6 +122,7 @@ const Case kCases[] = {
     {"ts_long_end", Container::kTransportStream, {kPlain}, WithLongEnd},
     {"ps_untyped", Container::kProgramStream, {kPlain, kCodecG711A}, WithUnknownType},
     {"ps_untyped_hevc", Container::kProgramStream, {kHevc}, WithUnknownType},
+    {"ps_without_lengths", Container::kProgramStream, {kPlain}, WithoutLengths},
     {"recorder_without_date", Container::kRecorderStream, {kWithB, kCodecG711Mu}, WithoutDate},
     {"own", Container::kOwn, {kPlain, kCodecG711Mu}},
     {"own_open_groups", Container::kOwn, {kOpenGroups}},

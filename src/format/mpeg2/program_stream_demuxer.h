@@ -24,6 +24,7 @@ class ProgramStreamDemuxer final : public PsTsDemuxContext {
   // The packet being read. Its payload is taken as it comes: no buffer has to hold a whole packet.
   uint32_t payload_left_ = 0;
   PsTsStreamRecord* stream_ = nullptr;  // Null: the payload is skipped.
+  bool is_open_ = false;                // The packet doesn't tell its length, and goes on up to the next one.
   bool in_pack_ = false;                // A pack has begun.
 
   std::optional<uint32_t> last_stamp_;  // The stamp of the last packet that had one.
