@@ -77,6 +77,7 @@ Bytes With(ByteSpan stream) {
   return bytes;
 }
 constexpr auto WithUnknownType = &With<0xBC, 0x06, 12>;
+constexpr auto WithAvcType = &With<0xBC, 0x1B, 12>;
 constexpr auto WithoutDate = &With<0xBC, 0x4F, 10>;  // in place of descriptor 0x40; 0x41 is left
 constexpr auto WithoutLengths = &With<0xE0, 0, 4, 5>;
 
@@ -122,6 +123,7 @@ const Case kCases[] = {
     {"ts_long_end", Container::kTransportStream, {kPlain}, WithLongEnd},
     {"ps_untyped", Container::kProgramStream, {kPlain, kCodecG711A}, WithUnknownType},
     {"ps_untyped_hevc", Container::kProgramStream, {kHevc}, WithUnknownType},
+    {"ps_misnamed_hevc", Container::kProgramStream, {kHevc}, WithAvcType},
     {"ps_without_lengths", Container::kProgramStream, {kPlain}, WithoutLengths},
     {"recorder_without_date", Container::kRecorderStream, {kWithB, kCodecG711Mu}, WithoutDate},
     {"own", Container::kOwn, {kPlain, kCodecG711Mu}},

@@ -7,7 +7,13 @@ namespace tessel {
 
 void PsTsStreamRecord::ReadSync(ByteSpan head) {
   if (head.size() < 2 || head[0] != 0xFF || head[1] < 0xE0) return;  // the packet begins inside a frame
-  synced_ = (head[1] & 0xF6) == 0xF0 ? kCodecAac : codec;
+  held_ = (head[1] & 0xF6) == 0xF0 ? kCodecAac : codec;
+}
+
+void PsTsStreamRecord::Hold(CodecId held) {
+  Drop();
+  held_ = held;
+  by_codes_ = reordered_ = false;
 }
 
 // A frame may come in several packets; those after the first have its stamp or none. So have all private packets of
@@ -21,7 +27,7 @@ bool PsTsStreamRecord::GoesOn(const PesHeader& header) const {
 }
 
 void PsTsStreamRecord::Begin(const PsTsFrameInfo& info, bool by_codes) {
-  if (by_codes && !by_codes_) starts_ = PictureStarts(codec);
+  if (by_codes && !by_codes_) starts_ = PictureStarts(HeldCodec());
   by_codes_ = by_codes;
   in_packet_ = true;
   former_ = std::exchange(packet_, {info, frame_.record.bytes.size()});

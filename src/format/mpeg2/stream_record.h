@@ -71,8 +71,10 @@ class PsTsStreamRecord {
 
   // Some maps announce AAC as MPEG audio. The first packet with a sync word tells: that of AAC has no layer.
   void ReadSync(ByteSpan head);
-  bool NeedsSync() const { return codec == kCodecMpegAudio && !synced_; }
-  CodecId HeldCodec() const { return synced_.value_or(codec); }
+  bool NeedsSync() const { return codec == kCodecMpegAudio && !held_; }
+  // The stream itself tells another codec than it had. Take the last frame of that one first.
+  void Hold(CodecId held);
+  CodecId HeldCodec() const { return held_.value_or(codec); }
 
   // For the readers of packets.
   PacketCounter counter;
@@ -150,7 +152,7 @@ class PsTsStreamRecord {
   void Cut(size_t at);
   void NoteGrowth();
 
-  std::optional<CodecId> synced_;  // what ReadSync has found
+  std::optional<CodecId> held_;    // what the stream itself has told of its codec
   bool in_packet_ = false;         // A packet has begun, and nothing of it is missing.
   bool by_codes_ = false;
   PictureStarts starts_;
