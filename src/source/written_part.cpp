@@ -1,13 +1,15 @@
 #include "source/written_part.h"
 
+#include <memory>
+
 namespace tessel {
 namespace {
 
 constexpr uint64_t kBlock = 64u << 10;  // no recording has so many zeros in a row
 
 bool IsEmptyAt(SysFile* file, uint64_t offset) {
-  uint8_t block[kBlock];
-  return IsZero({block, SYS_ReadFileAt(file, offset, sizeof block, block)});
+  const std::unique_ptr<uint8_t[]> block(new uint8_t[kBlock]);  // an application's thread may have little stack
+  return IsZero({block.get(), SYS_ReadFileAt(file, offset, kBlock, block.get())});
 }
 
 uint64_t SizeOf(SysFile* file) { return static_cast<uint64_t>(std::max<int64_t>(0, SYS_GetFileSize(file))); }
