@@ -173,7 +173,7 @@ uint32_t ByteFeed::ReadFile(std::span<uint8_t> room) {
   if (then_ && reading_.position >= std::min(reading_.end, file_size_)) reading_ = *std::exchange(then_, std::nullopt);
   const uint64_t left = reading_.end - std::min(reading_.end, reading_.position);
   const auto wanted = static_cast<uint32_t>(std::min<uint64_t>(room.size(), left));
-  uint32_t read = SYS_ReadFileAt(file_.get(), reading_.position, wanted, room.data());
+  uint32_t read = bad_sectors_.ReadOver(file_.get(), file_size_, reading_.position, wanted, room.data());
   // Zeros at the end may be what a recorder has not written yet, so they are read again. When nothing else has come by
   // then, they may belong to the last unit.
   uint32_t written = read;

@@ -8,6 +8,7 @@
 
 #include "base/media/stage_owner.h"
 #include "base/os/file.h"
+#include "source/bad_sectors.h"
 #include "source/file_description.h"
 #include "source/file_feed.h"
 #include "source/stream_buffer.h"
@@ -53,6 +54,7 @@ class ByteFeed final : public FileFeed {
 
   IStageOwner& owner_;
   const FileHandle file_;
+  BadSectors bad_sectors_;
   const std::shared_ptr<CStreamBuffer> buffer_;
   const FileDescription description_;
   std::atomic<uint32_t> buffer_size_;  // The size of the buffer, unless a larger unit needs more.

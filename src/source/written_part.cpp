@@ -9,7 +9,8 @@ constexpr uint64_t kBlock = 64u << 10;  // no recording has so many zeros in a r
 
 bool IsEmptyAt(SysFile* file, uint64_t offset) {
   const std::unique_ptr<uint8_t[]> block(new uint8_t[kBlock]);  // an application's thread may have little stack
-  return IsZero({block.get(), SYS_ReadFileAt(file, offset, kBlock, block.get())});
+  const uint32_t read = SYS_ReadFileAt(file, offset, kBlock, block.get());
+  return read > 0 && IsZero({block.get(), read});  // a disk that cannot read there does not say that it is empty
 }
 
 uint64_t SizeOf(SysFile* file) { return static_cast<uint64_t>(std::max<int64_t>(0, SYS_GetFileSize(file))); }

@@ -28,7 +28,7 @@ bool FileWindow::ReadMore() {
   if (end_ - begin_ >= kLongestUnit) return false;
   const auto wanted = static_cast<uint32_t>(std::min({kAtOnce, size_ + 1, length_left_}));
   MakeRoom(wanted);
-  const uint32_t read = SYS_ReadFileAt(file_.get(), next_, wanted, buffer_.get() + end_);
+  const uint32_t read = bad_sectors_.ReadOver(file_.get(), size_, next_, wanted, buffer_.get() + end_);
   if (read > 0 && IsZero({buffer_.get() + end_, read}) && IsEmptyFrom(file_.get(), next_)) {
     length_left_ = 0;
     return false;

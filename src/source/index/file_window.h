@@ -6,6 +6,7 @@
 
 #include "base/bytes/byte_reader.h"
 #include "base/os/file.h"
+#include "source/bad_sectors.h"
 
 namespace tessel {
 
@@ -31,6 +32,7 @@ class FileWindow {
   void MakeRoom(size_t count);
 
   FileHandle file_;
+  BadSectors bad_sectors_;
   std::unique_ptr<uint8_t[]> buffer_;
   size_t capacity_ = 0;
   uint64_t size_ = 0;
