@@ -9,6 +9,7 @@ namespace {
 
 constexpr size_t kMostEntries = 1u << 20;  // 12 days of a key frame a second
 
+// Times stand still behind 49 days: were they to begin anew, a seek would find none before.
 uint32_t Distance(uint64_t from, uint64_t to) {
   return static_cast<uint32_t>(std::min<uint64_t>(to - std::min(from, to), UINT32_MAX));
 }
@@ -60,7 +61,7 @@ bool IndexBuilder::IsListed(const IndexedPicture& picture) {
 }
 
 void IndexBuilder::EndGroup() {
-  if (!list_.empty()) list_.back().end = {static_cast<uint32_t>(last_time_ms_ - first_time_ms_), last_date_};
+  if (!list_.empty()) list_.back().end = {Distance(first_time_ms_, last_time_ms_), last_date_};
 }
 
 void IndexBuilder::AddKeyFrame(const IndexedPicture& picture) {
@@ -74,7 +75,7 @@ void IndexBuilder::AddKeyFrame(const IndexedPicture& picture) {
     list_.resize(kMostEntries / 2);
   }
   KeyFrameEntry entry{.offset = picture.offset,
-                      .time_ms = static_cast<uint32_t>(picture.time_ms - first_time_ms_),
+                      .time_ms = Distance(first_time_ms_, picture.time_ms),
                       .frame_number = picture.frame_number,
                       .size = picture.size,
                       .time = picture.date,
