@@ -329,7 +329,8 @@ KAVRA_API KAVRA_BOOL Kavra_CloseFile(int32_t port);
 /*
  * How a live stream is paced: 0 (at first) keeps up with the camera, drops pictures that come late, and leaves out what
  * has gathered while something held the view up; 1 shows every picture at its time and lets the source buffer fill up,
- * as for a recording that is sent over a network. Set it before the stream is opened. In mode 1 a seek empties the
+ * as for a recording that is sent over a network. After an outage of more than a second, 1 goes on from the picture on
+ * the screen, so a camera's view would stay late. Set it before the stream is opened. In mode 1 a seek empties the
  * player for input from the new place, and reverse play expects the groups of pictures last to first.
  */
 KAVRA_API KAVRA_BOOL Kavra_SetStreamOpenMode(int32_t port, uint32_t mode);

@@ -55,6 +55,7 @@ class Display : private CatchUp::Queues {
   Ms SyncDisplay(uint32_t stamp_ms, Ms now);
   Ms TimedDisplay(uint32_t stamp_ms, Ms now);
   Ms TimeUntilPicture(uint32_t stamp_ms, Ms now);
+  bool StoodStill(Ms now);
   bool MayDropLatePicture();
   bool IsFollowingDue(uint32_t stamp_ms, Ms until_due);
   bool HasBacklog();  // True: more than one picture of the stream waits.
@@ -90,6 +91,7 @@ class Display : private CatchUp::Queues {
   CatchUp catch_up_{*this, status_, latency_, clock_};
   Ms last_picture_{0};  // `kBlackAfter` counts from here: the last picture, or the last moment when none was expected.
   Ms last_shown_{0};
+  Ms last_step_{0};                         // When the loop last went to sleep, for kUntilRung at most.
   std::optional<Ms> waits_for_data_since_;  // Set while the next picture waits for its analysis data.
   Ms last_repaint_{0};
   uint32_t left_out_ = 0;  // How many pictures fast play had left out when there was last none to show.

@@ -73,6 +73,8 @@ Ms Pump::PumpLoop() {
 }
 
 Ms Pump::Run() {
+  const Ms now = GetPerfMs();
+  waited_ += now - std::exchange(waits_since_, std::nullopt).value_or(now);
   chain_.link.pump_reads = true;
   Ms wait = Step();
   // Nothing may follow for a while, and the picture that the last data belongs to would be shown without it.
@@ -162,7 +164,9 @@ void Pump::TellWhatToKeep() {
 Ms Pump::ReadStep() {
   TellWhatToKeep();
   bool segment_done = false;
+  const Ms asked = GetPerfMs();
   const ResultCode read = reverse_from_ms_ ? ReadSegment(&segment_done) : chain_.source.ReadData();
+  CountWait(read, asked);
   if (read == TQ_ERR_END_OF_DATA || read == TQ_ERR_SOURCE_END) {
     if (phase_ == Phase::kDraining) return Drain();
     EndOfData(Phase::kDraining);
@@ -183,6 +187,16 @@ Ms Pump::ReadStep() {
   if (read == TQ_ERR_NEED_DATA) return status_.IsFile() ? kPoll : kUntilRung;
   failed_reads_ = read == TQ_OK ? 0 : failed_reads_ + 1;
   return failed_reads_ % kMostFailedReadsInARow == kMostFailedReadsInARow - 1 ? kPoll : kAtOnce;
+}
+
+// The pump waits for a drive within the read, for a stream that has no data until its next step.
+void Pump::CountWait(ResultCode read, Ms asked) {
+  if (read == TQ_ERR_NEED_DATA) {
+    waits_since_ = asked;
+    return;
+  }
+  const Ms now = GetPerfMs();
+  if (std::exchange(waited_, Ms(0)) + (now - asked) > kOutage) outage_end_ = now;
 }
 
 // A segment may reach into the one that was shown before it, and the first one goes past the place where play turned.

@@ -21,6 +21,8 @@ namespace tessel {
 
 class Pump {
  public:
+  static constexpr Ms kOutage{1000};  // A viewer would miss what is due in so long, if it passed at once.
+
   Pump(ModuleChain& chain, const PlayStatus& status) : chain_(chain), status_(status), loop_(chain.link.pump_bell) {}
 
   bool StartPumpThreads();  // a single thread: more would only share its turn
@@ -28,6 +30,7 @@ class Pump {
   Turn& GetTurn() { return turn_; }
   bool IsRunning() const { return loop_.IsRunning(); }
   bool EndReported() const { return end_reported_; }
+  Ms OutageEnd() const { return outage_end_; }  // When data last came after a wait of more than kOutage.
 
   // These expect the turn, or that the thread does not run.
   void Restart();  // Call it after the chain was flushed: reading begins anew, and the end will be reported again.
@@ -55,6 +58,7 @@ class Pump {
   bool HandOnUntimedSound();  // False: no sound was waiting.
   void TellWhatToKeep();
   Ms ReadStep();
+  void CountWait(ResultCode read, Ms asked);
   ResultCode ReadSegment(bool* done);
   void EndOfData(Phase next);
   Ms EndSegment();
@@ -66,6 +70,7 @@ class Pump {
   const PlayStatus& status_;
   Turn turn_;
   std::atomic<bool> end_reported_{false};
+  std::atomic<Ms> outage_end_{Ms(0)};
 
   // These belong to the turn.
   Phase phase_ = Phase::kReading;
@@ -73,6 +78,8 @@ class Pump {
   uint32_t failed_reads_ = 0;
   Ms next_read_{0};                 // See KeepTime.
   std::optional<Ms> stands_since_;  // While the pump may not run.
+  std::optional<Ms> waits_since_;   // From a step that found no data to the next one.
+  Ms waited_{0};                    // For the data that comes next.
   std::optional<uint32_t> read_stamp_ms_;
   Ms last_drain_{0};       // When the pump last looked whether the recording has ended.
   Ms left_out_passed_{0};  // How much of the stream's time has passed since the last picture, see HavePassedLeftOut.
