@@ -119,6 +119,7 @@ void SoundReserve::OnSilenced() {
 void SoundReserve::FollowDevice(size_t frames_left, Ms now) {
   const size_t had = std::exchange(in_device_, frames_left);
   DropUpTo(handed_ - std::min<uint64_t>(handed_, frames_left));
+  if (now - looked_at_ > kPatience) plays_ = false;  // the whole process stood still: what was seen is out of date
   if (frames_left < had) {
     by_clock_ = false;
     heard_at_ = now;
