@@ -8,7 +8,7 @@
 
 #include "base/media/callbacks.h"
 #include "base/os/callback_slot.h"
-#include "capi/float_border.h"
+#include "base/os/float_border.h"
 #include "tessel/tessel.h"
 
 namespace tessel {

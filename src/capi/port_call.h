@@ -4,8 +4,8 @@
 #include <exception>
 #include <optional>
 
+#include "base/os/float_border.h"
 #include "base/os/port_lock.h"
-#include "capi/float_border.h"
 #include "capi/port_table.h"
 #include "tessel/tessel.h"
 

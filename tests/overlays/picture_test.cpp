@@ -197,6 +197,7 @@ TEST(Callbacks, MayTurnOnFloatingPointExceptions) {
       ++program.callbacks;
       program.with_exceptions += feenableexcept(kExceptions) == kExceptions;
     }
+    static void OnView(void*, uint32_t, uint32_t, void*, uint32_t, uint32_t) { feenableexcept(kExceptions); }
   } program;
   PrivateUnit unit = Items({{0.4, 0.4, 0.2, 0.2}}, 57, 12);
   StoreLe32(&unit.data[60], 0x7FC00000);  // where the hot spot lies: no number
@@ -208,7 +209,13 @@ TEST(Callbacks, MayTurnOnFloatingPointExceptions) {
   Kavra_SetDisplayCallBackEx(port, Program::OnShown, &program);
   Kavra_SetFileEndCallback(port, Calls::Count, &ends);
   EXPECT_TRUE(Kavra_RenderPrivateData(port, KAVRA_DRAW_HOT_SPOTS, 1));
-  EXPECT_TRUE(Kavra_Play(port, screen.OpenWindow(352, 288)) && Kavra_Fast(port) && ends.Reach());
+  EXPECT_TRUE(Kavra_Play(port, screen.OpenWindow(352, 288)));
+  int32_t view = 0;
+  EXPECT_TRUE(Kavra_FEC_Enable(port) &&
+              Kavra_FEC_GetPort(port, &view, KAVRA_FEC_PLACE_CEILING, KAVRA_FEC_CORRECT_PTZ) &&
+              Kavra_FEC_SetCallBack(port, view, Program::OnView, nullptr) &&
+              Kavra_FEC_SetWnd(port, view, screen.OpenWindow(100, 100)));
+  EXPECT_TRUE(Kavra_Fast(port) && ends.Reach());
   EXPECT_GE(program.with_exceptions, program.callbacks - 1);
   EXPECT_TRUE(Kavra_SetPlayPos(port, 0.5f));  // paints on this thread
   EXPECT_EQ(kExceptions, fedisableexcept(FE_ALL_EXCEPT));

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/os/float_border.h"
 #include "render/fisheye/fisheye.h"
 #include "render/surface_reader.h"
 
@@ -64,6 +65,7 @@ void Fisheye::HandOverMark(uint32_t sub_port, const View& view) {
 void Fisheye::OnViewDrawn(void* self, uint32_t sub_port, uint32_t flag, void* context, uint32_t width,
                           uint32_t height) {
   Fisheye& fisheye = *static_cast<Fisheye*>(self);
+  const FloatBorder border;
   fisheye.callbacks_[sub_port].Call(fisheye.owner_.Handle(), [&](KAVRA_FEC_CB function, void* user) {
     function(user, sub_port, flag, context, width, height);
   });
