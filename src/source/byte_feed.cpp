@@ -10,6 +10,12 @@
 #include "source/written_part.h"
 
 namespace tessel {
+namespace {
+
+// A slow drive takes seconds to fill the whole buffer, and the pictures that wait meanwhile last for a quarter of one.
+constexpr size_t kMostAtOnce = 128 * 1024;
+
+}  // namespace
 
 ByteFeed::ByteFeed(IStageOwner& owner, FileHandle file, std::shared_ptr<CStreamBuffer> buffer,
                    FileDescription description)
@@ -146,7 +152,7 @@ bool ByteFeed::Announce() {
 ResultCode ByteFeed::ReadMore(uint32_t taken) {
   const std::span<uint8_t> room = MakeRoom();
   if (!room.empty()) {
-    const uint32_t read = ReadFile(room);
+    const uint32_t read = ReadFile(room.first(std::min(room.size(), kMostAtOnce)));
     buffer_->CommitWrite(read);
     if (read > 0 || taken > 0) return TQ_OK;
     // Nothing more comes. But whole groups may still lie after one whose length is damaged.
