@@ -93,6 +93,7 @@ SyncGroupTable::Answer SyncGroupTable::CompareSyncTime(Member& member, const Hea
   const bool backwards = member.status_.IsBackwards();
   const int32_t speed = member.status_.speed;
   const bool in_step = !place.idle;
+  const std::optional<int64_t> last_offset_ms = place.offset_ms;
   const std::optional<int64_t> time_ms = TimeOf(group, place, head, backwards);
   place.resynced |= std::exchange(place.speed, speed) != speed;  // a step may see it before its Resync
   Report(member, time_ms, !time_ms);
@@ -101,8 +102,10 @@ SyncGroupTable::Answer SyncGroupTable::CompareSyncTime(Member& member, const Hea
   std::optional<Anchor>& anchor = group.anchors[backwards];
   const auto ahead = [&] { return Ms(static_cast<double>(Distance(anchor->time_ms, *time_ms, backwards))); };
   const auto until_due = [&] { return anchor->reading + ahead() / SpeedFactor(speed) - now; };
-  if (anchor && in_step && IsAnHour(std::llround(-until_due().count() * SpeedFactor(speed)))) {
-    // Its clock was set back, and the group goes with it.
+  // After a seek, one whose recording is an hour behind may come late too.
+  const bool was_set_back = last_offset_ms && IsAnHour(Distance(*place.offset_ms, *last_offset_ms, backwards));
+  if (anchor && in_step && was_set_back && IsAnHour(std::llround(-until_due().count() * SpeedFactor(speed)))) {
+    // The group goes with its clock.
     group.set_back_ms = time_ms;
     anchor->time_ms = SetBack(anchor->time_ms, backwards);
   }

@@ -153,7 +153,9 @@ TEST_F(SyncTable, MembersPassTheEndOfDaylightSavingInStep) {
   for (const int sign : {1, -1}) {
     Player &first = Leader(0, sign < 0), &last = Follower(0, sign < 0), &ahead = Follower(sign * kHour, sign < 0);
     const auto wait = [&](Player& player, int64_t play_ms, bool is_set_back) {
-      return Wait(player, sign * (play_ms - is_set_back * kHour), static_cast<double>(play_ms - 40));
+      const auto stamp_ms = static_cast<uint32_t>(10 * kHour + sign * play_ms);  // no clock change is seen in these
+      const int64_t time_ms = sign * (play_ms - is_set_back * kHour);
+      return Ask(player, time_ms, static_cast<double>(play_ms - 40), stamp_ms).until_due.count();
     };
     EXPECT_EQ(wait(first, kSecond, true), 40);
     EXPECT_EQ(wait(last, kSecond, false), 40);
@@ -166,6 +168,17 @@ TEST_F(SyncTable, MembersPassTheEndOfDaylightSavingInStep) {
     EXPECT_GT(wait(last, 4 * kMinute, false), kMinute);
     for (Player* player : {&first, &last, &ahead}) table_.Leave(player->member);
   }
+}
+
+// The first one has no further picture yet when the other comes from its seek.
+TEST_F(SyncTable, RecordingsThatLieAnHourApartDoNotPlayAtOnce) {
+  Player& first = Leader();
+  EXPECT_EQ(Ask(first, 0, 0).status, kDue);
+  table_.OnNoPicture(first.member, false);
+  Player& other = Join();
+  Ask(other, kHour, 5);
+  EXPECT_EQ(Ask(first, 40, 40).status, kDue);
+  EXPECT_GT(Wait(other, kHour, 40), kMinute);
 }
 
 struct Change {
