@@ -1,6 +1,7 @@
 #include "source/bad_sectors.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace tessel {
 namespace {
@@ -12,8 +13,11 @@ uint64_t FindEnd(SysFile* file, uint64_t file_size, uint64_t offset) {
     uint8_t byte;
     return SYS_ReadFileAt(file, page * kPage, 1, &byte) == 1;
   };
-  uint64_t bad = offset / kPage, good = std::min(bad + kMostPages, (file_size - 1) / kPage);
-  if (good == bad || !can_read(good)) return offset;
+  const uint64_t first = offset / kPage, last = std::min(first + kMostPages, (file_size - 1) / kPage);
+  // From the near to the far, for bad places seldom come alone, and what lies between them can be read.
+  uint64_t bad = first, good = std::min(first + 1, last);
+  while (good > bad && !can_read(good)) bad = std::exchange(good, std::min(first + 8 * (good - first), last));
+  if (good == bad) return offset;
   while (good - bad > 1) {
     const uint64_t middle = (bad + good) / 2;
     (can_read(middle) ? good : bad) = middle;

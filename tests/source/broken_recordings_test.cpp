@@ -336,7 +336,7 @@ TEST(SourceWithSplitterOfFilesWithAHole, ReachEveryPictureBehindBadSectors) {
       bad_tries = 0;
       EXPECT_EQ(chain.OpenWithScan(file.path()), pictures);
       EXPECT_GT(bad_tries, 0);
-      EXPECT_LT(bad_tries, 20);
+      EXPECT_LT(bad_tries, 25);
       bad_begin = bad_end = 0;
     }
   }
