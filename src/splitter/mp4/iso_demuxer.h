@@ -17,7 +17,7 @@ struct IsoDemuxContext {
   Mp4Movie movie;
   std::optional<IsoTrackRecord> video, audio;  // Empty: the file has no such track that can be played.
   std::vector<uint8_t> sample;                 // The bytes of one sample. Grows to the largest one.
-  uint32_t unreadable = 0;                     // Pictures in a row that a seek could not read.
+  bool disk_has_gone = false;                  // It seems so, until a sample can be read again.
 };
 
 struct IsoFrameInfo {
