@@ -76,6 +76,7 @@ void SyncGroupTable::Resync(Member& member) {
 void SyncGroupTable::OnJump(Member& member) {
   std::lock_guard lock(mutex_);
   member.place_.absence.reset();
+  member.place_.idle = false;  // also where the recording had ended: pictures follow
 }
 
 void SyncGroupTable::OnStop(Member& member) {

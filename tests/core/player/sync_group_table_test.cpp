@@ -170,6 +170,17 @@ TEST_F(SyncTable, MembersPassTheEndOfDaylightSavingInStep) {
   }
 }
 
+TEST_F(SyncTable, AMemberThatHadEndedSeeksBackOverTheEndOfDaylightSavingWithTheOthers) {
+  Player &first = Leader(), &ended = Follower(0);
+  for (Player* player : {&first, &ended}) Ask(*player, kSecond - kHour, 960, 10 * kHour + kSecond);
+  table_.OnNoPicture(ended.member, true);
+  for (Player* player : {&first, &ended}) {
+    table_.OnJump(player->member);
+    table_.Resync(player->member);
+  }
+  for (Player* player : {&first, &ended}) EXPECT_EQ(Wait(*player, 0, 2000), kGather);
+}
+
 // The first one has no further picture yet when the other comes from its seek.
 TEST_F(SyncTable, RecordingsThatLieAnHourApartDoNotPlayAtOnce) {
   Player& first = Leader();
