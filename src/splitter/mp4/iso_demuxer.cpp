@@ -80,12 +80,13 @@ bool AppendSample(const Mp4Sample& sample, IsoTrackRecord* track, IsoDemuxContex
   return bytes.size() == sample.size && track->form.Append(bytes, sample.key, frame);
 }
 
-// On to the next sample that can be read. A seek waits for it, and to try each one up to the end would take minutes
-// where the disk has gone.
+// On to the next sample that can be read, or that was cut off with the end of the file. A seek waits for it, and to try
+// each one up to the end would take minutes where the disk has gone.
 void PassUnreadable(IsoTrackRecord* track, IsoDemuxContext* context) {
   const auto can_read = [&](uint32_t number) {
     track->MoveTo(number);
     const Mp4Sample* sample = track->Next();
+    if (sample && !IsInFile(*sample, *context)) return true;
     uint8_t byte;
     return sample && SYS_ReadFileAt(context->file.get(), sample->position, 1, &byte) == 1;
   };
