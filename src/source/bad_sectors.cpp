@@ -28,7 +28,7 @@ uint64_t FindEnd(SysFile* file, uint64_t file_size, uint64_t offset) {
 }  // namespace
 
 uint32_t BadSectors::ReadOver(SysFile* file, uint64_t file_size, uint64_t offset, uint32_t count, uint8_t* buffer) {
-  uint32_t done = IsBad(offset) ? 0 : SYS_ReadFileAt(file, offset, count, buffer);
+  uint32_t done = SYS_ReadFileAt(file, offset, count, buffer);  // some places can be read later
   if (done > 0) disk_has_gone_ = false;
   while (done < count && offset + done < file_size) {
     const uint64_t bad = offset + done;

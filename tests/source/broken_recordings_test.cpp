@@ -10,6 +10,7 @@
 
 #include "base/bytes/annex_b.h"
 #include "format/ts_packets.h"
+#include "source/bad_sectors.h"
 #include "source/scratch_file.h"
 #include "source/source_and_splitter.h"
 #include "support/repacked_stream.h"
@@ -340,6 +341,21 @@ TEST(SourceWithSplitterOfFilesWithAHole, ReachEveryPictureBehindBadSectors) {
       bad_begin = bad_end = 0;
     }
   }
+}
+
+// As after an outage of the network.
+TEST(BadSectors, CountNoLongerOnceTheyCanBeRead) {
+  const test::ScratchFile file(Bytes(3 * 4096, 7));
+  const FileHandle opened(SYS_OpenFile(file.path().c_str(), kFileReadShared));
+  BadSectors sectors;
+  uint8_t byte = 1;
+  bad_begin = 4096;
+  bad_end = 2 * 4096;
+  EXPECT_EQ(sectors.ReadOver(opened.get(), 3 * 4096, 5000, 1, &byte), 1u);
+  EXPECT_EQ(byte, 0);
+  bad_begin = bad_end = 0;
+  EXPECT_EQ(sectors.ReadOver(opened.get(), 3 * 4096, 5000, 1, &byte), 1u);
+  EXPECT_EQ(byte, 7);
 }
 
 TEST(SourceWithSplitterOfFilesWithAHole, LoseNoPictureWhereNoneIsCutOff) {
