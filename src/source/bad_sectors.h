@@ -16,7 +16,7 @@ class BadSectors {
  private:
   bool IsBad(uint64_t offset) const { return begin_ <= offset && offset < end_; }
 
-  // The last ones that were met. Each try to read them may take seconds.
+  // The last ones that were met. To look for their end takes several tries, each of which may take seconds.
   uint64_t begin_ = 0;
   uint64_t end_ = 0;
   bool disk_has_gone_ = false;  // It seems so, until it can read something again.

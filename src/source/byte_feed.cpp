@@ -12,7 +12,7 @@
 namespace tessel {
 namespace {
 
-// A slow drive takes seconds to fill the whole buffer, and the pictures that wait meanwhile last for a quarter of one.
+// A slow drive takes seconds to fill the whole buffer, and only a quarter of a second of pictures waits to be shown.
 constexpr size_t kMostAtOnce = 128 * 1024;
 
 }  // namespace
