@@ -62,8 +62,8 @@ struct TQ_ADDITION_DATA {
 struct TQ_RUNTIME_INFO {
   uint32_t module = 0;  // 0 source, 2 decoder
   uint32_t kind = 0;
-  uint32_t word2 = 0;
-  uint32_t word3 = 0;
+  uint32_t value1 = 0;
+  uint32_t value2 = 0;
   uint32_t code = 0;
 };
 
