@@ -42,7 +42,7 @@ class CVideoDisplay final : public IRenderer {
   bool EnableReverseCache(bool on) override;
   bool ShowsSurfaces() override { return HasHardwareEngine() && !decodes_to_memory_; }
 
-  // For motion flow.
+  // Motion flow calls these.
   void ReleaseDiverted() override { pictures_.ReleaseDiverted(); }
   bool PeekDiverted(DivertedPicture* picture) override { return pictures_.PeekDiverted(picture); }
   void PutComputed(const DecodedFrameRecord& record) override { pictures_.PutComputed(record); }

@@ -26,7 +26,7 @@ class FileFeed {
   virtual ResultCode BeginSegment(const KeyFrameEntry& key_frame, const KeyFrameEntry* next) = 0;
   virtual ResultCode ReadSegment() = 0;
 
-  // From any thread.
+  // Any thread may call these.
   virtual float Progress() const { return 0; }  // How much of the file's bytes was read, 0 to 1.
   virtual void SetBufferSize(uint32_t /*bytes*/) {}
   virtual uint32_t GetBufferSize() const { return 0; }  // 0: there is no buffer

@@ -31,7 +31,7 @@ class Display : private CatchUp::Queues {
   void StopDisplay();
   Turn& GetTurn() { return turn_; }
 
-  // From any thread.
+  // Any thread may call these.
   void Resync();  // Call it when time has passed that the stamps know nothing of, as in a pause.
   void OnSpeedChanged();
   bool JoinGroup(uint32_t group) { return groups_.Join(member_, group); }  // false when it is full

@@ -3,8 +3,8 @@
 
 #include <memory>
 
-#include "splitter/camera_splitter.h"
 #include "format/mpeg2/demuxer.h"
+#include "splitter/camera_splitter.h"
 
 namespace tessel {
 
