@@ -96,7 +96,7 @@ class Display : private CatchUp::Queues {
   Ms last_repaint_{0};
   uint32_t left_out_ = 0;  // How many pictures fast play had left out when there was last none to show.
   uint32_t ticks_ = 0;
-  bool own_format_ = false;
+  bool native_format_ = false;
   bool first_at_once_ = false;
 
   StepLoop loop_;
