@@ -46,7 +46,7 @@ ResultCode DetectFileFormat(const char* path, MediaHeaderBytes* header) {
 
 std::unique_ptr<IIndexSource> CreateIndexSource(SystemFormat format) {
   switch (format) {
-    case kFormatOwn:
+    case kFormatNative:
       return std::make_unique<CZorSource>();
     case kFormatProgramStream:
       return std::make_unique<CMPEG2PSSource>();
@@ -61,7 +61,7 @@ std::unique_ptr<IIndexSource> CreateIndexSource(SystemFormat format) {
 
 std::unique_ptr<IFileDemux> CreateFileDemux(SystemFormat format) {
   switch (format) {
-    case kFormatOwn:
+    case kFormatNative:
       return std::make_unique<CZorDefDemux>();
     case kFormatProgramStream:
       return std::make_unique<CZorPSDemux>();

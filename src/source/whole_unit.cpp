@@ -45,7 +45,7 @@ bool BehindHeader(ByteSpan unread) {
 
 UnitTest WholeUnitTest(SystemFormat format) {
   switch (format) {
-    case kFormatOwn:
+    case kFormatNative:
       return &BehindHeader<BeginsWithGroup>;
     case kFormatProgramStream:
       return &BehindHeader<BeginsWithPsPacket>;

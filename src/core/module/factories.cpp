@@ -29,7 +29,7 @@ std::shared_ptr<ISource> MakeStreamSource(IStageOwner& owner) { return std::make
 
 std::shared_ptr<ISplitter> MakeSplitter(uint32_t system_format, IStageOwner& owner, uint32_t channel) {
   switch (system_format) {
-    case kFormatOwn:
+    case kFormatNative:
       return std::make_shared<CZorSplitter>(owner, channel);
     case kFormatProgramStream:
     case kFormatTransportStream:

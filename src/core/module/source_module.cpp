@@ -14,7 +14,7 @@ std::optional<uint32_t> FileBufferSize(ISource& source) {
   _TQ_MEDIA_INFO_ info;
   if (!source.IsFileSource() || source.GetMediaInfo(&info) != TQ_OK) return {};
   switch (info.system_format) {
-    case kFormatOwn:
+    case kFormatNative:
       return kNativeFormatBuffer;
     case kFormatProgramStream:
     case kFormatTransportStream:
