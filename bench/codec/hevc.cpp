@@ -62,7 +62,7 @@ Run DecodeWithFront(int threads, bool live) {
   return {session.Count(), ProcessorSeconds() - start};
 }
 
-Run DecodeWithLibavcodecAlone(int threads, bool live) {
+Run DecodeWithLibavcodecOnly(int threads, bool live) {
   LibavcodecDecoder decoder(AV_CODEC_ID_HEVC, threads);
   const double start = ProcessorSeconds();
   Pace pace(live);
@@ -80,7 +80,7 @@ void Camera1080p(benchmark::State& state) {
   const size_t expected = Units().size();
   double front = 0, alone = 0;
   for (auto _ : state) {
-    const Run ours = DecodeWithFront(threads, live), theirs = DecodeWithLibavcodecAlone(threads, live);
+    const Run ours = DecodeWithFront(threads, live), theirs = DecodeWithLibavcodecOnly(threads, live);
     if (ours.pictures != expected || theirs.pictures != expected) state.SkipWithError("pictures are missing");
     state.SetIterationTime(ours.seconds);
     front += ours.seconds;

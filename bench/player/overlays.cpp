@@ -37,7 +37,7 @@ void Compare() {
                              .key_distance = 50,
                              .more = "-vf noise=alls=4:allf=t -preset veryfast -bf 0 -b:v 4M -maxrate 4M -bufsize 4M"});
   const Clip plain = MakeClip(Container::kRecorderStream, video);
-  for (CodedVideo::Unit& unit : video.units) unit.behind = BusyScene(unit.place);
+  for (CodedVideo::Unit& unit : video.units) unit.after = BusyScene(unit.place);
   const Clip busy = MakeClip(Container::kRecorderStream, video);
 
   Xvfb screen;

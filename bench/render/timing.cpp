@@ -151,14 +151,14 @@ void SoundAgainstPicture(benchmark::State& state, const char* extension) {
     const std::vector<Clock::time_point> beeps = HeardBeeps();
     state.counters["beeps_lost"] = length_s - static_cast<double>(beeps.size());
 
-    std::vector<double> behind_ms;
+    std::vector<double> late_ms;
     for (const auto& [frame, time] : shown) {
-      if (frame / kRate < beeps.size()) behind_ms.push_back(Ms(beeps[frame / kRate] - time).count());
+      if (frame / kRate < beeps.size()) late_ms.push_back(Ms(beeps[frame / kRate] - time).count());
     }
-    Must(!behind_ms.empty(), "nothing was heard");
-    state.counters["earliest_ms"] = std::ranges::min(behind_ms);
-    state.counters["latest_ms"] = std::ranges::max(behind_ms);
-    state.counters["at_end_ms"] = behind_ms.back();
+    Must(!late_ms.empty(), "nothing was heard");
+    state.counters["earliest_ms"] = std::ranges::min(late_ms);
+    state.counters["latest_ms"] = std::ranges::max(late_ms);
+    state.counters["at_end_ms"] = late_ms.back();
   }
 }
 BENCHMARK_CAPTURE(SoundAgainstPicture, mp4, "mp4")->Arg(10)->Arg(600)->Iterations(1)->Unit(benchmark::kSecond);

@@ -15,7 +15,7 @@ SnapshotPicture Describe(const uint8_t* picture, uint32_t size, int32_t width, i
 }
 
 bool ToBmp(const SnapshotPicture& picture, uint8_t* bmp, uint32_t* length) {
-  const SizeLimits& limits = picture.type == kPicturePacked422 ? kPackedLimits : kUsualSizes;
+  const SizeLimits& limits = picture.type == kPicturePacked422 ? kPackedLimits : kDefaultSizes;
   return limits.Hold(picture) && CPictureTools().EncodeBmp(picture, bmp, length) == TQ_OK;
 }
 
@@ -37,7 +37,7 @@ KAVRA_BOOL Kavra_ConvertToBmpFile(const uint8_t* picture, uint32_t picture_size,
                                   int32_t type, const char* path) {
   const SnapshotPicture source = Describe(picture, picture_size, width, height, type);
   // Pixels of this type are not converted: the file would hold whatever was in memory.
-  if (!path || source.type == kPictureUnconverted || !kUsualSizes.Hold(source)) return 0;
+  if (!path || source.type == kPictureUnconverted || !kDefaultSizes.Hold(source)) return 0;
   auto length = static_cast<uint32_t>(CPictureTools::BmpSize(source.width, source.height));
   const AlignedBytes bmp = AllocAligned(length);
   return bmp && ToBmp(source, bmp.get(), &length) && SYS_SaveFile(path, length, bmp.get()) == TQ_OK;
@@ -51,7 +51,7 @@ KAVRA_BOOL KAvra_ConvertToBmpFile(const uint8_t* picture, uint32_t picture_size,
 KAVRA_BOOL Kavra_ConvertToJpeg(const uint8_t* picture, uint32_t picture_size, int32_t width, int32_t height,
                                int32_t type, uint8_t* jpeg, uint32_t jpeg_room, uint32_t* jpeg_size) {
   const SnapshotPicture source = Describe(picture, picture_size, width, height, type);
-  if (!jpeg_size || !kUsualSizes.Hold(source)) return 0;
+  if (!jpeg_size || !kDefaultSizes.Hold(source)) return 0;
   uint32_t length = jpeg_room;
   const ResultCode result = CPictureTools().EncodeJpeg(source, jpeg, &length);
   if (result == TQ_ERR_PARAM) return 0;  // refused arguments leave the caller's size alone

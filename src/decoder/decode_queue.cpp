@@ -9,7 +9,7 @@
 namespace tessel {
 namespace {
 
-constexpr uint32_t kUsualIntervalMs = 40;
+constexpr uint32_t kDefaultIntervalMs = 40;
 
 bool IsBefore(uint32_t stamp_ms, uint32_t other_ms) { return static_cast<int32_t>(stamp_ms - other_ms) < 0; }
 
@@ -17,7 +17,7 @@ bool IsBefore(uint32_t stamp_ms, uint32_t other_ms) { return static_cast<int32_t
 Picture Describe(const VideoUnit& unit, const CodecJob& job, uint32_t index) {
   const ParsedFrameInfo& info = unit.info;
   Picture picture;
-  picture.interval_ms = info.frame_interval_ms != 0 ? info.frame_interval_ms : kUsualIntervalMs;
+  picture.interval_ms = info.frame_interval_ms != 0 ? info.frame_interval_ms : kDefaultIntervalMs;
   picture.reorder = unit.stream.reorder;
   picture.watermark = job.watermark;
   picture.called_back_as_decoded = job.rows == PictureRows::kWovenForDisplay;
@@ -175,7 +175,7 @@ DecodeQueue::Taken DecodeQueue::Take(CPictureCache* cache) {
     job.outcome == CodecJob::kLost ? PassOver() : Restart();
     return Taken::kLoss;
   }
-  const bool lost = job.outcome == CodecJob::kLostAlone;
+  const bool lost = job.outcome == CodecJob::kLostUnreferenced;
   Picture picture = Describe(job.unit, job, job.taken);
   if (job.surface) picture.record.kind = kKindSurface;
   picture.unseen = job.unseen;
@@ -199,7 +199,8 @@ bool DecodeQueue::Place(const Job& job, Picture* picture) {
   }
   const bool before_key =
       job.unit.shows_leading || static_cast<int32_t>(static_cast<uint32_t>(job.picture_order) - key_order_) < 0;
-  const bool placed = (job.picture_count > 0 || job.outcome == CodecJob::kLostAlone) && !(leading_lost_ && before_key);
+  const bool placed =
+      (job.picture_count > 0 || job.outcome == CodecJob::kLostUnreferenced) && !(leading_lost_ && before_key);
   picture->sequence = sequence_;
   // One without a place leaves first, and takes its frame number with it.
   picture->order = placed ? job.picture_order : static_cast<int32_t>(static_cast<uint32_t>(key_order_) - 1);

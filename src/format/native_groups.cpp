@@ -20,8 +20,8 @@ _TQ_SYSTEM_TIME_ DateOf(PackedDateTime packed) {
 }
 
 uint32_t StampMs(const ZorGroupHeader& group, uint32_t block) {
-  constexpr uint32_t kUsualRate = 25;
-  const uint32_t later_ms = block * 1000 / (group.frame_rate == 0 ? kUsualRate : group.frame_rate);
+  constexpr uint32_t kDefaultRate = 25;
+  const uint32_t later_ms = block * 1000 / (group.frame_rate == 0 ? kDefaultRate : group.frame_rate);
   return static_cast<uint32_t>(uint64_t{group.stamp_64} * 1000 / 64) + later_ms;
 }
 

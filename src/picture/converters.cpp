@@ -17,7 +17,7 @@ bool ConvertYV12ToRgb32(uint8_t* out, const SnapshotPicture& picture) {
 bool ConvertPacked422ToRgb32(uint8_t* out, const SnapshotPicture& picture) {
   const uint32_t width = picture.width;
   const uint32_t height = picture.height;
-  if (!kUsualSizes.Hold(picture) || width % 2 != 0 || height % 2 != 0) return false;
+  if (!kDefaultSizes.Hold(picture) || width % 2 != 0 || height % 2 != 0) return false;
   if (!picture.data || picture.length != size_t{width} * height * 2) return false;
   const Yv12Layout layout(width, height);
   const AlignedBytes planar = AllocAligned(layout.size);

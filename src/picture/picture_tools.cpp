@@ -109,7 +109,7 @@ ResultCode CPictureTools::EncodeBmp(const SnapshotPicture& picture, uint8_t* out
 }
 
 ResultCode CPictureTools::SaveJpegFile(const SnapshotPicture& picture, const char* path) const {
-  if (!path || !kUsualSizes.Hold(picture) || !picture.IsWholeYv12()) return TQ_ERR_PARAM;
+  if (!path || !kDefaultSizes.Hold(picture) || !picture.IsWholeYv12()) return TQ_ERR_PARAM;
   uint32_t length = RoomForAnyJpeg(picture.width, SnapshotHeight(picture));
   const AlignedBytes jpeg = AllocAligned(length);
   if (!jpeg) return TQ_ERR_ALLOC;
@@ -119,7 +119,7 @@ ResultCode CPictureTools::SaveJpegFile(const SnapshotPicture& picture, const cha
 }
 
 ResultCode CPictureTools::SaveBmpFile(const SnapshotPicture& picture, const char* path) const {
-  if (!path || !kUsualSizes.Hold(picture) || !picture.IsWholeYv12()) return TQ_ERR_PARAM;
+  if (!path || !kDefaultSizes.Hold(picture) || !picture.IsWholeYv12()) return TQ_ERR_PARAM;
   auto length = static_cast<uint32_t>(BmpSizeOf(picture));
   const AlignedBytes bmp = AllocAligned(length);
   if (!bmp) return TQ_ERR_NO_OBJECT;

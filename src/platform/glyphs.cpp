@@ -25,8 +25,8 @@ std::shared_ptr<const Glyph> Render(PangoContext* fonts, char32_t code, int widt
   cairo_surface_t* surface =
       cairo_image_surface_create_for_data(glyph->ink.data(), CAIRO_FORMAT_A8, width, height, glyph->stride);
   cairo_t* context = cairo_create(surface);
-  const double usual_width = code < kFirstWideCharacter ? height / 2.0 : height;
-  cairo_scale(context, width / usual_width, 1);
+  const double natural_width = code < kFirstWideCharacter ? height / 2.0 : height;
+  cairo_scale(context, width / natural_width, 1);
 
   pango_cairo_update_context(context, fonts);
   PangoLayout* layout = pango_layout_new(fonts);
@@ -39,7 +39,7 @@ std::shared_ptr<const Glyph> Render(PangoContext* fonts, char32_t code, int widt
   PangoLayoutLine* line = pango_layout_get_line_readonly(layout, 0);
   PangoRectangle extents;
   pango_layout_line_get_extents(line, nullptr, &extents);
-  cairo_move_to(context, (usual_width - extents.width / double{PANGO_SCALE}) / 2, 0.8 * height);
+  cairo_move_to(context, (natural_width - extents.width / double{PANGO_SCALE}) / 2, 0.8 * height);
   pango_cairo_show_layout_line(context, line);
 
   pango_font_description_free(font);

@@ -236,7 +236,7 @@ ResultCode CFileSource::ReadDataReverse() {
 ResultCode CFileSource::SetBufferValue(_TQ_BUFFER_ kind, uint32_t value) {
   if (kind != kBufferSource) return TQ_ERR_NOT_SUPPORTED;
   if (const std::shared_ptr<FileFeed> feed = Feed()) {
-    feed->SetBufferSize(IsStreamBufferSize(value) ? value : kUsualStreamBuffer);
+    feed->SetBufferSize(IsStreamBufferSize(value) ? value : kDefaultStreamBuffer);
   }
   return TQ_OK;
 }

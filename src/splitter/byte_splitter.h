@@ -23,7 +23,7 @@ class ByteSplitter : public SplitterBase {
   bool pulling() const { return pulling_; }     // True in a seek, which wants no sound.
   bool live() const { return timeline_.live; }  // True for a live stream, false for a file.
   // True: the frame lies after the end of the segment that reverse play reads.
-  bool IsBehindEnd(uint32_t frame_number) const { return end_frame_ != 0 && frame_number + 1 >= end_frame_; }
+  bool IsPastEnd(uint32_t frame_number) const { return end_frame_ != 0 && frame_number + 1 >= end_frame_; }
 
  private:
   ResultCode ReadOn(ByteSpan* bytes);  // Null: no more data follows.

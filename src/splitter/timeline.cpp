@@ -53,7 +53,7 @@ int32_t Timeline::PlaceVideo(uint32_t stamp, std::optional<uint32_t> own_number,
     number = numbers_.Count(own_number, key);
   }
   if (ticks_per_ms_ == 0) counted_ms_ = stamp;
-  picture_ms_ = live || !MayCorrect() ? counted_ms_ : *times_.PlaceBehindPause();
+  picture_ms_ = live || !MayCorrect() ? counted_ms_ : *times_.PlaceAfterPause();
   if (first) {
     const Jump at = jump.value_or(Jump());
     video_zero_ms_ = picture_ms_ - at.stamp_ms;
@@ -113,7 +113,7 @@ uint32_t Timeline::PlacePrivate(uint32_t stamp) const {
     PlaceCounter ahead = times_;
     const std::optional<int64_t> told_ms = jump_ ? std::optional(*video_zero_ms_ + jump_->stamp_ms) : std::nullopt;
     place_ms = jump_ || interrupted_ ? ahead.CountFrom(told_ms, stamp) : ahead.Count(stamp, true, came_ms);
-    if (!live) place_ms = ahead.PlaceBehindPause().value_or(*place_ms);
+    if (!live) place_ms = ahead.PlaceAfterPause().value_or(*place_ms);
   }
   return static_cast<uint32_t>(*place_ms - *video_zero_ms_);
 }

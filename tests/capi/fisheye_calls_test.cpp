@@ -60,7 +60,7 @@ TEST_F(FisheyeViews, RefuseBadParametersAndKeepTheOld) {
       {"OutsideTheCircle", ptz, Param(KAVRA_FEC_FIELD_PTZ, {0.9f, 0.9f}), KAVRA_ERR_FEC_REFUSED},
       {"NoPosition", ptz, Looking({NAN, 0.5f}), KAVRA_ERR_FEC_REFUSED},
       {"RangeWithPosition", ptz, Looking({0.6f, 0.6f}, 1.5f), KAVRA_ERR_FEC_REFUSED},
-      {"RangeAlone", ptz, Param(KAVRA_FEC_FIELD_RANGE, {}, 1.5f), KAVRA_ERR_FEC_RANGE},
+      {"OnlyTheRange", ptz, Param(KAVRA_FEC_FIELD_RANGE, {}, 1.5f), KAVRA_ERR_FEC_RANGE},
       {"EmptyCircle", ptz, CircleAt(0.5f, 0.5f, 0, 1), KAVRA_ERR_FEC_CIRCLE},
       {"CircleFarOut", wall, CircleAt(0, 1, 0, 2.5f), KAVRA_ERR_FEC_CIRCLE},
       {"NoAngle", panorama, Param(KAVRA_FEC_FIELD_SCAN_ANGLE, {}, 0, INFINITY), KAVRA_ERR_FEC_REFUSED},

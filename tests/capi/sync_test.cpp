@@ -225,7 +225,7 @@ TEST(Sync, VehicleDataAnnouncesAClockChange) {
   video.start = {2024, 10, 0, 27, 1, 59, 52, 0};
   ByteWriter vehicle;  // the last Sunday of October, 02:00
   vehicle.Fill(184, 0).U8(1).U8(60).Fill(5, 0).U8(9).U8(4).U8(0).U8(2).U8(0);
-  video.units[0].behind = {{.sub_type = 6, .data = vehicle.bytes}};
+  video.units[0].after = {{.sub_type = 6, .data = vehicle.bytes}};
   Camera months_before(150, 0), changing(MakeClip(Container::kRecorderStream, video), 0, 0, true);
   Kavra_SetAdditionDataCallBack(
       changing, 6, [](int32_t, const _KAVRA_ADDITION_DATA_*, void*) {}, nullptr);

@@ -72,7 +72,7 @@ CodedVideo WithAnalysis(CodedVideo video) {
     if (unit.place % 5 == 0) {
       unit.before = EveryOverlay();
     } else {
-      unit.behind = BusyScene(unit.place);
+      unit.after = BusyScene(unit.place);
     }
   }
   return video;

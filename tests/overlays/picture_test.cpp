@@ -46,7 +46,7 @@ TEST(Text, IsWhiteOnDarkAndBlackOnLightInWindowsSnapshotsAndCallbacks) {
   }
 }
 
-TEST(Text, LeavesTheDecodedPicturesAlone) {
+TEST(Text, DoesNotChangeTheDecodedPictures) {
   const std::vector<Bytes> pictures = MakeClip(Container::kMp4, {kScene.Video()}).shown;
   Recorder<Bytes> decoded;
   Calls ends;

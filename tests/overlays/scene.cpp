@@ -27,7 +27,7 @@ TestVideo Scene::Video() const {
 
 Clip Scene::Make(Container container, const Data& data) const {
   CodedVideo video = Encode(Video());
-  for (CodedVideo::Unit& unit : video.units) (data_first ? unit.before : unit.behind) = data(unit.place);
+  for (CodedVideo::Unit& unit : video.units) (data_first ? unit.before : unit.after) = data(unit.place);
   return MakeClip(container, video);
 }
 

@@ -119,7 +119,7 @@ const Case kCases[] = {
     {"ts_standing_counter",
      Container::kTransportStream,
      {kWithB, kCodecAac},
-     Repacked<test::Packing::kStandingCounter>},
+     Repacked<test::Packing::kConstantCounter>},
     {"ts_long_end", Container::kTransportStream, {kPlain}, WithLongEnd},
     {"ps_untyped", Container::kProgramStream, {kPlain, kCodecG711A}, WithUnknownType},
     {"ps_untyped_hevc", Container::kProgramStream, {kHevc}, WithUnknownType},

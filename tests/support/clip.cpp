@@ -154,7 +154,7 @@ template <class Stream>
 std::vector<Clip::Piece> WriteSystemStream(const Material& material, bool recorder) {
   constexpr uint64_t kStart = 90000;
   const CodedVideo& video = material.video;
-  const auto has_private = [](const Frame& frame) { return !frame.before.empty() || !frame.behind.empty(); };
+  const auto has_private = [](const Frame& frame) { return !frame.before.empty() || !frame.after.empty(); };
   Stream stream({.video_type = CodecIdToStreamType(video.codec),
                  .audio_type = CodecIdToStreamType(material.sound),
                  .our_device = recorder,
@@ -173,7 +173,7 @@ std::vector<Clip::Piece> WriteSystemStream(const Material& material, bool record
         const uint64_t stamp = kStart + uint64_t{frame.place} * 90000 / video.rate;
         for (const PrivateUnit& unit : frame.before) stream.Private(0xBD, unit.Packet(), stamp);
         stream.Video(frame.bytes, frame.type == kFrameI, stamp, frame.type == kFrameB);
-        for (const PrivateUnit& unit : frame.behind) stream.Private(0xBD, unit.Packet(), stamp);
+        for (const PrivateUnit& unit : frame.after) stream.Private(0xBD, unit.Packet(), stamp);
         return growth();
       },
       [&](ByteSpan block, uint32_t sample) {
@@ -231,7 +231,7 @@ std::vector<Clip::Piece> WriteRtp(const Material& material) {
         };
         std::ranges::for_each(frame.before, add);
         std::ranges::move(pictures.Packets(frame.bytes, stamp), std::back_inserter(packets));
-        std::ranges::for_each(frame.behind, add);
+        std::ranges::for_each(frame.after, add);
         return packets;
       },
       [&](ByteSpan block, uint32_t sample) {

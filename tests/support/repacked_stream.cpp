@@ -26,7 +26,7 @@ class Writer {
   void Packet(uint16_t pid, bool start, ByteSpan payload) {
     ByteWriter packet;
     const auto free = static_cast<uint32_t>(kWholePayload - payload.size());
-    const uint32_t counter = packing_ == Packing::kStandingCounter ? 0 : counter_++ % 16;
+    const uint32_t counter = packing_ == Packing::kConstantCounter ? 0 : counter_++ % 16;
     packet.U8(0x47).U16(start << 14 | pid).U8((free > 0 ? 0x30 : 0x10) | counter);
     if (free > 0) packet.U8(free - 1);
     if (free > 1) packet.U8(0).Fill(free - 2, 0xFF);

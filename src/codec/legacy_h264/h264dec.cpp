@@ -199,8 +199,8 @@ uint32_t H264DEC_GetWatermark(const H264DecContext* decoder, const uint8_t** pay
 
 CodecResult H264DEC_GetFrameBufferSize(const H264DecContext* decoder, uint32_t* size) {
   if (decoder == nullptr || size == nullptr) return CODEC_ERR_NULL;
-  constexpr size_t kBehindPlanes = 64;
-  *size = static_cast<uint32_t>(decoder->ref_samples() * 3 / 2 * decoder->fields() + kBehindPlanes);
+  constexpr size_t kSpareBytes = 64;
+  *size = static_cast<uint32_t>(decoder->ref_samples() * 3 / 2 * decoder->fields() + kSpareBytes);
   return CODEC_OK;
 }
 

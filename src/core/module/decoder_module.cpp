@@ -44,7 +44,7 @@ std::optional<FlagChange> ChangeOf(uint32_t type) {
 
 ResultCode CDecoderInput::Receive(const uint8_t* data, uint32_t length, const UnitInfo& info) {
   if (!data) return TQ_ERR_PARAM;
-  if (GetIndex() == kPinVideo && module_.KeepBehindChange(GetMediaType(), {data, length}, info)) {
+  if (GetIndex() == kPinVideo && module_.KeepAfterChange(GetMediaType(), {data, length}, info)) {
     return TQ_ERR_VIDEO_OUT_FULL;
   }
   const std::shared_ptr<IDecoder> decoder = module_.GetDecoder(GetMediaType(), GetIndex());
@@ -66,7 +66,7 @@ bool CDecoder::HasPicturesBefore(MediaType codec) {
   return former && former->HasPendingFrames();
 }
 
-bool CDecoder::KeepBehindChange(MediaType codec, ByteSpan unit, const UnitInfo& info) {
+bool CDecoder::KeepAfterChange(MediaType codec, ByteSpan unit, const UnitInfo& info) {
   const auto* const picture = InfoAs<ParsedFrameInfo>(info);
   return picture && !next_picture_ && HasPicturesBefore(codec) && KeepNext(codec, unit, *picture);
 }

@@ -60,7 +60,7 @@ std::shared_ptr<CStreamBuffer> CSource::StreamBuffer(uint32_t channel) {
   std::lock_guard lock(mutex_);
   if (channel != 0 || !source_) return nullptr;
   const std::optional<uint32_t> wanted = player_.settings.Get(&PlayerSettings::source_buffer_size);
-  if (!buffer_) buffer_ = MakeStreamBuffer(FileBufferSize(*source_).value_or(wanted.value_or(kUsualStreamBuffer)));
+  if (!buffer_) buffer_ = MakeStreamBuffer(FileBufferSize(*source_).value_or(wanted.value_or(kDefaultStreamBuffer)));
   return buffer_;
 }
 

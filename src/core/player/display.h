@@ -63,7 +63,7 @@ class Display : private CatchUp::Queues {
   bool MustCatchUp();
   Ms CatchUpStep(Ms now);
   Ms OnNoPicture(Ms now);
-  Ms RepaintStanding(Ms now);
+  Ms RepaintShown(Ms now);
   Ms Repaint(Ms now, bool black);
 
   // For CatchUp.
@@ -89,7 +89,8 @@ class Display : private CatchUp::Queues {
   DisplayClock clock_;
   SoundPacer sound_;
   CatchUp catch_up_{*this, status_, latency_, clock_};
-  Ms last_picture_{0};  // `kBlackAfter` counts from here: the last picture, or the last moment when none was expected.
+  // When a picture was last shown, or when none was expected. The window turns black kBlackAfter later.
+  Ms no_picture_since_{0};
   Ms last_shown_{0};
   Ms last_step_{0};                         // When the loop last went to sleep, for kUntilRung at most.
   std::optional<Ms> waits_for_data_since_;  // Set while the next picture waits for its analysis data.

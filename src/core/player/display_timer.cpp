@@ -11,7 +11,7 @@ namespace tessel {
 bool DisplayTimer::Start(bool live, std::function<void()> tick) {
   std::lock_guard lock(mutex_);
   live_ = live;
-  base_period_ms_ = kUsualPeriodMs;
+  base_period_ms_ = kDefaultPeriodMs;
   timer_ = SYS_CreateTimer(Period(), std::move(tick));
   return timer_ != nullptr;
 }

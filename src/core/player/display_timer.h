@@ -22,7 +22,7 @@ class DisplayTimer {
   uint32_t GetDisplayPeriod();
 
  private:
-  static constexpr uint32_t kUsualPeriodMs = 40;
+  static constexpr uint32_t kDefaultPeriodMs = 40;
   static constexpr uint32_t kLivePeriodMs = 20;
 
   uint32_t Period() const;
@@ -30,7 +30,7 @@ class DisplayTimer {
   std::mutex mutex_;  // guards the fields below; under it only the timer's own lock is taken
   std::unique_ptr<SysTimer> timer_;
   bool live_ = false;
-  uint32_t base_period_ms_ = kUsualPeriodMs;
+  uint32_t base_period_ms_ = kDefaultPeriodMs;
   int32_t speed_ = 1;
 };
 

@@ -33,7 +33,7 @@ void CPlayer::ResetSettings() {
   status_.speed = 1;
   status_.sync_member = false;
   status_.audible = false;
-  latency_.Reset(LatencyControl::kUsual);
+  latency_.Reset(LatencyControl::kDefaultTargetMs);
   timer_type_ = kTimerMultimedia;
   stream_parameters_ = _TQ_STREAM_PARA_();
   display_type_bits_ = 1;
@@ -121,7 +121,7 @@ ResultCode CPlayer::OpenKnownStream(const uint8_t* header, uint32_t length) {
   if (const ResultCode result = chain_.source.OpenStream(header, length); result != TQ_OK) return result;
   const uint32_t mode = GetStreamMode().stream_mode;
   chain_.link.settings.Set(&PlayerSettings::live, mode == 0);
-  latency_.Reset(LatencyControl::kUsual);
+  latency_.Reset(LatencyControl::kDefaultTargetMs);
   if (mode == 0) latency_.SetQueueLength(chain_.link.settings.Get(&PlayerSettings::picture_nodes));
   arrival_stamps_.emplace(chain_.MediaInfo());
   status_.source = mode == 0 ? SourceKind::kLiveStream : SourceKind::kPacedStream;

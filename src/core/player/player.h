@@ -85,7 +85,7 @@ class CPlayer {
   ResultCode GetBufferValue(_TQ_BUFFER_ kind, uint32_t* value);
   ResultCode ResetBuffer(_TQ_BUFFER_ kind);
   uint32_t GetPreBufSize() {
-    return chain_.link.settings.Get(&PlayerSettings::source_buffer_size).value_or(kUsualSourceBufferSize);
+    return chain_.link.settings.Get(&PlayerSettings::source_buffer_size).value_or(kDefaultSourceBufferSize);
   }
 
   ResultCode SetVideoWindow(WindowHandle window, uint32_t region);
@@ -107,7 +107,7 @@ class CPlayer {
  private:
   class Control;  // See control.h.
 
-  static constexpr uint32_t kUsualSourceBufferSize = 0x387000;
+  static constexpr uint32_t kDefaultSourceBufferSize = 0x387000;
 
   enum class InputEnd {
     kNone,

@@ -109,7 +109,7 @@ ResultCode CPlayer::GetMediaInfo(_TQ_MEDIA_INFO_* info) {
 
 ResultCode CPlayer::SetBufferValue(_TQ_BUFFER_ kind, uint32_t value) {
   if (kind == kBufferSource) {
-    const Control control(*this, Control::kBothTurns);
+    const Control control(*this, Control::kAllTurns);
     return control ? chain_.source.SetBufferValue(value) : TQ_ERR_ORDER;
   }
   if (kind != kBufferVideo && kind != kBufferAudio) return TQ_ERR_NOT_SUPPORTED;
@@ -148,7 +148,7 @@ ResultCode CPlayer::ResetBuffer(_TQ_BUFFER_ kind) {
   if (kind != kBufferSource && kind != kBufferVideo && kind != kBufferAudio) return TQ_ERR_NOT_SUPPORTED;
   if (kind == kBufferSource && status_.state == kClosed) return TQ_ERR_ORDER;
   if (kind == kBufferSource && status_.IsFile()) return TQ_ERR_NOT_SUPPORTED;
-  const Control control(*this, Control::kBothTurns);
+  const Control control(*this, Control::kAllTurns);
   if (!control) return TQ_ERR_ORDER;
   if (kind == kBufferSource) {
     FlushModules();

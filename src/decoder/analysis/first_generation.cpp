@@ -22,7 +22,7 @@ struct BlockHeader {
   bool present = false;
   uint32_t capacity = 8;
 
-  bool HasUsualCapacity() const { return capacity == 8 || capacity == 16 || capacity == 64; }
+  bool HasKnownCapacity() const { return capacity == 8 || capacity == 16 || capacity == 64; }
 };
 
 // None: the unit is too short, or of another kind.
@@ -186,7 +186,7 @@ bool IVS_ParseBlock(ByteSpan unit, Record::RuleList* section) {
   const std::optional<BlockHeader> header = ReadBlockHeader(fields, kRuleList);
   if (!header || fields.Rest().size() < kShortestFields) return false;
   const uint32_t version = ReadVersion(fields);
-  if (!header->HasUsualCapacity()) return true;
+  if (!header->HasKnownCapacity()) return true;
   section->count_word = header->present ? ReadHighByte(fields, version) : 0;
   section->count_word |= fields.Bits(8);
   if (section->Count() > header->capacity) section->count_word = 0;
@@ -204,7 +204,7 @@ bool IVS_ParseBlock(ByteSpan unit, Record::RuleList* section) {
 bool IVS_ParseBlock(ByteSpan unit, Record::ValueList* section) {
   FieldReader fields(unit);
   const std::optional<BlockHeader> header = ReadBlockHeader(fields, kValueList);
-  if (!header || !header->HasUsualCapacity()) return false;
+  if (!header || !header->HasKnownCapacity()) return false;
   const uint32_t version = ReadVersion(fields);
   section->count = static_cast<uint8_t>(CountUpTo(fields.Bits(8), header->capacity));
   const uint32_t list_extra_bytes = fields.Bits(5) & 15, extra_bytes = fields.Bits(3);

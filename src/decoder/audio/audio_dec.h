@@ -30,7 +30,7 @@ struct AudioMemTab {
 
 // The size query of a library whose instance is an object of this type.
 template <class Instance>
-AudioDecResult TellMemory(AudioMemTab* memory) {
+AudioDecResult ReportMemory(AudioMemTab* memory) {
   static_assert(std::is_trivially_destructible_v<Instance>, "the caller only frees the memory");
   if (!memory) return AUDIO_DEC_ERR_NULL;
   *memory = {nullptr, sizeof(Instance), alignof(Instance)};

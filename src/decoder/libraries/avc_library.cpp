@@ -73,7 +73,7 @@ class AvcCodec final : public VideoCodec {
       job->KeepWatermark(WatermarkPayload({block, size}));
     }
     static_cast<AvcCodec*>(user)->Finish(job, result == kAvcStopped           ? CodecJob::kFailed
-                                              : result == CODEC_ERR_BITSTREAM ? CodecJob::kLostAlone
+                                              : result == CODEC_ERR_BITSTREAM ? CodecJob::kLostUnreferenced
                                                                               : CodecJob::kDone);
   }
 

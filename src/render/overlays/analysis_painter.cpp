@@ -19,7 +19,7 @@ Colour RuleColour(bool in_alarm) { return in_alarm ? kAlarmColour : kRuleColour;
 void DrawArrow(const Record::Arrow& arrow, Canvas& canvas) {
   constexpr double kHeadLength = 8, kHeadDegrees = 30, kDegree = std::numbers::pi / 180;
   const Place ends[] = {arrow.start, arrow.end};
-  if (!canvas.Lines(ends, Canvas::kOpen, kAlarmColour, kUsualLine)) return;
+  if (!canvas.Lines(ends, Canvas::kOpen, kAlarmColour, kDefaultLine)) return;
   const Pixel start = canvas.view.Map(arrow.start), tip = canvas.view.Map(arrow.end);
   for (const double side : {1, -1}) {
     Pixel back = {4 * side, tip.y < start.y ? 16.0 : -16.0};
@@ -29,7 +29,7 @@ void DrawArrow(const Record::Arrow& arrow, Canvas& canvas) {
       const double length = tip.x < start.x ? kHeadLength : -kHeadLength;
       back = {std::trunc(length * std::cos(angle)), std::trunc(length * std::sin(angle))};
     }
-    canvas.Line(tip, {tip.x + back.x, tip.y + back.y}, kAlarmColour, kUsualLine);
+    canvas.Line(tip, {tip.x + back.x, tip.y + back.y}, kAlarmColour, kDefaultLine);
   }
 }
 

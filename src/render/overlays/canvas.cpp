@@ -57,7 +57,7 @@ bool Canvas::Lines(std::span<const Place> places, Ends ends, Colour colour, int 
 
 void Canvas::Polygon(const PrivatePolygon& polygon, Ends ends, Colour colour) {
   const std::span<const PrivatePoint> points = Used(polygon.points, polygon.count);
-  Lines(std::vector<Place>(points.begin(), points.end()), ends, colour, kUsualLine);
+  Lines(std::vector<Place>(points.begin(), points.end()), ends, colour, kDefaultLine);
 }
 
 void Canvas::Rectangle(const PrivateBox& box, Colour colour) { Rectangle(CornerOf(box), FarCornerOf(box), colour); }
@@ -67,10 +67,10 @@ void Canvas::Rectangle(Place corner, Place opposite, Colour colour) {
   const Pixel a = view.Map(corner), b = view.Map(opposite);
   const auto [left, right] = std::minmax(a.x, b.x);
   const auto [top, bottom] = std::minmax(a.y, b.y);
-  Line({left, top}, {right, top}, colour, kUsualLine);
-  Line({right, top}, {right, bottom}, colour, kUsualLine);
-  Line({right, bottom}, {left, bottom}, colour, kUsualLine);
-  Line({left, bottom}, {left, top >= 1 ? top - 1 : top}, colour, kUsualLine);  // fills the corner
+  Line({left, top}, {right, top}, colour, kDefaultLine);
+  Line({right, top}, {right, bottom}, colour, kDefaultLine);
+  Line({right, bottom}, {left, bottom}, colour, kDefaultLine);
+  Line({left, bottom}, {left, top >= 1 ? top - 1 : top}, colour, kDefaultLine);  // fills the corner
 }
 
 }  // namespace tessel

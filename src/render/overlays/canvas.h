@@ -70,7 +70,7 @@ class Canvas {
   ~Canvas() = default;
 };
 
-inline constexpr int kThinLine = 1, kUsualLine = 2;
+inline constexpr int kThinLine = 1, kDefaultLine = 2;
 
 inline Place CornerOf(const PrivateBox& box) { return {box.x, box.y}; }
 inline Place FarCornerOf(const PrivateBox& box) { return {double{box.x} + box.width, double{box.y} + box.height}; }

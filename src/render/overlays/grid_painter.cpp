@@ -81,12 +81,12 @@ void DrawGrid(const Grid& grid, Canvas& canvas) {
   for (uint32_t y = 0; y <= cells.rows; ++y) {
     ForEachRun(
         cells.columns, [&](uint32_t x) { return cells.IsMarked(x, y - 1) || cells.IsMarked(x, y); },
-        [&](uint32_t from, uint32_t to) { canvas.Line(corner(from, y), corner(to, y), kGridColour, kUsualLine); });
+        [&](uint32_t from, uint32_t to) { canvas.Line(corner(from, y), corner(to, y), kGridColour, kDefaultLine); });
   }
   for (uint32_t x = 0; x <= cells.columns; ++x) {
     ForEachRun(
         cells.rows, [&](uint32_t y) { return cells.IsMarked(x - 1, y) || cells.IsMarked(x, y); },
-        [&](uint32_t from, uint32_t to) { canvas.Line(corner(x, from), corner(x, to), kGridColour, kUsualLine); });
+        [&](uint32_t from, uint32_t to) { canvas.Line(corner(x, from), corner(x, to), kGridColour, kDefaultLine); });
   }
 }
 

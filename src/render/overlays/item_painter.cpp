@@ -53,8 +53,8 @@ void DrawHotSpot(const Record::MeasuredBox& item, Canvas& canvas) {
   const auto inside = [&](double place, uint32_t size) { return std::max(std::min(place * size, size - kArm), kArm); };
   const double x = inside(spot.x, view.picture_width), y = inside(spot.y, view.picture_height);
   const auto at = [&](double right, double down) { return view.Map(view.AtPicturePixel(x + right, y + down)); };
-  canvas.Line(at(0, -kArm), at(0, kArm), kHotSpot, kUsualLine);
-  canvas.Line(at(-kArm, 0), at(kArm, 0), kHotSpot, kUsualLine);
+  canvas.Line(at(0, -kArm), at(0, kArm), kHotSpot, kDefaultLine);
+  canvas.Line(at(-kArm, 0), at(kArm, 0), kHotSpot, kDefaultLine);
 }
 
 }  // namespace

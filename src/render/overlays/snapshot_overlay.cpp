@@ -26,7 +26,7 @@ constexpr uint32_t kHighestFlags = 46;  // the largest value accepted in the low
 constexpr ThermalStyle kSnapshotStyle = {.parts = kThermalAreas | kThermalLines | kThermalPoints,
                                          .line_colours = {kThermalLineNormal, {102, 255, 255}, {255, 204, 0}},
                                          .unit_signs = {"\xA1\xE6", "\xA8\x48", "K"},  // ℃, ℉
-                                         .line_width = kUsualLine,
+                                         .line_width = kDefaultLine,
                                          .font_size = 16,
                                          .whole_steps = true};
 
@@ -42,8 +42,8 @@ class PictureCanvas final : public Canvas {
 
   void Dot(Pixel middle, Colour colour) override {
     const double left = middle.x - 1, right = middle.x + 1, top = middle.y - 1, bottom = middle.y + 1;
-    for (const double y : {top, bottom}) Line({left, y}, {right, y}, colour, kUsualLine);
-    for (const double x : {left, right}) Line({x, top}, {x, bottom}, colour, kUsualLine);
+    for (const double y : {top, bottom}) Line({left, y}, {right, y}, colour, kDefaultLine);
+    for (const double x : {left, right}) Line({x, top}, {x, bottom}, colour, kDefaultLine);
   }
 
   void Text(Pixel left_top, const std::string& gbk, int size, Colour colour) override {

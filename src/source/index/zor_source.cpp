@@ -80,7 +80,7 @@ bool CZorSource::NextPicture(ZorPayload* picture) {
     file_.Skip(unread - io.data.size());
     if (io.payload && io.payload->kind == kPinVideo) {
       *picture = *io.payload;
-      if (counts_all_ || !picture->IsLeftOut()) return true;
+      if (counts_all_ || !picture->IsSkipped()) return true;
     } else if (io.payload) {
       has_audio_ = true;
     } else if (!file_.ReadMore()) {

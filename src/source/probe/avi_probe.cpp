@@ -61,11 +61,11 @@ uint32_t AudioCodecOf(uint16_t format_tag) {
 }
 
 uint32_t FrameRateOf(ByteSpan stream_header) {
-  constexpr uint32_t kScaleField = 20, kUsualRate = 25;
+  constexpr uint32_t kScaleField = 20, kDefaultRate = 25;
   ByteReader fields(stream_header);
   fields.Skip(kScaleField);
   const uint32_t scale = fields.L32(), rate = fields.L32();
-  return scale == 0 ? kUsualRate : rate / scale;
+  return scale == 0 ? kDefaultRate : rate / scale;
 }
 
 // strl: strh says what the stream is, strf how it is coded.

@@ -37,7 +37,7 @@ class PacketOrder {
     next_ = packet.sequence;
     return missing;
   }
-  void MoveBehind(const RtpPacket& packet) {
+  void MovePast(const RtpPacket& packet) {
     next_ = static_cast<uint16_t>(packet.sequence + 1);
     last_stamp_ = packet.stamp;
   }

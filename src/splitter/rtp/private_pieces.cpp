@@ -44,7 +44,7 @@ PrivatePiece PrivatePieces::Take(const RtpPacket& packet, bool is_next, Descript
     gap_ = {missing, packet.stamp};
     for (Gathered& gathered : gathered_) gathered.damaged = gathered.open || missing > 0;
   }
-  order_.MoveBehind(packet);
+  order_.MovePast(packet);
 
   if (!packet.payload.empty()) return {};
   ByteSpan data = packet.extension;

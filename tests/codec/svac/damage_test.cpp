@@ -63,7 +63,7 @@ TEST(SvacLoss, ACutUnitIsNoSuccess) {
   }
 }
 
-TEST(SvacLoss, ParameterSetsAloneLeaveTheReferences) {
+TEST(SvacLoss, ParameterSetsDoNotChangeTheReferences) {
   const SvacScript script = MakeSvacScript({.pictures = 2});
   const std::vector<Bytes> units = WriteSvac(script);
   SvacSession plain(script.format), disturbed(script.format);

@@ -50,7 +50,7 @@ const Case kCases[] = {
      {.key_distance = 12, .more = "-bf 3 -x264-params open-gop=1:b-adapt=0"},
      "-f mp4 {out}",
      "mp4"},
-    {"mp4_index_in_front", {}, "-f mp4 -movflags faststart {out}", "mp4"},
+    {"mp4_index_first", {}, "-f mp4 -movflags faststart {out}", "mp4"},
     {"mp4_whose_edit_list_hides_the_begin", {}, "-output_ts_offset -0.4 -f mp4 {out}", "mp4"},
     {"mp4_of_key_frames_alone", {.key_distance = 1}, "-f mp4 {out}", "mp4"},
     {"ts", {}, "-f mpegts {out}", "ts"},

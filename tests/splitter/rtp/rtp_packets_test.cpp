@@ -45,9 +45,9 @@ class RtpPacketsTest : public testing::Test {
     }
     return numbers;
   }
-  static std::vector<uint32_t> Frames(uint32_t first, uint32_t behind_last) {
+  static std::vector<uint32_t> Frames(uint32_t first, uint32_t end) {
     std::vector<uint32_t> numbers;
-    for (; first < behind_last; ++first) numbers.push_back(first);
+    for (; first < end; ++first) numbers.push_back(first);
     return numbers;
   }
 

@@ -170,7 +170,7 @@ AudioDecResult Decoder::ParsePair(SliceReader& bits, Channel* left, Channel* rig
 }  // namespace
 
 AudioDecResult AACDEC_GetMemSize(const AudioDecParam* param, AudioMemTab* memory) {
-  return param ? TellMemory<Decoder>(memory) : AUDIO_DEC_ERR_NULL;
+  return param ? ReportMemory<Decoder>(memory) : AUDIO_DEC_ERR_NULL;
 }
 
 AudioDecResult AACDEC_Create(const AudioDecParam* param, const AudioMemTab* memory, void** handle) {

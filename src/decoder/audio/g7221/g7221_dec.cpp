@@ -55,7 +55,7 @@ void Decoder::DecodeFrame(ByteSpan frame, int16_t* samples) {
 
 }  // namespace
 
-AudioDecResult G7221DEC_GetMemSize(const AudioDecParam*, AudioMemTab* memory) { return TellMemory<Decoder>(memory); }
+AudioDecResult G7221DEC_GetMemSize(const AudioDecParam*, AudioMemTab* memory) { return ReportMemory<Decoder>(memory); }
 
 AudioDecResult G7221DEC_Create(const AudioDecParam* param, const AudioMemTab* memory, void** handle) {
   if (!param || !memory || !handle) return AUDIO_DEC_ERR_NULL;
