@@ -28,7 +28,7 @@ class AppCallback {
 
   const Value& Get() const { return value_; }
   bool IsSet() const { return value_.function != nullptr; }
-  void Set(const Value& value) {  // Returns once no other thread is inside the old function.
+  void Set(const Value& value) {  // returns once no other thread is inside the old function
     value_ = value;
     slot_.Set(value.function, value.user);
   }
@@ -81,7 +81,7 @@ struct AppCallbacks {
   AppCallback<KAVRA_PRIVATE_DATA_CB> private_data;
   AppCallback<KAVRA_TEXT_CB> text;
   uint32_t addition_kind = 0;               // The kind that `addition` was set for. Guarded by the port lock.
-  std::atomic<bool> absolute_time = false;  // Decode callbacks receive the device's own stamps and numbers.
+  std::atomic<bool> absolute_time = false;  // decode callbacks receive the device's own stamps and numbers
 
   // Removes all functions that don't outlive a close. Returns once no other thread is inside any of them.
   void Clear() {

@@ -17,7 +17,7 @@ class FieldJoiner {
   void Reset() { first_.reset(); }
 
  private:
-  std::optional<VideoUnit> first_;  // A first field that waits for the second one.
+  std::optional<VideoUnit> first_;  // a first field that waits for the second one
 };
 
 }  // namespace tessel

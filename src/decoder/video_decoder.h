@@ -99,7 +99,7 @@ class CZOVDecoder final : public IDecoder {
   FastPlay fast_play_;
   KeptUnits kept_;
   SeekTrail trail_;
-  std::optional<DecodeQueue> queue_;  // Empty when there is no library for the codec.
+  std::optional<DecodeQueue> queue_;  // empty when there is no library for the codec
   CPictureCache cache_;
   PictureOutput output_;
 };

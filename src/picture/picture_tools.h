@@ -12,7 +12,7 @@ namespace tessel {
 // A picture of exactly 704x240 or 704x288 is a single field: its snapshot has twice the height.
 class CPictureTools {
  public:
-  void SetJpegQuality(int32_t quality);  // A value above 100 sets 80.
+  void SetJpegQuality(int32_t quality);  // a value above 100 sets 80
 
   // The bytes that EncodeBmp writes for a picture of this size.
   static uint64_t BmpSize(uint32_t width, uint32_t height);

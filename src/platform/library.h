@@ -58,9 +58,9 @@ class SiblingLibrary {
     module_ = nullptr;
   }
 
-  static inline std::mutex mutex_;  // A leaf; guards the members below.
+  static inline std::mutex mutex_;  // a leaf; guards the members below
   static inline void* module_ = nullptr;
-  static inline Entries entries_{};  // Written only while there are no users.
+  static inline Entries entries_{};  // written only while there are no users
   static inline int users_ = 0;
 };
 

@@ -12,11 +12,11 @@ namespace tessel {
 
 struct FileDescription {
   std::string path;
-  int32_t video_track = 0;      // The track that the application has chosen, in containers with several.
-  MediaHeaderBytes header{};    // The file's own header, or one made from what the probe has found.
+  int32_t video_track = 0;      // the track that the application has chosen, in containers with several
+  MediaHeaderBytes header{};    // the file's own header, or one made from what the probe has found
   std::vector<uint8_t> tables;  // what a splitter must have read before it can start in the middle of the file
   _TQ_MEDIA_INFO_ info;
-  bool seek_points = false;  // The index also lists P frames at which playing can begin.
+  bool seek_points = false;  // the index also lists P frames at which playing can begin
   // A decoder cannot jump from the key frame to such a P frame: it needs all pictures between them.
   bool needs_whole_group = false;
 };

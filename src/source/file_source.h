@@ -66,7 +66,7 @@ class CFileSource final : public ISource {
   std::mutex mutex_;  // a leaf; guards the fields below
   FileDescription description_;
   SharedKeyFrames key_frames_;      // Null: there is no index. Never an empty list.
-  std::shared_ptr<FileFeed> feed_;  // Null: no file is open.
+  std::shared_ptr<FileFeed> feed_;  // null: no file is open
 };
 
 }  // namespace tessel

@@ -16,7 +16,7 @@ class ReverseReading {
 
  private:
   SharedKeyFrames key_frames_;
-  size_t left_ = 0;  // How many segments are still to be read.
+  size_t left_ = 0;  // how many segments are still to be read
   ReverseSegment segment_{.done = true};
 };
 

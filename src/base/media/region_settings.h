@@ -51,18 +51,18 @@ struct VideoEffects {
   bool operator==(const VideoEffects&) const = default;
 };
 
-inline constexpr int32_t kNoRotation = -1, kLastRotation = 2;  // Any other value is a RotateAngle.
+inline constexpr int32_t kNoRotation = -1, kLastRotation = 2;  // any other value is a RotateAngle
 
 struct RegionSettings {
   ResultCode SetPart(const _TQ_RECT_* rect);  // null: the whole picture
   ResultCode SetRotation(int32_t code);
   ResultCode SetEffect(uint32_t effect, int32_t value);
 
-  bool in_use = false;  // The application has set a window, which may be 0.
+  bool in_use = false;  // the application has set a window, which may be 0
   WindowHandle window = 0;
   int32_t rotation = kNoRotation;
   PicturePart part;                     // empty: the whole picture
-  int32_t part_rotation = kNoRotation;  // How the picture was turned when the part was chosen.
+  int32_t part_rotation = kNoRotation;  // how the picture was turned when the part was chosen
   VideoEffects effects;
   bool half_size = false;
 

@@ -85,7 +85,7 @@ class CallbackSlot {
   std::condition_variable left_;
   Function function_ = nullptr;
   void* user_ = nullptr;
-  uint64_t age_ = 0;  // Counts how many functions were set.
+  uint64_t age_ = 0;  // counts how many functions were set
   Visit* inside_ = nullptr;
 };
 

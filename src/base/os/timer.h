@@ -21,7 +21,7 @@ class SysTimer {
   SysTimer(const SysTimer&) = delete;
   SysTimer& operator=(const SysTimer&) = delete;
 
-  bool IsRunning() const { return thread_.joinable(); }  // False: no thread could be started.
+  bool IsRunning() const { return thread_.joinable(); }  // false: no thread could be started
   void SetPeriod(uint32_t period_ms);                    // at least 1
 
  private:

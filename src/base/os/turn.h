@@ -77,7 +77,7 @@ class Turn {
 
   std::mutex mutex_;  // guards the fields below; under it only the mutexes inside port locks are taken
   std::condition_variable changed_;
-  std::thread::id owner_;  // The thread that runs a step or holds the turn.
+  std::thread::id owner_;  // the thread that runs a step or holds the turn
   int holds_waiting_ = 0;
 };
 

@@ -103,7 +103,7 @@ uint32_t HEVCDEC_GetCpuFlags(uint32_t* flags_out);  // also stores the flags whe
 // What the parameter sets say, for HevcDecParam and HevcStreamInfo.
 struct HevcSpsParams {
   int32_t thread_mode = 0;
-  int32_t ref_count = 0;  // HEVCDEC_GetSpsInfo fills in this and the members below, HEVCDEC_GetPpsInfo the one above.
+  int32_t ref_count = 0;  // HEVCDEC_GetSpsInfo fills in this and the members below, HEVCDEC_GetPpsInfo the one above
   int32_t high_bit_depth = 0;
   int32_t bit_depth = 0;      // 8 to 10
   int32_t reorder_depth = 0;  // pictures that precede another in decoding order and follow it on the screen

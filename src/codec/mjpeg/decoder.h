@@ -36,8 +36,8 @@ struct JpegLayout {
   int height = 0;
   int padded_width = 0;  // whole MCUs
   int padded_height = 0;
-  PicturePlanes internal_planes{};      // Used only for pictures that are coded with padding.
-  JpegSamplingCode progressive_code{};  // What the progressive stores were laid out for; 0: there are none.
+  PicturePlanes internal_planes{};      // used only for pictures that are coded with padding
+  JpegSamplingCode progressive_code{};  // what the progressive stores were laid out for; 0: there are none
   JpegCoefficientStore stores[kJpegComponents]{};
   uint8_t* watermark_buffer = nullptr;
 };
@@ -63,7 +63,7 @@ struct JpegFrame {
 struct JpegPlane {
   uint8_t* samples = nullptr;
   ptrdiff_t stride = 0;
-  int blocks_wide = 0;  // Counted before the component is halved.
+  int blocks_wide = 0;  // counted before the component is halved
   int blocks_high = 0;
   int halve_width = 0;  // 0 or 1
   int halve_height = 0;

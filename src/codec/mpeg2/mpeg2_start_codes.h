@@ -47,7 +47,7 @@ class Mpeg2StartCodes {
   static constexpr size_t kPrefix = 3;
 
   ByteSpan input_;
-  size_t at_ = 0;  // This start code and the next: offsets of the byte after their prefix.
+  size_t at_ = 0;  // this start code and the next: offsets of the byte after their prefix
   size_t next_;
 };
 

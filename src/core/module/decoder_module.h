@@ -79,8 +79,8 @@ class CDecoder final : public StageModule<CDecoder, IDecoder, CDecoderInput> {
   NextPicture TakeNext();
   void ForgetChange();
 
-  std::optional<NextPicture> next_picture_;  // Guarded by the pump's turn.
-  std::atomic<bool> changes_codec_{false};   // `next_picture_` is set.
+  std::optional<NextPicture> next_picture_;  // guarded by the pump's turn
+  std::atomic<bool> changes_codec_{false};   // `next_picture_` is set
 };
 
 }  // namespace tessel

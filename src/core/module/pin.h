@@ -17,7 +17,7 @@ class CBasePin {
  public:
   explicit CBasePin(uint32_t index) : index_(index) {}
 
-  uint32_t GetIndex() const { return index_; }  // The number of the channel.
+  uint32_t GetIndex() const { return index_; }  // the number of the channel
   MediaType GetMediaType() const { return media_type_; }
   void SetMediaType(MediaType media_type) { media_type_ = media_type; }
 

@@ -134,7 +134,7 @@ class CRenderer final : public StageModule<CRenderer, IRenderer, CRendererInput>
   void DisableAudioOutput() { Call(kPinAudio, TQ_OK, &IRenderer::DisableAudioOutput); }
 
  private:
-  friend CRendererInput;  // Rings the display's bell when a unit comes.
+  friend CRendererInput;  // rings the display's bell when a unit comes
 
   std::shared_ptr<IRenderer> Make(MediaType kind, uint32_t channel) override;
   void NeedVideoRenderer();

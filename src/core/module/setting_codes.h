@@ -29,7 +29,7 @@ enum _TQ_DECODE_TYPE_ : uint32_t {
   kDecodingDropTwoB = 8,
   kDecodingCheckNumbers = 9,  // after a gap or a damaged picture, wait for a key frame
   kDecodingIgnoreNumbers = 10,
-  kDecodingSoundToCallback = 11,  // Sound goes to the decode callback only.
+  kDecodingSoundToCallback = 11,  // sound goes to the decode callback only
   kDecodingSoundToOutput = 12,
   kDecodingWatermarks = 13,
   kDecodingNoWatermarks = 14,

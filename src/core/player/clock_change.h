@@ -15,14 +15,14 @@ class ClockChange {
   // Empty when the device sends no rule, or one with a field out of range.
   static std::optional<ClockChange> Of(const ClockChangeRule& rule, uint16_t year);
 
-  bool IsNear(int64_t time_ms, bool backwards) const;  // Play is about to reach the change.
-  bool IsOver(int64_t time_ms, bool backwards) const;  // Play has passed the change.
+  bool IsNear(int64_t time_ms, bool backwards) const;  // play is about to reach the change
+  bool IsOver(int64_t time_ms, bool backwards) const;  // play has passed the change
 
  private:
   ClockChange(int64_t moment_s, int64_t shifted_s) : moment_s_(moment_s), shifted_s_(shifted_s) {}
 
   int64_t moment_s_;
-  int64_t shifted_s_;  // What the clock reads right after it was set back.
+  int64_t shifted_s_;  // what the clock reads right after it was set back
 };
 
 }  // namespace tessel

@@ -14,8 +14,8 @@ namespace tessel {
 
 class DisplayClock {
  public:
-  static constexpr Ms kSoon{1};   // A picture that is due within this time is not worth a sleep.
-  static constexpr Ms kLate{15};  // A picture that was due longer ago may be dropped.
+  static constexpr Ms kSoon{1};   // a picture that is due within this time is not worth a sleep
+  static constexpr Ms kLate{15};  // a picture that was due longer ago may be dropped
 
   struct Head {  // the next picture
     uint32_t stamp_ms = 0;

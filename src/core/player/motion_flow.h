@@ -30,11 +30,11 @@ class MotionFlowThread {
 
  private:
   struct Work {
-    MotionFlowParam size;  // What the engine was made for.
+    MotionFlowParam size;  // what the engine was made for
     AlignedBytes engine_memory;
     MotionFlowContext* engine = nullptr;
     PicturePool pool;
-    std::optional<DecodedFrameRecord> earlier;  // The earlier picture of the next pair, with its storage.
+    std::optional<DecodedFrameRecord> earlier;  // the earlier picture of the next pair, with its storage
     // The picture halfway to the oldest diverted one was queued. `earlier` is then that oldest one.
     bool halfway_queued = false;
   };
@@ -47,7 +47,7 @@ class MotionFlowThread {
   ModuleChain& chain_;
   const PlayStatus& status_;
   Turn turn_;
-  std::optional<Work> work_;  // Exists while the thread runs, and belongs to it.
+  std::optional<Work> work_;  // exists while the thread runs, and belongs to it
   StepLoop loop_;
 };
 

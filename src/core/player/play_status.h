@@ -40,7 +40,7 @@ struct PlayStatus {
     const PlayState now = state;
     return now == kOpened || now == kClosed || now == kStopped;
   }
-  bool IsDisplayActive() const {  // True while pictures follow each other by the clock.
+  bool IsDisplayActive() const {  // true while pictures follow each other by the clock
     const PlayState now = state;
     return now == kPlaying || now == kReverse;
   }

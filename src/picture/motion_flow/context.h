@@ -35,12 +35,12 @@ struct MotionFlowContext {
   static constexpr int32_t kBlock = 16;
   static constexpr int32_t kBorderColumns = 2, kBorderRows = 1;
 
-  struct Digest {                  // What is computed once for the band of a picture.
+  struct Digest {                  // what is computed once for the band of a picture
     uint32_t* integral = nullptr;  // sums of the luma above and left of each place, which may wrap; width + 1 a line
     uint8_t* quarter = nullptr;    // every fourth sample of every fourth line
-    int64_t total = 0;             // The sum of the band's luma.
+    int64_t total = 0;             // the sum of the band's luma
   };
-  struct LargeVectors {  // The macroblocks with a large vector: their number, and the sums of the vectors.
+  struct LargeVectors {  // the macroblocks with a large vector: their number, and the sums of the vectors
     int32_t count = 0;
     int64_t x_sum = 0;
     int64_t y_sum = 0;

@@ -17,8 +17,8 @@ enum MotionFlowResult : uint32_t {
 };
 
 struct MotionFlowParam {
-  int32_t width = 0;   // At least 80, and a multiple of 16.
-  int32_t height = 0;  // At least 48.
+  int32_t width = 0;   // at least 80, and a multiple of 16
+  int32_t height = 0;  // at least 48
   int32_t first_check = 2;
   int32_t second_check = 1;
 };
@@ -35,9 +35,9 @@ struct MotionFlowPlanes {
 };
 
 struct MotionFlowIo {
-  MotionFlowPlanes earlier;  // The engine only reads the earlier and the later picture.
+  MotionFlowPlanes earlier;  // the engine only reads the earlier and the later picture
   MotionFlowPlanes later;
-  MotionFlowPlanes output;  // Must overlap neither of them.
+  MotionFlowPlanes output;  // must overlap neither of them
 };
 
 struct MotionFlowContext;

@@ -13,12 +13,12 @@ struct SearchWindow {
   SearchWindow(MotionVector around, MotionVector range, MotionVector reach)
       : centre(around), low((around - range).Within(reach)), high((around + range).Within(reach)) {}
 
-  MotionVector centre;  // May lie outside the window.
+  MotionVector centre;  // may lie outside the window
   MotionVector low;
   MotionVector high;
 };
 
-enum class HighEdge { kOutside, kInside };  // Whether the high edge of a window belongs to it.
+enum class HighEdge { kOutside, kInside };  // whether the high edge of a window belongs to it
 
 struct Match {
   MotionVector vector;

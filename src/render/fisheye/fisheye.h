@@ -43,7 +43,7 @@ class Fisheye final : public IFisheye {
   // These two expect the display's turn (fisheye_display.cpp). Each picture has a `number` of its own.
   void Take(const FrameNode& frame, uint64_t number);
   void DrawViews();
-  void Invalidate() { repaint_ = true; }  // The next DrawViews paints even if nothing has changed.
+  void Invalidate() { repaint_ = true; }  // the next DrawViews paints even if nothing has changed
   void ForgetPicture();
 
  private:
@@ -93,7 +93,7 @@ class Fisheye final : public IFisheye {
   // the display's turn. So the display may read them without the lock, and holds none while it runs the application's
   // callbacks. Only the state of a scan changes without the turn.
   std::mutex mutex_;
-  std::unique_ptr<const FisheyeLibrary> library_;  // Null: fisheye views are off.
+  std::unique_ptr<const FisheyeLibrary> library_;  // null: fisheye views are off
   std::array<std::optional<View>, kSubPorts> views_;
   Edges circle_;
   uint32_t sub_mode_ = 0;

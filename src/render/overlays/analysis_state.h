@@ -57,7 +57,7 @@ class AnalysisState {
   void FollowTargets(const PrivateInfoRecord::RuleEvent* event);
   void FollowLines();
 
-  std::unique_ptr<PrivateInfoRecord> stored_;  // Null until the first record has come.
+  std::unique_ptr<PrivateInfoRecord> stored_;  // null until the first record has come
   std::shared_ptr<const PrivateInfoRecord::Thermal> thermal_;
   uint32_t stamp_ms_ = 0;
   // How many pictures ago each section came.

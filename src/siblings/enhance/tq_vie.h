@@ -22,7 +22,7 @@ struct VieParameter {
   int32_t usual;
   int32_t least;
   int32_t most;
-  int place;  // The index of the value in the application's record.
+  int place;  // the index of the value in the application's record
 
   bool Takes(int32_t value) const { return value >= least && value <= most; }
 };
@@ -60,7 +60,7 @@ struct VieParamList {
 };
 
 struct VieCreateParams {
-  uint32_t width = 0;  // Width and height of the largest picture.
+  uint32_t width = 0;  // width and height of the largest picture
   uint32_t height = 0;
   uint32_t modules = KAVRA_VIE_ALL;
 };

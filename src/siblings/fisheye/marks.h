@@ -10,7 +10,7 @@
 namespace tessel {
 
 struct Mark {
-  std::vector<CirclePoint> border;  // Empty: the view has no mark.
+  std::vector<CirclePoint> border;  // empty: the view has no mark
   CirclePoint position;
   std::array<uint8_t, 4> colour = {};
 
@@ -18,7 +18,7 @@ struct Mark {
 };
 
 struct Marks {
-  std::array<Mark, kSubPorts> of;  // Indexed by the sub-port of the PTZ view.
+  std::array<Mark, kSubPorts> of;  // indexed by the sub-port of the PTZ view
   uint32_t current = 0;
   uint32_t mode = KAVRA_FEC_OUTLINE_BORDER;
 

@@ -18,7 +18,7 @@ namespace tessel {
 class VideoSurface;
 struct WrHandle;
 
-inline constexpr uint32_t kSubPorts = 32;  // Numbers 1 to 31 name views, 0 names none.
+inline constexpr uint32_t kSubPorts = 32;  // numbers 1 to 31 name views, 0 names none
 inline constexpr bool IsSubPort(uint32_t number) { return number >= 1 && number < kSubPorts; }
 
 enum class ViewKind : uint32_t {
@@ -86,7 +86,7 @@ WR_API int WR_GetRangePoints(WrHandle* handle, uint32_t sub_port, const CirclePo
 WR_API int WR_SetRangePoints(WrHandle* handle, uint32_t sub_port, const CirclePoint* points, uint32_t count);
 // Red, green, blue and 255; with another fourth byte the mark is yellow.
 WR_API int WR_SetCurrentPTZColor(WrHandle* handle, uint32_t sub_port, const uint8_t colour[4]);
-WR_API int WR_SetCurrentPTZPort(WrHandle* handle, uint32_t sub_port);  // The mark of this view is drawn thicker.
+WR_API int WR_SetCurrentPTZPort(WrHandle* handle, uint32_t sub_port);  // the mark of this view is drawn thicker
 WR_API int WR_SetPTZOutLineShowMode(WrHandle* handle, uint32_t mode);  // a KAVRA_FEC_OUTLINE_*
 // The marked view that sees this point of the window of the handle's highest-numbered view with a window, or 0.
 WR_API int WR_GetCurrentPTZPort(WrHandle* handle, float x, float y, uint32_t* sub_port);

@@ -28,7 +28,7 @@ class CZorSplitter final : public ByteSplitter {
   ZorParseContext parser_;
   FrameBuffer frame_;
   PictureMerger merger_;
-  ParsedFrameInfo merged_;  // Describes the first picture that the merger holds.
+  ParsedFrameInfo merged_;  // describes the first picture that the merger holds
 };
 
 }  // namespace tessel

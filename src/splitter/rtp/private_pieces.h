@@ -31,7 +31,7 @@ class PrivatePieces {
     FrameBuffer bytes;
     uint32_t sub_type = 0;
     uint32_t stamp = 0;
-    bool open = false;  // More packets of the piece are expected.
+    bool open = false;  // more packets of the piece are expected
     // Packets are missing. If no piece is open, they may have been the first ones of the next piece.
     bool damaged = false;
   };
@@ -42,8 +42,8 @@ class PrivatePieces {
   PacketOrder order_;
   struct {
     int missing = 0;     // packets
-    uint32_t stamp = 0;  // The stamp of the packet after the gap.
-  } gap_;                // The last gap in the numbers.
+    uint32_t stamp = 0;  // the stamp of the packet after the gap
+  } gap_;                // the last gap in the numbers
 };
 
 }  // namespace tessel
