@@ -7,7 +7,7 @@
 
 #include "base/bytes/annex_b.h"
 #include "base/media/frame_queue.h"
-#include "format/ts_tables.h"
+#include "format/mpeg2/tables.h"
 #include "support/media_files.h"
 #include "support/side_by_side.h"
 

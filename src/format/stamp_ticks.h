@@ -4,7 +4,7 @@
 #include <cstdint>
 
 #include "base/media/ids.h"
-#include "format/ts_packets.h"
+#include "format/mpeg2/packets.h"
 
 namespace tessel {
 

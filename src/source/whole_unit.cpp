@@ -1,7 +1,7 @@
 #include "source/whole_unit.h"
 
 #include "format/media_header.h"
-#include "format/ts_packets.h"
+#include "format/mpeg2/packets.h"
 #include "source/group_limits.h"
 #include "source/ps_units.h"
 

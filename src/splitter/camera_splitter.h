@@ -9,7 +9,7 @@
 
 #include "format/frame_buffer.h"
 #include "format/frame_probe.h"
-#include "format/ts_tables.h"
+#include "format/mpeg2/tables.h"
 #include "splitter/byte_splitter.h"
 #include "splitter/picture_merger.h"
 #include "splitter/private_data.h"

@@ -5,8 +5,8 @@
 
 #include "base/bytes/annex_b.h"
 #include "format/media_header.h"
+#include "format/mpeg2/tables.h"
 #include "format/stream_types.h"
-#include "format/ts_tables.h"
 #include "splitter/picture_merger.h"
 #include "splitter/private_data.h"
 

@@ -12,7 +12,7 @@
 #include "base/media/private_types.h"
 #include "base/media/stage_owner.h"
 #include "format/frame_buffer.h"
-#include "format/ts_packets.h"
+#include "format/mpeg2/packets.h"
 #include "splitter/watermark.h"
 
 namespace tessel {

@@ -6,7 +6,7 @@
 #include <limits>
 
 #include "base/bytes/annex_b.h"
-#include "format/ts_packets.h"
+#include "format/mpeg2/packets.h"
 #include "source/bad_sectors.h"
 #include "source/scratch_file.h"
 #include "source/source_and_splitter.h"

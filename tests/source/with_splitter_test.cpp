@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "format/ts_packets.h"
+#include "format/mpeg2/packets.h"
 #include "source/media_probe.h"
 #include "source/scratch_file.h"
 #include "source/source_and_splitter.h"

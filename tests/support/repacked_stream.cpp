@@ -4,7 +4,7 @@
 #include <optional>
 #include <utility>
 
-#include "format/ts_packets.h"
+#include "format/mpeg2/packets.h"
 #include "support/program_stream.h"
 
 namespace tessel::test {

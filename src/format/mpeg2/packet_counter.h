@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <utility>
 
-#include "format/ts_packets.h"
+#include "format/mpeg2/packets.h"
 
 namespace tessel {
 

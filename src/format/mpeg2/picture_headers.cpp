@@ -6,7 +6,7 @@
 #include "base/bytes/annex_b.h"
 #include "base/bytes/bit_reader.h"
 #include "codec/common/mpeg4_object_layer.h"
-#include "format/ts_packets.h"
+#include "format/mpeg2/packets.h"
 
 namespace tessel {
 namespace {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "format/ts_packets.h"
+#include "format/mpeg2/packets.h"
 
 namespace tessel {
 

@@ -10,7 +10,7 @@
 #include "format/frame_buffer.h"
 #include "format/mpeg2/packet_counter.h"
 #include "format/mpeg2/picture_starts.h"
-#include "format/ts_tables.h"
+#include "format/mpeg2/tables.h"
 
 namespace tessel {
 

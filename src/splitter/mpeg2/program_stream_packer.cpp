@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "format/ts_packets.h"
+#include "format/mpeg2/packets.h"
 #include "splitter/crc32.h"
 
 namespace tessel {

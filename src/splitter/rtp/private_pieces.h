@@ -6,7 +6,7 @@
 #include <cstdint>
 
 #include "format/frame_buffer.h"
-#include "format/ts_tables.h"
+#include "format/mpeg2/tables.h"
 #include "splitter/rtp/packet_order.h"
 
 namespace tessel {

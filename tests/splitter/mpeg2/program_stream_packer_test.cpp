@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "format/ts_tables.h"
+#include "format/mpeg2/tables.h"
 #include "splitter/splitter_tester.h"
 #include "support/program_stream.h"
 

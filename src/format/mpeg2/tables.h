@@ -9,7 +9,7 @@
 #include "base/media/ids.h"
 #include "base/media/system_time.h"
 #include "base/os/result_code.h"
-#include "format/ts_packets.h"
+#include "format/mpeg2/packets.h"
 
 namespace tessel {
 

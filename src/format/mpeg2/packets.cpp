@@ -1,4 +1,4 @@
-#include "format/ts_packets.h"
+#include "format/mpeg2/packets.h"
 
 #include <algorithm>
 

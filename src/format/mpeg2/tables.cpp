@@ -1,4 +1,4 @@
-#include "format/ts_tables.h"
+#include "format/mpeg2/tables.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "format/ts_tables.h"
+#include "format/mpeg2/tables.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
