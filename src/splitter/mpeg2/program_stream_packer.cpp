@@ -61,7 +61,7 @@ void WriteTimeDescriptor(Writer& w, const PsMuxParam& param, const PsMuxFrame& f
   w.U8(0x40).U8(14).U16(frame.mark).U8(1).U8(0).U8(YearBits(t.year));
   w.Bits(4, t.month).Bits(5, t.day).Bits(5, t.hour).Bits(6, t.minute).Bits(6, t.second);
   w.Bits(1, 1).Bits(10, t.milliseconds).Bits(3, param.time_value);
-  w.U8(frame.mark_value).Fill(3);
+  w.U8(0).Fill(3);
 }
 
 void WriteVideoDescriptor(Writer& w, const PsMuxParam& param) {
@@ -216,9 +216,7 @@ void PSMUX_PackFrame(PsMuxContext* context, const PsMuxFrame& frame, std::vector
   const PsMuxParam& param = context->param;
   if (frame.first_piece && frame.marks_start) {
     const bool video = frame.kind < PsMuxKind::kAudio;
-    const bool reference = frame.kind == PsMuxKind::kVideoKey || frame.kind == PsMuxKind::kVideoP;
     if (frame.system_header || (video && frame.kind != PsMuxKind::kVideoB)) WritePackHeader(param, frame, out);
-    if (param.pack_every_frame && !reference) WritePackHeader(param, frame, out);
     if (frame.system_header) WriteStreamMap(context, frame, out);
   }
   WritePackets(param, frame, out);
