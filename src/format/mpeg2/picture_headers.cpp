@@ -101,8 +101,10 @@ void PictureHeaders::Read(ByteSpan parameters) {
         frame_ticks_ = Mpeg2FrameTicks(ByteAt(parameters, 4) & 0xF);
       }
       return;
+    case kCodecMpeg4:
+      return ReadMpeg4(parameters[0], body);
     default:
-      ReadMpeg4(parameters[0], body);
+      return;
   }
 }
 
