@@ -18,7 +18,11 @@ class LibavcodecDecoder {
     context_->thread_count = threads;
     avcodec_open2(context_, context_->codec, nullptr);
   }
-  ~LibavcodecDecoder() { avcodec_free_context(&context_), av_frame_free(&frame_), av_packet_free(&packet_); }
+  ~LibavcodecDecoder() {
+    avcodec_free_context(&context_);
+    av_frame_free(&frame_);
+    av_packet_free(&packet_);
+  }
   LibavcodecDecoder(const LibavcodecDecoder&) = delete;
   LibavcodecDecoder& operator=(const LibavcodecDecoder&) = delete;
 

@@ -150,7 +150,10 @@ ResultCode CZOADecoder::DecodeAudioFrame(Unit* unit, AudioDecIo* block) {
     if (result == AUDIO_DEC_MORE_DATA && codec_->frames == AudioFrames::kSearched) {
       cut_frame_.assign(bytes.begin() + io.consumed, bytes.end());
     }
-    if (result != AUDIO_DEC_OK) io.consumed = io.input_length, io.produced = 0;
+    if (result != AUDIO_DEC_OK) {
+      io.consumed = io.input_length;
+      io.produced = 0;
+    }
     bytes = bytes.subspan(io.consumed);
     unit->frame_left -= io.consumed;
     if (io.produced == 0) continue;

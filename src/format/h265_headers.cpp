@@ -23,7 +23,10 @@ double ReadPictureRate(BitReader& bits, const SpsHead& head) {
   HevcSps sps;
   static_cast<SpsHead&>(sps) = head;
   if (!ReadSpsBody(bits, &sps) || !sps.has_vui) return 0;
-  if (bits.Flag()) bits.Ue(), bits.Ue();  // chroma location
+  if (bits.Flag()) {  // chroma location
+    bits.Ue();
+    bits.Ue();
+  }
   bits.Bits(3);
   if (bits.Flag()) {  // default_display_window_flag
     for (int i = 0; i < 4; ++i) bits.Ue();

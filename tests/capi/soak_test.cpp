@@ -158,7 +158,10 @@ const Call kCalls[] = {
     [](int32_t port) { Random(2) ? Kavra_StopSound() : Kavra_StopSoundShare(port); },
     [](int32_t port) { Kavra_GetPlayedTimeEx(port); },
     [](int32_t port) { Kavra_GetFileTime(port); },
-    [](int32_t port) { Kavra_GetBufferValue(port, Value(7)), Kavra_GetSourceBufferRemain(port); },
+    [](int32_t port) {
+      Kavra_GetBufferValue(port, Value(7));
+      Kavra_GetSourceBufferRemain(port);
+    },
     [](int32_t port) {
       _KAVRA_FRAME_POS_ key;
       Kavra_GetNextKeyFramePos(port, Value(75), Value(3), &key);

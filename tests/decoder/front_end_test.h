@@ -25,7 +25,9 @@ class FrontEndTest : public testing::Test {
   }
   std::pair<Bytes, ParsedFrameInfo> UnitOf(const CodedVideo& video, size_t i) {
     ParsedFrameInfo info;
-    info.width = video.width, info.height = video.height, info.interlaced = video.interlaced;
+    info.width = video.width;
+    info.height = video.height;
+    info.interlaced = video.interlaced;
     info.frame_type = video.units[i].type;
     info.frame_number = number_++;
     info.stamp_ms = start_ms_ + 40 * video.units[i].place;

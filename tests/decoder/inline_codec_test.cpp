@@ -87,7 +87,8 @@ struct Player {
     ParsedFrameInfo info;
     info.frame_type = text[0] == 'I' ? kFrameI : text[0] == 'P' ? kFrameP : text[0] == 'B' ? kFrameB : kFramePBB;
     info.further_pictures = text[0] == 'T' ? 2 : 0;
-    info.width = kWidth, info.height = kHeight;
+    info.width = kWidth;
+    info.height = kHeight;
     info.frame_interval_ms = 40;
     info.stamp_ms = 40 * (text[1] - '0');
     info.frame_number = number++;

@@ -73,7 +73,8 @@ TEST(Mpeg4Library, KnowsHowRowsAreArranged) {
     std::vector<uint8_t> picture(summary.stream.CodedBytes());
     CodecJob job;
     job.info = &info;
-    job.input = unit.data(), job.input_length = static_cast<uint32_t>(unit.size());
+    job.input = unit.data();
+    job.input_length = static_cast<uint32_t>(unit.size());
     job.planes[0] = {&picture[0], &picture[512], &picture[640]};
     Bell bell;
     library->CreateVideoCodec(summary.stream, {}, bell)->Decode(&job, {});

@@ -120,8 +120,9 @@ std::vector<uint8_t> WithoutVui(ByteSpan unit) {
   bits.Skip(2);
   for (int i = 0; i < 4; ++i) bits.Ue();  // frame numbers, order count type 0, references
   bits.Skip(1);
-  bits.Ue(), bits.Ue();  // size
-  bits.Skip(3);          // frames only, direct inference, no cropping
+  bits.Ue();     // width
+  bits.Ue();     // height
+  bits.Skip(3);  // frames only, direct inference, no cropping
   const uint64_t kept = bits.BitsRead();
   std::vector<uint8_t> out(unit.begin(), unit.begin() + sequence + 1);
   BitReader copy(set, BitReader::kSkipEmulation);

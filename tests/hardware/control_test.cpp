@@ -176,7 +176,8 @@ TEST_F(Hardware, ASurfaceThatIsBeingShownIsReturnedAfterwards) {
   double_.busy_each = HardwareDouble::kForEver;  // until the first picture is being shown
   ASSERT_NO_FATAL_FAILURE(OpenFile());
   std::function<void()> while_shown = [&] {
-    double_.busy_each = 0, double_.busy = 0;
+    double_.busy_each = 0;
+    double_.busy = 0;
     EXPECT_TRUE(reports_.WaitFor(1));
     EXPECT_GE(double_.lent, 1);
   };

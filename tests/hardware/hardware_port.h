@@ -88,7 +88,11 @@ class Hardware : public testing::Test {
     Forget();
     viewer_.indexes.Clear();
   }
-  void Forget() { viewer_.decoded.Clear(), viewer_.shown.Clear(), viewer_.ends.Clear(); }
+  void Forget() {
+    viewer_.decoded.Clear();
+    viewer_.shown.Clear();
+    viewer_.ends.Clear();
+  }
 
   int Showing() { return viewer_.shown.size() == 0 ? -1 : viewer_.shown.Entries().back().place; }
   uint32_t Error(KAVRA_BOOL result) const { return ErrorOf(port_, result); }

@@ -17,9 +17,14 @@ CodedVideo WithPictures(const TestVideo& video) {
 
 Clip TwoSizes() {
   TestVideo larger = SmallVideo();
-  larger.width = 320, larger.height = 184, larger.frames = 20;
+  larger.width = 320;
+  larger.height = 184;
+  larger.frames = 20;
   CodedVideo video = WithPictures(SmallVideo()), rest = WithPictures(larger);
-  for (CodedVideo::Unit& unit : rest.units) unit.place += video.shown.size(), video.units.push_back(unit);
+  for (CodedVideo::Unit& unit : rest.units) {
+    unit.place += video.shown.size();
+    video.units.push_back(unit);
+  }
   video.shown.insert(video.shown.end(), rest.shown.begin(), rest.shown.end());
   return MakeClip(Container::kTransportStream, video);
 }

@@ -152,7 +152,10 @@ TEST(Snapshots, SurviveDamagedAndExtremeThermalRules) {
     Kavra_SetOverlayPriInfoFlag(port, KAVRA_DRAW_THERMAL, 1);
     Kavra_RenderPrivateData(port, KAVRA_DRAW_THERMAL, 1);
     for (const uint32_t part : {1, 2, 4}) Kavra_RenderPrivateDataEx(port, KAVRA_DRAW_THERMAL, part, 1);
-    for (uint32_t frame = 1; frame < blocks.size(); ++frame) port.StepTo(frame), port.Snapshot();
+    for (uint32_t frame = 1; frame < blocks.size(); ++frame) {
+      port.StepTo(frame);
+      port.Snapshot();
+    }
     blocks.clear();
   };
   play();

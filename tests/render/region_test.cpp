@@ -383,7 +383,10 @@ TEST_F(Regions, ReportAnalysisTextOnce) {
   display_.InputPrivateData(reinterpret_cast<const uint8_t*>(info.get()), sizeof(PrivateInfoRecord), of_private);
   Put(FourCorners(kWidth, kHeight));
   display_.PopFrame();
-  test::PaintForSure([&] { return sizes.clear(), display_.Repaint(); });
+  test::PaintForSure([&] {
+    sizes.clear();
+    return display_.Repaint();
+  });
   EXPECT_EQ(std::vector<uint32_t>{64}, sizes);
 }
 

@@ -42,7 +42,10 @@ class BitWriter {
  public:
   BitWriter& Bits(uint64_t value, int count) {
     while (count-- > 0) {
-      if (free_ == 0) bytes.push_back(0), free_ = 8;
+      if (free_ == 0) {
+        bytes.push_back(0);
+        free_ = 8;
+      }
       bytes.back() |= static_cast<uint8_t>((value >> count & 1) << --free_);
     }
     return *this;

@@ -43,7 +43,10 @@ Bytes WriteJpeg(const JpegForm& form, const std::function<JpegLevels(int compone
   if (form.progressive) jpeg_simple_progression(&jpeg);
   std::vector<jpeg_scan_info> scans;
   for (const JpegForm::Scan& scan : form.scans) scans.push_back(ScanInfo(scan, form.Components()));
-  if (!scans.empty()) jpeg.scan_info = scans.data(), jpeg.num_scans = static_cast<int>(scans.size());
+  if (!scans.empty()) {
+    jpeg.scan_info = scans.data();
+    jpeg.num_scans = static_cast<int>(scans.size());
+  }
 
   const uint32_t mcus_wide = Whole(form.width, 8 * form.H(0)), mcus_high = Whole(form.height, 8 * form.V(0));
   jvirt_barray_ptr planes[3];

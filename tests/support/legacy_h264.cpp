@@ -34,11 +34,18 @@ struct ParameterSets {
 
 void ReadSps(BitReader& bits, ParameterSets* sets, CodedVideo* video) {
   const bool high_profile = bits.Bits(8) >= 100;
-  bits.Skip(16), bits.Ue();
-  if (high_profile) bits.Ue(), bits.Ue(), bits.Ue(), bits.Skip(2);
+  bits.Skip(16);
+  bits.Ue();
+  if (high_profile) {
+    bits.Ue();
+    bits.Ue();
+    bits.Ue();
+    bits.Skip(2);
+  }
   sets->frame_num_bits = static_cast<int>(bits.Ue()) + 4;
   sets->order_bits = bits.Ue() == 0 ? static_cast<int>(bits.Ue()) + 4 : 0;
-  bits.Ue(), bits.Skip(1);
+  bits.Ue();
+  bits.Skip(1);
   video->width = 16 * (bits.Ue() + 1);
   video->height = 16 * (bits.Ue() + 1);
   video->interlaced = !bits.Flag();
@@ -46,9 +53,16 @@ void ReadSps(BitReader& bits, ParameterSets* sets, CodedVideo* video) {
 }
 
 void ReadPps(BitReader& bits, ParameterSets* sets) {
-  bits.Ue(), bits.Ue(), bits.Skip(2), bits.Ue(), bits.Ue(), bits.Ue(), bits.Skip(3);
+  bits.Ue();
+  bits.Ue();
+  bits.Skip(2);
+  bits.Ue();
+  bits.Ue();
+  bits.Ue();
+  bits.Skip(3);
   sets->qp = 26 + bits.Se();
-  bits.Se(), bits.Se();
+  bits.Se();
+  bits.Se();
   sets->deblocking_control = bits.Flag();
 }
 
@@ -63,7 +77,8 @@ Slice ReadSlice(BitReader bits, uint8_t nal_header, const ParameterSets& sets, b
   const bool idr = (nal_header & 31) == 5, reference = nal_header >> 5 != 0;
   bits.Ue();
   const FrameType type = kTypes[bits.Ue() % 5 % 3];
-  bits.Ue(), bits.Skip(sets.frame_num_bits + 2 * interlaced);
+  bits.Ue();
+  bits.Skip(sets.frame_num_bits + 2 * interlaced);
   if (idr) bits.Ue();
   bits.Skip(sets.order_bits + (type == kFrameB));
   const int lists = type == kFrameI ? 0 : type == kFrameP ? 1 : 2;
@@ -72,7 +87,10 @@ Slice ReadSlice(BitReader bits, uint8_t nal_header, const ParameterSets& sets, b
   }
   if (bits.Bits(lists + (idr ? 2 : reference)) != 0) throw std::runtime_error("references are reordered or marked");
   const int qp = sets.qp + bits.Se();
-  if (sets.deblocking_control && bits.Ue() != 1) bits.Se(), bits.Se();
+  if (sets.deblocking_control && bits.Ue() != 1) {
+    bits.Se();
+    bits.Se();
+  }
   return {type, qp, bits};
 }
 

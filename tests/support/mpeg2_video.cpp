@@ -50,7 +50,10 @@ CodedVideo ReadMpeg2(const std::filesystem::path& file, Mpeg2Units units) {
                                       : type == 2 ? kFrameP
                                                   : kFrameB,
                                       0};
-    if (!waits_for_field) frames.push_back({{}, picture.type, 0}), pictures.emplace_back();
+    if (!waits_for_field) {
+      frames.push_back({{}, picture.type, 0});
+      pictures.emplace_back();
+    }
     frames.back().bytes.insert(frames.back().bytes.end(), bytes.begin(), bytes.end());
     pictures.back().push_back(picture);
     waits_for_field = !waits_for_field && (After(header, kExtension)[2] & 3) != 3;
@@ -61,8 +64,10 @@ CodedVideo ReadMpeg2(const std::filesystem::path& file, Mpeg2Units units) {
   for (size_t i = 0; i < frames.size(); ++i) {
     if (units == Mpeg2Units::kFrames) pictures[i] = {frames[i]};
     uint32_t place = frames[i].place << stamped;
-    for (const CodedVideo::Unit& unit : pictures[i])
-      video.units.push_back({unit.bytes, unit.type, place}), place += stamped;
+    for (const CodedVideo::Unit& unit : pictures[i]) {
+      video.units.push_back({unit.bytes, unit.type, place});
+      place += stamped;
+    }
   }
   return video;
 }

@@ -53,7 +53,10 @@ Mpeg4Vop::Mpeg4Vop(const Mpeg4VopHeader& header, const Mpeg4Layer& layer) : head
 
 void Mpeg4Vop::Time() { bits_.Bits(0b01, 2).Bits(header_.tick, kTickBits).Bits(1, 1); }
 
-Mpeg4Vop& Mpeg4Vop::Code(std::string_view bits) { return Spell(bits_, bits), *this; }
+Mpeg4Vop& Mpeg4Vop::Code(std::string_view bits) {
+  Spell(bits_, bits);
+  return *this;
+}
 
 Mpeg4Vop& Mpeg4Vop::Packet(int first_mb, bool extension) {
   const unsigned last_mb = (layer_.width + 15) / 16 * ((layer_.height + 15) / 16) - 1;

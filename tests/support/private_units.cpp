@@ -33,11 +33,18 @@ struct Memory {
 
   void Word(size_t at, uint32_t value) { StoreLe32(&bytes.at(at), value); }
   void Floats(size_t at, std::initializer_list<double> values) {
-    for (const double value : values) Word(at, std::bit_cast<uint32_t>(static_cast<float>(value))), at += 4;
+    for (const double value : values) {
+      Word(at, std::bit_cast<uint32_t>(static_cast<float>(value)));
+      at += 4;
+    }
   }
   void Box(size_t at, Area area) { Floats(at, {area.x, area.y, area.width, area.height}); }
   void Thousandths(size_t at, const Outline& points) {
-    for (const Spot point : points) Word(at, Of(point.x, 1000)), Word(at + 4, Of(point.y, 1000)), at += 8;
+    for (const Spot point : points) {
+      Word(at, Of(point.x, 1000));
+      Word(at + 4, Of(point.y, 1000));
+      at += 8;
+    }
   }
 
   Bytes bytes;

@@ -53,7 +53,10 @@ class BitReader {
 
  private:
   bool NextByte() {
-    if (escape_ == kSkipEmulation && zeros_ >= 2 && at_ < bytes_.size() && bytes_[at_] == 3) ++at_, zeros_ = 0;
+    if (escape_ == kSkipEmulation && zeros_ >= 2 && at_ < bytes_.size() && bytes_[at_] == 3) {
+      ++at_;
+      zeros_ = 0;
+    }
     if (at_ >= bytes_.size()) {
       ok_ = false;
       return false;

@@ -15,10 +15,22 @@ inline uint16_t LoadLe16(const uint8_t* p) { return static_cast<uint16_t>(p[0] |
 inline uint32_t LoadLe32(const uint8_t* p) { return LoadLe16(p) | uint32_t{LoadLe16(p + 2)} << 16; }
 inline uint16_t LoadBe16(const uint8_t* p) { return static_cast<uint16_t>(p[0] << 8 | p[1]); }
 inline uint32_t LoadBe32(const uint8_t* p) { return uint32_t{LoadBe16(p)} << 16 | LoadBe16(p + 2); }
-inline void StoreLe16(uint8_t* p, uint32_t v) { p[0] = static_cast<uint8_t>(v), p[1] = static_cast<uint8_t>(v >> 8); }
-inline void StoreLe32(uint8_t* p, uint32_t v) { StoreLe16(p, v), StoreLe16(p + 2, v >> 16); }
-inline void StoreBe16(uint8_t* p, uint32_t v) { p[0] = static_cast<uint8_t>(v >> 8), p[1] = static_cast<uint8_t>(v); }
-inline void StoreBe32(uint8_t* p, uint32_t v) { StoreBe16(p, v >> 16), StoreBe16(p + 2, v); }
+inline void StoreLe16(uint8_t* p, uint32_t v) {
+  p[0] = static_cast<uint8_t>(v);
+  p[1] = static_cast<uint8_t>(v >> 8);
+}
+inline void StoreLe32(uint8_t* p, uint32_t v) {
+  StoreLe16(p, v);
+  StoreLe16(p + 2, v >> 16);
+}
+inline void StoreBe16(uint8_t* p, uint32_t v) {
+  p[0] = static_cast<uint8_t>(v >> 8);
+  p[1] = static_cast<uint8_t>(v);
+}
+inline void StoreBe32(uint8_t* p, uint32_t v) {
+  StoreBe16(p, v >> 16);
+  StoreBe16(p + 2, v);
+}
 
 class ByteReader {
  public:

@@ -31,7 +31,10 @@ class CodeTable {
     for (const CodeWord<Value>& word : words) {
       if (!word.bits.starts_with(prefix) || word.bits.size() > prefix.size() + kBits) continue;
       size_t first = 0, count = entries_.size();
-      for (const char bit : word.bits.substr(prefix.size())) count /= 2, first += bit == '1' ? count : 0;
+      for (const char bit : word.bits.substr(prefix.size())) {
+        count /= 2;
+        if (bit == '1') first += count;
+      }
       for (size_t i = first; i < first + count; ++i) entries_[i] = {word.value, static_cast<uint8_t>(word.bits.size())};
     }
   }

@@ -37,7 +37,8 @@ LANES_INLINE void PredictStrip(const uint8_t* src, uint8_t* dst, ptrdiff_t step,
       src += step;
       const U8x16 below = along_row(odd_below);
       StoreRow<N, S>(dst, (Average(above, below) - ((odd_above | odd_below) & (above ^ below) & 1)) ^ turn);
-      above = below, odd_above = odd_below;
+      above = below;
+      odd_above = odd_below;
     }
   } else {
     for (; rows > 0; --rows, src += step, dst += step) {

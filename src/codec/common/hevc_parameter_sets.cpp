@@ -117,14 +117,17 @@ bool ReadSpsBody(BitReader& rbsp, HevcSps* sps) {
   const uint32_t log2_min_cb_minus3 = rbsp.Ue();
   sps->log2_ctb_size = log2_min_cb_minus3 + 3 + rbsp.Ue();
   if (rbsp.Ue() > log2_min_cb_minus3) return false;  // log2_min_luma_transform_block_size_minus2
-  rbsp.Ue(), rbsp.Ue(), rbsp.Ue();                   // largest transform, its hierarchy depths
+  rbsp.Ue();                                         // log2_diff_max_min_luma_transform_block_size
+  rbsp.Ue();                                         // max_transform_hierarchy_depth_inter
+  rbsp.Ue();                                         // max_transform_hierarchy_depth_intra
   if (rbsp.Flag() && rbsp.Flag() && !SkipScalingListData(rbsp)) return false;
   rbsp.Skip(2);       // amp_enabled_flag, sample_adaptive_offset_enabled_flag
   if (rbsp.Flag()) {  // pcm_enabled_flag
     if (rbsp.Bits(4) + 1 > sps->bit_depth_luma_minus8 + 8) return false;
-    rbsp.Skip(4);          // depth of its chroma
-    rbsp.Ue(), rbsp.Ue();  // its block sizes
-    rbsp.Skip(1);
+    rbsp.Skip(4);  // pcm_sample_bit_depth_chroma_minus1
+    rbsp.Ue();     // log2_min_pcm_luma_coding_block_size_minus3
+    rbsp.Ue();     // log2_diff_max_min_pcm_luma_coding_block_size
+    rbsp.Skip(1);  // pcm_loop_filter_disabled_flag
   }
 
   const uint32_t sets = rbsp.Ue();

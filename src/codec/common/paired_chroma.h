@@ -67,7 +67,10 @@ inline void SplitChromaPlanes(const uint8_t* src, ptrdiff_t src_step, uint8_t* c
       StoreBytes(cb + x, Pack((I16x8)(first & 0xFF), (I16x8)(second & 0xFF)));
       StoreBytes(cr + x, Pack((I16x8)(first >> 8), (I16x8)(second >> 8)));
     }
-    for (; x < pairs; ++x) cb[x] = src[2 * x], cr[x] = src[2 * x + 1];
+    for (; x < pairs; ++x) {
+      cb[x] = src[2 * x];
+      cr[x] = src[2 * x + 1];
+    }
   }
 }
 

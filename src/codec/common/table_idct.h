@@ -56,7 +56,10 @@ LANES_INLINE IdctRows TransformColumns(const IdctRows& x) {
   const I16x8 even[4] = {add(sum, y26), add(difference, z26), sub(difference, z26), sub(sum, y26)};
 
   IdctRows out;
-  for (int k = 0; k < 4; ++k) out[k] = add(even[k], odd[k]) >> 6, out[7 - k] = sub(even[k], odd[k]) >> 6;
+  for (int k = 0; k < 4; ++k) {
+    out[k] = add(even[k], odd[k]) >> 6;
+    out[7 - k] = sub(even[k], odd[k]) >> 6;
+  }
   return out;
 }
 
@@ -80,7 +83,8 @@ LANES_INLINE IdctRows TableIdct(int16_t* block) {
 
   IdctRows right;
   for (int row = 0; row < 8; ++row) right[row] = ZipHigh<8>(x[row], I16x8{});
-  x = TransformColumns(x), right = TransformColumns(right);
+  x = TransformColumns(x);
+  right = TransformColumns(right);
   for (int row = 0; row < 8; ++row) x[row] = ZipLow<8>(x[row], right[row]);
   return x;
 }

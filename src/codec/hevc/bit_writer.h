@@ -13,7 +13,10 @@ class BitWriter {
  public:
   void Bits(uint32_t value, int count) {
     while (count-- > 0) {
-      if (free_ == 0) bytes_.push_back(0), free_ = 8;
+      if (free_ == 0) {
+        bytes_.push_back(0);
+        free_ = 8;
+      }
       bytes_.back() |= (value >> count & 1) << --free_;
     }
   }
@@ -23,14 +26,20 @@ class BitWriter {
     if (length > 32) Bits(1, 1);
     Bits(value + 1, length > 32 ? 32 : length);
   }
-  void StopBit() { Bits(1, 1), free_ = 0; }
+  void StopBit() {
+    Bits(1, 1);
+    free_ = 0;
+  }
 
   ByteSpan Bytes() const { return bytes_; }
   // Appends the bytes with emulation prevention (H.265 7.4.2).
   void AppendEscaped(std::vector<uint8_t>& out) const {
     int zeros = 0;
     for (const uint8_t byte : bytes_) {
-      if (zeros == 2 && byte <= 3) out.push_back(3), zeros = 0;
+      if (zeros == 2 && byte <= 3) {
+        out.push_back(3);
+        zeros = 0;
+      }
       out.push_back(byte);
       zeros = byte == 0 ? zeros + 1 : 0;
     }

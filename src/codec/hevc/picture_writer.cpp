@@ -36,7 +36,10 @@ void InterleaveChroma(const AVFrame& picture, int width, int rows, uint8_t* out_
   for (int y = 0; y < rows; ++y) {
     const Sample* cb = reinterpret_cast<const Sample*>(Row(picture, 1, y));
     const Sample* cr = reinterpret_cast<const Sample*>(Row(picture, 2, y));
-    for (int x = 0; x < width; ++x, out += 2) out[0] = cb[x], out[1] = cr[x];
+    for (int x = 0; x < width; ++x, out += 2) {
+      out[0] = cb[x];
+      out[1] = cr[x];
+    }
   }
 }
 

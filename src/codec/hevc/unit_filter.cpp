@@ -21,9 +21,11 @@ void AppendWithoutReordering(ByteSpan sps_unit, std::vector<uint8_t>& out) {
   const bool each_sub_layer = source.Flag();
   sps.Bits(each_sub_layer, 1);
   for (uint32_t i = each_sub_layer ? 0 : head.max_sub_layers_minus1; i <= head.max_sub_layers_minus1; ++i) {
-    sps.Ue(source.Ue());       // sps_max_dec_pic_buffering_minus1
-    source.Ue(), source.Ue();  // sps_max_num_reorder_pics, sps_max_latency_increase_plus1
-    sps.Ue(0), sps.Ue(0);
+    sps.Ue(source.Ue());  // sps_max_dec_pic_buffering_minus1
+    source.Ue();          // sps_max_num_reorder_pics
+    source.Ue();          // sps_max_latency_increase_plus1
+    sps.Ue(0);
+    sps.Ue(0);
   }
   for (uint32_t bit = source.Bit(); source.Ok(); bit = source.Bit()) sps.Bits(bit, 1);
 

@@ -65,7 +65,10 @@ class FieldFilter {
     const ptrdiff_t stride = c_.score_stride();
     uint16_t* const first = set_.flash_score + stride;
     uint16_t* const last = set_.flash_score + c_.coded_height / 4 * stride;
-    for (uint16_t* row = first; row <= last; row += stride) row[0] = row[1], row[stride - 1] = row[stride - 2];
+    for (uint16_t* row = first; row <= last; row += stride) {
+      row[0] = row[1];
+      row[stride - 1] = row[stride - 2];
+    }
     std::copy_n(first, stride, first - stride);
     std::copy_n(last, stride, last + stride);
   }

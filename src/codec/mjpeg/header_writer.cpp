@@ -30,8 +30,14 @@ class HeaderWriter {
   const std::array<uint8_t, kJpegHeaderSize>& bytes() const { return bytes_; }
 
  private:
-  void MJPEGDEC_PutWord(size_t value) { StoreBe16(&bytes_[size_], static_cast<uint32_t>(value)), size_ += 2; }
-  void Put(ByteSpan more) { std::ranges::copy(more, &bytes_[size_]), size_ += more.size(); }
+  void MJPEGDEC_PutWord(size_t value) {
+    StoreBe16(&bytes_[size_], static_cast<uint32_t>(value));
+    size_ += 2;
+  }
+  void Put(ByteSpan more) {
+    std::ranges::copy(more, &bytes_[size_]);
+    size_ += more.size();
+  }
 
   std::array<uint8_t, kJpegHeaderSize> bytes_;
   size_t size_ = 0;

@@ -36,9 +36,15 @@ bool IsCode(std::span<const uint8_t, 16> counts, size_t words) {
 int MJPEGDEC_FindMarker(ByteReader* bytes) {
   for (;;) {
     bytes->Skip(FindFf(bytes->Rest()));
-    if (bytes->Left() < 2) return bytes->Skip(bytes->Left()), kNoJpegMarker;
+    if (bytes->Left() < 2) {
+      bytes->Skip(bytes->Left());
+      return kNoJpegMarker;
+    }
     const uint8_t code = bytes->Rest()[1];
-    if (code >= kJpegSof0 && code <= kJpegCom) return bytes->Skip(2), code;
+    if (code >= kJpegSof0 && code <= kJpegCom) {
+      bytes->Skip(2);
+      return code;
+    }
     bytes->Skip(1);
   }
 }
@@ -74,7 +80,10 @@ bool JpegBitReader::MJPEGDEC_RemoveStuffing() {
     input_ = input_.subspan(plain);
     if (size_ == sizeof copy_) break;
     at_marker_ = input_.size() < 2 || input_[1] != 0;
-    if (!at_marker_) copy_[size_++] = 0xFF, input_ = input_.subspan(2);
+    if (!at_marker_) {
+      copy_[size_++] = 0xFF;
+      input_ = input_.subspan(2);
+    }
   }
   bits = SliceReader({copy_, size_});
   if (unread_bits % 8 != 0) bits.Skip(8 - unread_bits % 8);

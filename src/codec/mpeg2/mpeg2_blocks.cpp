@@ -64,7 +64,8 @@ template <bool kIntra>
       }
       if (word.run != kNoCoefficient.run) return;
       const auto& entry = kLongCoefficients.Find(window << kLongPrefixBits);
-      word = entry.value, length = entry.length;
+      word = entry.value;
+      length = entry.length;
       if (at + word.run > 63) return;
     }
     at += word.run;

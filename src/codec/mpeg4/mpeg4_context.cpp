@@ -36,9 +36,12 @@ void Mpeg4AllocBuffers(Mpeg4DecContext& context, Arena& arena) {
 
 size_t Mpeg4InitContext(uint8_t* memory, int width, int height) {
   Mpeg4DecContext context;
-  context.width = width, context.height = height;
-  context.mb_cols = (width + 15) / 16, context.mb_rows = (height + 15) / 16;
-  context.coded_width = 16 * context.mb_cols, context.coded_height = 16 * context.mb_rows;
+  context.width = width;
+  context.height = height;
+  context.mb_cols = (width + 15) / 16;
+  context.mb_rows = (height + 15) / 16;
+  context.coded_width = 16 * context.mb_cols;
+  context.coded_height = 16 * context.mb_rows;
   context.stride = context.coded_width + 2 * kMpeg4Border;
   context.kernels = &MPEG4DEC_InitCpuKernels();
 

@@ -132,7 +132,10 @@ struct Mpeg4MbCursor {
 
   void Advance(int mb_cols) {
     ++number;
-    if (++x == mb_cols) x = 0, ++y;
+    if (++x == mb_cols) {
+      x = 0;
+      ++y;
+    }
   }
   ptrdiff_t LumaOffset(ptrdiff_t stride) const { return 16 * (y * stride + x); }
   ptrdiff_t ChromaOffset(ptrdiff_t stride) const { return 4 * y * stride + 8 * x; }

@@ -79,7 +79,8 @@ void DecodeNotCodedMbs(Mpeg4DecContext& context, Mpeg4MbCursor& at) {
   std::fill_n(context.mb_info_current + at.number, count, Mpeg4MbInfo{kMbNotCoded, static_cast<uint8_t>(at.qp), false});
   std::fill_n(context.mv_current + at.number, count, Mpeg4MbVectors{});
   Mpeg4CopyMbs(context, at, count, context.frame_ref_new);
-  at.number += count - 1, at.x += count - 1;
+  at.number += count - 1;
+  at.x += count - 1;
 }
 
 bool DecodeIMb(Mpeg4DecContext& context, Mpeg4MbCursor& at) {
@@ -88,7 +89,10 @@ bool DecodeIMb(Mpeg4DecContext& context, Mpeg4MbCursor& at) {
 }
 
 bool DecodePMb(Mpeg4DecContext& context, Mpeg4MbCursor& at) {
-  if (context.bits.Peek(1) != 0) return DecodeNotCodedMbs(context, at), true;
+  if (context.bits.Peek(1) != 0) {
+    DecodeNotCodedMbs(context, at);
+    return true;
+  }
   context.bits.Drop(1);
   const Mpeg4Mcbpc mcbpc = kMcbpcP.Read(context.bits);
   if (mcbpc.mb_type == kMbInvalid) return false;

@@ -51,7 +51,8 @@ int Clamp(int component, int position, int size, int extent, int border, int shi
   const ptrdiff_t luma = at.LumaOffset(stride) + (rows_down + 4 * (at.x & 3)) * stride;
   for (int row = 0; row < 4; ++row) ask(frame.y, luma + row * stride);
   const ptrdiff_t chroma = at.ChromaOffset(stride) + ((rows_down >> 1) + (at.x & 7)) * (stride >> 1);
-  ask(frame.cb, chroma), ask(frame.cr, chroma);
+  ask(frame.cb, chroma);
+  ask(frame.cr, chroma);
 }
 
 template <bool Average, bool Quarter>
@@ -73,7 +74,8 @@ class Predictor {
       const int x = block % 2 * 8, y = block / 2 * 8;
       const ptrdiff_t offset = at_.LumaOffset(stride_) + y * stride_ + x;
       Luma<8>(offset, offset, LumaX(v.x, x, 8), LumaY(v.y, y, 8, kShift), stride_);
-      sum_x += InHalves(v.x), sum_y += InHalves(v.y);
+      sum_x += InHalves(v.x);
+      sum_y += InHalves(v.y);
     }
     Chroma(ChromaOfFour(sum_x), ChromaOfFour(sum_y));
   }

@@ -79,7 +79,10 @@ void Mpeg4IntraAcDcApply(const Prediction& prediction, bool with_ac, int qp, int
     }
   }
   record.dc = static_cast<int16_t>(std::clamp(levels[0] * dc_scaler, -2048, 2047));
-  for (int k = 0; k < 7; ++k) record.row[k] = levels[k + 1], record.column[k] = levels[8 * (k + 1)];
+  for (int k = 0; k < 7; ++k) {
+    record.row[k] = levels[k + 1];
+    record.column[k] = levels[8 * (k + 1)];
+  }
 }
 
 template <int Block>

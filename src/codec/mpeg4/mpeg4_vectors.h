@@ -13,9 +13,15 @@ inline int Mpeg4ReadMvd(SliceReader& bits, int fcode) {
   static constexpr CodeTable<7> kShort(kMpeg4MotionWords, -1);
   static constexpr CodeTable<7> kLong(kMpeg4MotionWords, -1, "00000");
   const uint64_t window = bits.Window();
-  if (window >> 63) return bits.Drop(1), 0;
+  if (window >> 63) {
+    bits.Drop(1);
+    return 0;
+  }
   int code = kShort.Find(window).value, length = kShort.Find(window).length;
-  if (length == 0) code = kLong.Find(window << 5).value, length = kLong.Find(window << 5).length;
+  if (length == 0) {
+    code = kLong.Find(window << 5).value;
+    length = kLong.Find(window << 5).length;
+  }
   const auto sign_and_residual = static_cast<int>(window << length >> (64 - fcode));
   bits.Drop(length + fcode);
   const int negative = sign_and_residual >> (fcode - 1);
@@ -47,7 +53,10 @@ template <int Block>
 Mpeg4Vector Mpeg4PredictVector(const Mpeg4DecContext& context, const Mpeg4MbCursor& at) {
   const Mpeg4MbVectors& own = context.mv_current[at.number];
   int candidates = 0;
-  const auto inside = [&](int block) { return ++candidates, own[block]; };
+  const auto inside = [&](int block) {
+    ++candidates;
+    return own[block];
+  };
   const auto outside = [&](bool in_picture, int number, int block) -> Mpeg4Vector {
     if (!in_picture || number < at.packet_first_mb) return {};
     ++candidates;

@@ -19,10 +19,7 @@ class CPlayer::Control {
 
   Control(CPlayer& player, Needs needs) : link_(player.chain_.link), wait_(&player) {
     if (!wait_.Allowed()) return;
-    granted_ = needs == kThreads ? !InCallback::Of(&player)
-                                 : display_.emplace(player.display_.GetTurn()) &&
-                                       (needs == kDisplay || (pump_.emplace(player.pump_.GetTurn()) &&
-                                                              flow_.emplace(player.motion_flow_.GetTurn())));
+    granted_ = Take(player, needs);
   }
   ~Control() {
     flow_.reset();
@@ -33,6 +30,15 @@ class CPlayer::Control {
   explicit operator bool() const { return granted_; }
 
  private:
+  // The order of the turns is that of the locks: display, pump, motion flow.
+  bool Take(CPlayer& player, Needs needs) {
+    if (needs == kThreads) return !InCallback::Of(&player);
+    if (!display_.emplace(player.display_.GetTurn())) return false;
+    if (needs == kDisplay) return true;
+    if (!pump_.emplace(player.pump_.GetTurn())) return false;
+    return static_cast<bool>(flow_.emplace(player.motion_flow_.GetTurn()));
+  }
+
   PlayerLink& link_;
   ForeignWait wait_;
   std::optional<Turn::Hold> display_;

@@ -26,7 +26,10 @@ bool ReadItem(ByteReader& unit, uint32_t header_size, TextItem* item) {
 bool ReadCheckedForm(ByteReader& unit, Text* text) {
   constexpr uint32_t kItemHeaderSize = 32, kFreeBytes = 14;
   uint32_t sum = 0;
-  const auto summed = [&sum](uint32_t value) { return sum += value, value; };
+  const auto summed = [&sum](uint32_t value) {
+    sum += value;
+    return value;
+  };
   text->form = kCheckedForm;
   summed(unit.L32());
   text->word1 = summed(unit.L16());

@@ -116,7 +116,11 @@ int Adpcm::Decode(const Rate& rate, int code) {
   yl_ += yu_ + (-yl_ >> 6);
   AdaptPoles(Wrap(difference + (Wrap(zeros) >> 1)));
   AdaptZeros(rate, magnitude, negative);
-  if (transition) a1_ = 0, a2_ = 0, b_ = {};
+  if (transition) {
+    a1_ = 0;
+    a2_ = 0;
+    b_ = {};
+  }
   tone_ = a2_ < -11776;
   AdaptSpeed(rate.f[level], y, transition);
 

@@ -96,7 +96,8 @@ NalRole AvcLibrary::RoleOf(ByteSpan nal) const {  // H.264 7.3.2.1.1, 7.3.2.2, 7
   const auto header = static_cast<uint8_t>(bits.Bits(8));
   const uint32_t type = AvcNalType(header);
   if (IsAvcSlice(type)) {
-    bits.Ue(), bits.Ue();                    // first_mb_in_slice, slice_type
+    bits.Ue();                               // first_mb_in_slice
+    bits.Ue();                               // slice_type
     const bool referred = header >> 5 != 0;  // nal_ref_idc
     return {.kind = NalRole::kSlice,
             .names = bits.Ue(),

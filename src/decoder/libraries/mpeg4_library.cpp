@@ -47,7 +47,10 @@ class Mpeg4Library final : public VideoLibrary {
     int vops = 0;
     while (const Mpeg4Unit unit = Mpeg4FindStartCodeUnit(bytes)) {
       const ByteSpan payload = unit.payload();
-      if (unit.is_layer()) has_layer = true, refused |= !KeepLayer(unit.bytes);
+      if (unit.is_layer()) {
+        has_layer = true;
+        refused |= !KeepLayer(unit.bytes);
+      }
       if (unit.code() == kMpeg4GroupCode) summary->closed = payload.size() > 2 && (payload[2] & kClosedGroup) != 0;
       if (unit.code() == kMpeg4VopCode && !payload.empty())
         NoteVop(static_cast<Mpeg4VopType>(payload[0] >> 6), ++vops == 1, summary);

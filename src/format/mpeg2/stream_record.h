@@ -132,7 +132,11 @@ class PsTsStreamRecord {
     PsTsOutputRecord record;  // in state kNone its bytes may hold the beginning of a frame
     State state = State::kNone;
     bool begins_packet = false;
-    void Clear() { state = State::kNone, record.size = 0, record.bytes.Clear(); }
+    void Clear() {
+      state = State::kNone;
+      record.size = 0;
+      record.bytes.Clear();
+    }
   };
 
   bool HasBegun() const { return frame_.state != State::kNone; }

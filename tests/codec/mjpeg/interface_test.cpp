@@ -40,7 +40,10 @@ Bytes Without(Bytes picture, JpegMarker code, int count) {
   return picture;
 }
 
-Bytes UpTo(Bytes picture, size_t size) { return picture.resize(size), picture; }
+Bytes UpTo(Bytes picture, size_t size) {
+  picture.resize(size);
+  return picture;
+}
 Bytes Ended(const Bytes& picture) { return ByteWriter().Add(picture).U16(0xFFD9).bytes; }
 Bytes Adobe(uint8_t transform) { return ByteWriter().U16(0xFFEE).U16(14).Text("Adobe").Fill(6, 0).U8(transform).bytes; }
 

@@ -75,7 +75,8 @@ TEST(Mpeg2Interface, DecodesPictureByPicture) {
   const Mpeg2PlaneSet planes = decoder.planes.Set();
   Mpeg2PictureIo io{.planes = &planes};
   const auto decode = [&](const Bytes& input) {
-    io.input = input.data(), io.length = SizeOf(input);
+    io.input = input.data();
+    io.length = SizeOf(input);
     return MPEG2DEC_DecodePicture(decoder.handle, &io);
   };
   EXPECT_EQ(decode(video.units[0].bytes + video.units[1].bytes), kMpeg2FirstFieldDone);

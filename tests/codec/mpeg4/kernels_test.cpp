@@ -35,7 +35,8 @@ class Mpeg4Kernels : public testing::TestWithParam<uint32_t> {
   template <typename Call>
   bool Agree(Call call, int tolerance = 0) {
     Plane ours = before_, theirs = before_;
-    call(set_, &ours[kMiddle]), call(kPortable, &theirs[kMiddle]);
+    call(set_, &ours[kMiddle]);
+    call(kPortable, &theirs[kMiddle]);
     return std::ranges::equal(ours, theirs, [&](int a, int b) { return std::abs(a - b) <= tolerance; });
   }
 

@@ -30,7 +30,10 @@ std::string Times(int count, std::string_view code) {
   return all;
 }
 Bytes Tools(std::string_view tools) { return Mpeg4Layer{.tools = tools}.Header(); }
-Bytes Cut(Bytes unit, size_t size) { return unit.resize(size), unit; }
+Bytes Cut(Bytes unit, size_t size) {
+  unit.resize(size);
+  return unit;
+}
 Mpeg4Vop P(int tick) { return Mpeg4Vop({.type = 'P', .tick = tick}); }
 Mpeg4Vop B(int tick) { return Mpeg4Vop({.type = 'B', .tick = tick}); }
 

@@ -107,7 +107,10 @@ void Replace(SvacPictureScript& picture, bool enhancement, SvacMb with) {
   for (SvacSliceScript& slice : picture.slices) {
     if (slice.enhancement != enhancement) continue;
     slice.one_reference = slice.intra;
-    for (SvacMb& mb : slice.mbs) with.address = mb.address, mb = with;
+    for (SvacMb& mb : slice.mbs) {
+      with.address = mb.address;
+      mb = with;
+    }
   }
 }
 

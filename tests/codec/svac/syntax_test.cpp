@@ -120,11 +120,14 @@ TEST(SvacSyntax, UnitsAreAcceptedOrRefusedWithAReason) {
       {"vectors of zeros", SvacUnit(kSvacSlice, PHeader().Ue(0).Ue(3)), kBroken, "illegal inter cbp\n" + ran_over},
       {"arithmetic data of zeros", kArithmeticSets + Idr(IHeader()) + Bytes(40), kBroken, "*"},
       {"six zeros in a type", kArithmeticSets + ArithmeticP([](auto& c) {
-                                c.Bin(0, 1), c.Unary({3, 4, 5, 6, 7}, 6);
+                                c.Bin(0, 1);
+                                c.Unary({3, 4, 5, 6, 7}, 6);
                               }),
        kBroken, "*"},
       {"third reference", kArithmeticSets + ArithmeticP([](auto& c) {
-                            c.Bin(0, 1), c.Unary({3, 4}, 1), c.Unary({52, 56, 57}, 9);
+                            c.Bin(0, 1);
+                            c.Unary({3, 4}, 1);
+                            c.Unary({52, 56, 57}, 9);
                           }),
        kBroken, "*"},
   };

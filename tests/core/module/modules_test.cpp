@@ -92,7 +92,10 @@ struct FakeRenderer : IRenderer {
 
 }  // namespace
 
-std::shared_ptr<CStreamBuffer> MakeStreamBuffer(uint32_t capacity) { return Note("buffer", capacity), nullptr; }
+std::shared_ptr<CStreamBuffer> MakeStreamBuffer(uint32_t capacity) {
+  Note("buffer", capacity);
+  return nullptr;
+}
 std::shared_ptr<ISource> MakeFileSource(IStageOwner&) { return std::make_shared<FakeSource>(); }
 std::shared_ptr<ISource> MakeStreamSource(IStageOwner&) { return std::make_shared<FakeSource>(); }
 std::shared_ptr<ISplitter> MakeSplitter(uint32_t format, IStageOwner&, uint32_t) {

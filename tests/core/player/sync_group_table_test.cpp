@@ -259,7 +259,10 @@ TEST_F(SyncTable, AMemberAtAClockChangeIsIdleUntilItJumpsStopsOrLeaves) {
   const std::function<void(Player&)> ends[] = {
       [&](Player& player) { table_.OnJump(player.member); },
       [&](Player& player) { table_.OnStop(player.member); },
-      [&](Player& player) { table_.Leave(player.member), table_.Join(player.member, 0); },
+      [&](Player& player) {
+        table_.Leave(player.member);
+        table_.Join(player.member, 0);
+      },
   };
   Player &absent = Join(), &ahead = Join();
   for (const auto& end : ends) {

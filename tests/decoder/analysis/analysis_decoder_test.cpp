@@ -53,9 +53,13 @@ class AnalysisDecoder : public testing::Test, protected Stand {
 
 const std::vector<TestTarget> kTwoTargets = {{5, {0.1, 0.2, 0.3, 0.4}}, {0x1234, {0.5, 0.25, 0.125, 0}, 3}};
 
-PrivateUnit Changed(PrivateUnit unit, size_t at, uint8_t value) { return unit.data.at(at) = value, unit; }
+PrivateUnit Changed(PrivateUnit unit, size_t at, uint8_t value) {
+  unit.data.at(at) = value;
+  return unit;
+}
 PrivateUnit Cut(PrivateUnit unit, size_t bytes) {
-  return unit.data.erase(unit.data.end() - bytes, unit.data.end()), unit;
+  unit.data.erase(unit.data.end() - bytes, unit.data.end());
+  return unit;
 }
 
 TEST_F(AnalysisDecoder, DeliversEachSectionUnderItsOwnStamp) {

@@ -31,14 +31,17 @@ struct Surface final : VideoSurface {
 
   bool GetDesc(uint32_t* its_width, uint32_t* its_height) override {
     state.misuses += !lent;
-    *its_width = width, *its_height = height;
+    *its_width = width;
+    *its_height = height;
     return true;
   }
   bool LockRect(const uint8_t** bits, uint32_t* its_pitch) override {
     state.misuses += !lent;
     if (!readable) return false;
-    ++locks, ++state.locks;
-    *bits = bytes.data(), *its_pitch = pitch;
+    ++locks;
+    ++state.locks;
+    *bits = bytes.data();
+    *its_pitch = pitch;
     return true;
   }
   void UnlockRect() override { state.misuses += --locks < 0; }
@@ -158,7 +161,8 @@ int TNL_CreateHandle(TnlHandle** handle, const TnlCreateParam* param) {
   if (!state.creates) return HardwareDouble::kFailure;
   *handle = new TnlHandle;
   (*handle)->param = *param;
-  ++state.created, ++state.handles;
+  ++state.created;
+  ++state.handles;
   return kTnlOk;
 }
 

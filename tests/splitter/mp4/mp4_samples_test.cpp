@@ -46,7 +46,10 @@ Bytes MakeMovie(const std::vector<Sample>& samples) {
     durations.U32(1).U32(sample.duration);
     places.U32(sample.outside ? 1 << 20 : static_cast<uint32_t>(8 + begin));
     ++number;
-    if (sample.key) keys.U32(number), ++key_count;
+    if (sample.key) {
+      keys.U32(number);
+      ++key_count;
+    }
   }
   ByteWriter config;
   config.U8(1).U24(0).U8(0xFD).U8(0xE1).U16(5).Add(kSequence).U8(2).U16(2).Add(kPicture).U16(2).Add(kPicture2);

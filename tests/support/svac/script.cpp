@@ -70,8 +70,14 @@ class Author {
   SvacSliceScript Header(SvacSliceScript slice) {
     references_ = std::min(since_key_ * (1 + slice.field) + slice.bottom, 2 << slice.field);
     slice.one_reference = references_ <= 1 || recipe_.style == SvacRecipe::kCamera || (anything_ && OneIn(4));
-    if (anything_ && !format_.fixed_qp) slice.fixed_qp = OneIn(3), slice.qp_delta = Within(4);
-    if (anything_ && OneIn(2)) slice.filter_offset_a = Within(8), slice.filter_offset_b = Within(8);
+    if (anything_ && !format_.fixed_qp) {
+      slice.fixed_qp = OneIn(3);
+      slice.qp_delta = Within(4);
+    }
+    if (anything_ && OneIn(2)) {
+      slice.filter_offset_a = Within(8);
+      slice.filter_offset_b = Within(8);
+    }
     qp_moved_ = 0;
     return slice;
   }

@@ -277,7 +277,10 @@ Bytes SvacUnit(uint32_t type, BitWriter payload) {
   unit.U32(1).U8(0x40 | type << 2);  // in RTP a sequence header is known by this bit
   int zeros = 0;
   for (const uint8_t byte : payload.Bits(1, 1).bytes) {
-    if (zeros == 2 && byte <= 3 && type < kSvacSps) unit.U8(3), zeros = 0;
+    if (zeros == 2 && byte <= 3 && type < kSvacSps) {
+      unit.U8(3);
+      zeros = 0;
+    }
     zeros = byte == 0 ? zeros + 1 : 0;
     unit.U8(byte);
   }
@@ -310,7 +313,10 @@ Bytes SvacSliceUnit(const SvacFormat& format, const SvacPictureScript& picture, 
   if (!format.fixed_qp) Se(bits.Bits(slice.fixed_qp, 1), slice.qp_delta);
   const bool offsets = format.loop_filter && (slice.filter_offset_a != 0 || slice.filter_offset_b != 0);
   bits.Bits(offsets, format.loop_filter);
-  if (offsets) Se(bits, slice.filter_offset_a), Se(bits, slice.filter_offset_b);
+  if (offsets) {
+    Se(bits, slice.filter_offset_a);
+    Se(bits, slice.filter_offset_b);
+  }
   format.arithmetic ? ArithmeticWriter(format, slice, bits).Write() : VlcWriter(format, slice, bits).Write();
   return SvacUnit(kSvacSlice + picture.key + 2 * slice.enhancement, bits);
 }

@@ -47,7 +47,10 @@ bool SkipHrd(BitReader& bits) {
 // Clause E.1.1. Cameras cut it short or fill it with nonsense, and decoding needs none of it: nothing is refused here.
 void ReadVui(BitReader& bits, AvcSps& sps) {
   sps.colours = ReadVideoSignal(bits);
-  if (bits.Flag()) bits.Ue(), bits.Ue();    // chroma location
+  if (bits.Flag()) {  // chroma location
+    bits.Ue();
+    bits.Ue();
+  }
   if (bits.Flag()) bits.Skip(32 + 32 + 1);  // timing
   const bool nal_hrd = SkipHrd(bits);
   const bool vcl_hrd = SkipHrd(bits);

@@ -190,7 +190,10 @@ void AddChroma(uint8_t* dst, ptrdiff_t step, int16_t* coef, Factors... factors) 
   const Dequant cb{factors[0]...}, cr{factors[1]...};
   const auto dc_cb = ChromaDc(coef, cb), dc_cr = ChromaDc(coef + kBlockRow, cr);
   I16x8 first{}, second{};
-  for (int i = 0; i < 8; ++i) first |= LoadAs<I16x8>(coef + i * kBlock), second |= LoadAs<I16x8>(coef + i * kBlock + 8);
+  for (int i = 0; i < 8; ++i) {
+    first |= LoadAs<I16x8>(coef + i * kBlock);
+    second |= LoadAs<I16x8>(coef + i * kBlock + 8);
+  }
   if (!Any(ShiftDown<2>((U8x16)first) | (U8x16)second)) {  // no AC level: the usual case
     for (int i = 0; i < 8; ++i) StoreBytes(coef + i * kBlock, U8x16{});
     for (int i = 0; i < 4; i += 2, dst += 4 * step) {

@@ -179,7 +179,8 @@ LANES_INLINE void FilterLanes(LumaLines& lines, const Limits& limits) {
   } else {
     ChromaLines inner = {lines[2], lines[3], lines[4], lines[5]};
     Strong ? FilterStrongly(inner, limits) : Filter(inner, limits);
-    lines[3] = inner[1], lines[4] = inner[2];
+    lines[3] = inner[1];
+    lines[4] = inner[2];
   }
 }
 

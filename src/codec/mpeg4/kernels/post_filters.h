@@ -24,7 +24,10 @@ LANES_INLINE EdgeWindow<V> DcOffsetMode(const EdgeWindow<V>& v, V quantiser) {
   const V right = Magnitude(v[8] - v[9]) < quantiser ? v[9] : v[8];
   const auto p = [&](int m) { return m < 1 ? left : m > 8 ? right : v[m]; };
   V lowest = v[1], highest = v[1];
-  for (int n = 2; n <= 8; ++n) lowest = Min(lowest, v[n]), highest = Max(highest, v[n]);
+  for (int n = 2; n <= 8; ++n) {
+    lowest = Min(lowest, v[n]);
+    highest = Max(highest, v[n]);
+  }
   EdgeWindow<V> out = v;
   for (int n = 1; n <= 8; ++n) {
     const V sum =
@@ -43,7 +46,8 @@ LANES_INLINE EdgeWindow<V> DefaultMode(const EdgeWindow<V>& v, V quantiser) {
   const V limit = Magnitude(v[4] - v[5]) < quantiser ? (v[4] - v[5]) / 2 : V{};
   const V change = Min(Max(wanted, Min(limit, V{})), Max(limit, V{}));
   EdgeWindow<V> out = v;
-  out[4] -= change, out[5] += change;
+  out[4] -= change;
+  out[5] += change;
   return out;
 }
 
@@ -97,7 +101,8 @@ void DeblockVerticalEdge(uint8_t* p, ptrdiff_t pitch, int quantiser, bool smooth
   std::array<I16x8, 8> inner;
   for (int y = 0; y < 8; ++y) {
     inner[y] = LoadSamples<8>(p + y * pitch - 4);
-    window[0][y] = p[y * pitch - 5], window[9][y] = p[y * pitch + 4];
+    window[0][y] = p[y * pitch - 5];
+    window[9][y] = p[y * pitch + 4];
   }
   std::ranges::copy(Riffle<2, 3>(inner), &window[1]);
   window = Mpeg4DeblockLine(window, Splat(quantiser), smooth);

@@ -82,7 +82,10 @@ LANES_INLINE void VerticalHalf(uint8_t* pix, ptrdiff_t stride, bool strong, cons
   }
   deck = Riffle<kUnit, 2>(deck);
   Lines lines;
-  for (int i = 0; i < 4; ++i) lines[2 * i] = WidenLow(deck[i]), lines[2 * i + 1] = WidenHigh(deck[i]);
+  for (int i = 0; i < 4; ++i) {
+    lines[2 * i] = WidenLow(deck[i]);
+    lines[2 * i + 1] = WidenHigh(deck[i]);
+  }
   if (!FilterLines<Luma>(lines, strong, limits)) return;
   for (int i = 0; i < 4; ++i) deck[i] = Pack(lines[2 * i], lines[2 * i + 1]);
   deck = Riffle<kUnit, 3>(deck);

@@ -96,7 +96,8 @@ void LumaMc(uint8_t* dst, const uint8_t* src, ptrdiff_t stride) {
 
 template <int N, Store S>
 void ChromaEntry(const uint8_t* src, uint8_t* dst, ptrdiff_t stride, SvacVector mv) {
-  mv.x &= 7, mv.y &= 7;
+  mv.x &= 7;
+  mv.y &= 7;
   ChromaMc<N, N, S>(src, dst, stride, stride, mv);
 }
 

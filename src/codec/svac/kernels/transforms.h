@@ -25,7 +25,10 @@ LANES_INLINE std::array<U32x4, 8> Transform(const std::array<U32x4, 8>& c) {
   const U32x4 r = 2 * (c[1] - c[7]) - 3 * c[5], s = 2 * (c[3] - c[5]) + 3 * c[7];
   const U32x4 even[4] = {e0 + e2, e1 + e3, e1 - e3, e0 - e2}, odd[4] = {4 * p + s, q + 4 * r, 4 * q - r, p - 4 * s};
   std::array<U32x4, 8> out;
-  for (int i = 0; i < 4; ++i) out[i] = ShiftSigned(even[i] + odd[i], 3), out[7 - i] = ShiftSigned(even[i] - odd[i], 3);
+  for (int i = 0; i < 4; ++i) {
+    out[i] = ShiftSigned(even[i] + odd[i], 3);
+    out[7 - i] = ShiftSigned(even[i] - odd[i], 3);
+  }
   return out;
 }
 

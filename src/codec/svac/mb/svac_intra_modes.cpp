@@ -44,8 +44,14 @@ bool SvacReadIntraModes(SvacDecoder& d, SvacMbType type, bool from_base, SvacInt
     const int mode = from_base ? likely : ReadLumaMode(d, likely);
     for (int row = y; row < y + span; ++row) std::fill_n(&modes.luma[row][x], span, mode);
   }
-  for (int i = 0; i < 4; ++i) left.for4x4[i] = modes.luma[i][3], top.for4x4[i] = modes.luma[3][i];
-  for (int i = 0; i < 2; ++i) left.for8x8[i] = modes.luma[2 * i][2], top.for8x8[i] = modes.luma[2][2 * i];
+  for (int i = 0; i < 4; ++i) {
+    left.for4x4[i] = modes.luma[i][3];
+    top.for4x4[i] = modes.luma[3][i];
+  }
+  for (int i = 0; i < 2; ++i) {
+    left.for8x8[i] = modes.luma[2 * i][2];
+    top.for8x8[i] = modes.luma[2][2 * i];
+  }
 
   if (from_base || !d.slice.hasChroma()) return true;
   const uint32_t chroma = d.arithmetic() ? SVACDEC_AeIntraChromaPredMode(d) : d.bits.Ue();

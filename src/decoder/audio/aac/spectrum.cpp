@@ -105,18 +105,22 @@ bool ReadSpectrum(SliceReader& bits, Channel* channel) {
     switch (codebook) {
       case 1:
       case 2:
-        return void(ReadBand<4, 1>(bits, books[codebook], out, out_end));
+        ReadBand<4, 1>(bits, books[codebook], out, out_end);
+        break;
       case 3:
       case 4:
-        return void(ReadBand<4, 0>(bits, books[codebook], out, out_end));
+        ReadBand<4, 0>(bits, books[codebook], out, out_end);
+        break;
       case 5:
       case 6:
-        return void(ReadBand<2, 4>(bits, books[codebook], out, out_end));
+        ReadBand<2, 4>(bits, books[codebook], out, out_end);
+        break;
       case 7:
       case 8:
       case 9:
       case 10:
-        return void(ReadBand<2, 0>(bits, books[codebook], out, out_end));
+        ReadBand<2, 0>(bits, books[codebook], out, out_end);
+        break;
       case kEscapeBook:
         sound = ReadBand<2, 0, true>(bits, books[codebook], out, out_end) && sound;
     }

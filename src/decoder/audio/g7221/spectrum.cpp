@@ -66,7 +66,10 @@ int RegionToEnrich(const ByRegion& powers, const ByRegion& categories) {
   int found = -1, most = INT_MIN;
   for (int r = 0; r < kRegions; ++r) {
     const int need = categories[r] > 0 ? powers[r] + 2 * categories[r] : INT_MIN;
-    if (need > most) most = need, found = r;
+    if (need > most) {
+      most = need;
+      found = r;
+    }
   }
   return found;
 }
@@ -76,7 +79,10 @@ int RegionToThin(const ByRegion& powers, const ByRegion& categories) {
   int found = -1, least = INT_MAX;
   for (int r = kRegions - 1; r >= 0; --r) {
     const int need = categories[r] < kNoiseOnly ? powers[r] + 2 * categories[r] : INT_MAX;
-    if (need < least) least = need, found = r;
+    if (need < least) {
+      least = need;
+      found = r;
+    }
   }
   return found;
 }

@@ -28,7 +28,10 @@ void Fill(uint8_t* dst, ptrdiff_t step, int width, int height, Sample sample) {
 // One-dimensional transforms of 8.5.12.2 and 8.5.13.2.
 inline void Transform4(int* x, int s) {
   const int e = x[0] + x[2 * s], f = x[0] - x[2 * s], g = (x[s] >> 1) - x[3 * s], h = x[s] + (x[3 * s] >> 1);
-  x[0] = e + h, x[s] = f + g, x[2 * s] = f - g, x[3 * s] = e - h;
+  x[0] = e + h;
+  x[s] = f + g;
+  x[2 * s] = f - g;
+  x[3 * s] = e - h;
 }
 
 inline void Transform8(int* x, int s) {
@@ -136,8 +139,14 @@ template <typename Neighbours>
 int Dc(int n, int x0, int y0, const Neighbours& p, uint32_t avail) {
   int sum = 0, count = 0;
   for (int i = 0; i < n; ++i) {
-    if (avail & AVC_TOP) sum += p(x0 + i, -1), ++count;
-    if (avail & AVC_LEFT) sum += p(-1, y0 + i), ++count;
+    if (avail & AVC_TOP) {
+      sum += p(x0 + i, -1);
+      ++count;
+    }
+    if (avail & AVC_LEFT) {
+      sum += p(-1, y0 + i);
+      ++count;
+    }
   }
   return count == 0 ? 128 : (sum + count / 2) / count;
 }
@@ -244,7 +253,10 @@ inline uint32_t Strength(const AvcMbEdgeInfo& p_mb, int p, const AvcMbEdgeInfo& 
     Motion(const AvcMbEdgeInfo& mb, int block) {
       for (int list = 0; list < 2; ++list) {
         const int id = mb.ref_id[list][Quadrant(block)];
-        if (id >= 0) picture[count] = id, mv[count++] = mb.mv[list][block];
+        if (id >= 0) {
+          picture[count] = id;
+          mv[count++] = mb.mv[list][block];
+        }
       }
     }
   };
@@ -298,7 +310,8 @@ inline void FilterLine(uint8_t* q, ptrdiff_t across, int bs, bool chroma, int qp
   if (bs < 4) {
     const int tc0 = kTc0[bs - 1][a], tc = chroma ? tc0 + 1 : tc0 + ap + aq;
     const int delta = std::clamp((4 * (q0 - p0) + p1 - q1 + 4) >> 3, -tc, tc);
-    set(p, Clip1(p0 + delta)), set(q, Clip1(q0 - delta));
+    set(p, Clip1(p0 + delta));
+    set(q, Clip1(q0 - delta));
     if (ap) set(p - across, p1 + std::clamp((p2 + ((p0 + q0 + 1) >> 1) - 2 * p1) >> 1, -tc0, tc0));
     if (aq) set(q + across, q1 + std::clamp((q2 + ((p0 + q0 + 1) >> 1) - 2 * q1) >> 1, -tc0, tc0));
     return;
@@ -307,10 +320,14 @@ inline void FilterLine(uint8_t* q, ptrdiff_t across, int bs, bool chroma, int qp
   const int p3 = ap && small ? p_at(3) : 0, q3 = aq && small ? q_at(3) : 0;
   set(p, ap && small ? (p2 + 2 * p1 + 2 * p0 + 2 * q0 + q1 + 4) >> 3 : (2 * p1 + p0 + q1 + 2) >> 2);
   set(q, aq && small ? (p1 + 2 * p0 + 2 * q0 + 2 * q1 + q2 + 4) >> 3 : (2 * q1 + q0 + p1 + 2) >> 2);
-  if (ap && small)
-    set(p - across, (p2 + p1 + p0 + q0 + 2) >> 2), set(p - 2 * across, (2 * p3 + 3 * p2 + p1 + p0 + q0 + 4) >> 3);
-  if (aq && small)
-    set(q + across, (p0 + q0 + q1 + q2 + 2) >> 2), set(q + 2 * across, (2 * q3 + 3 * q2 + q1 + q0 + p0 + 4) >> 3);
+  if (ap && small) {
+    set(p - across, (p2 + p1 + p0 + q0 + 2) >> 2);
+    set(p - 2 * across, (2 * p3 + 3 * p2 + p1 + p0 + q0 + 4) >> 3);
+  }
+  if (aq && small) {
+    set(q + across, (p0 + q0 + q1 + q2 + 2) >> 2);
+    set(q + 2 * across, (2 * q3 + 3 * q2 + q1 + q0 + p0 + 4) >> 3);
+  }
 }
 
 // Table 8-15

@@ -345,7 +345,10 @@ struct Neighbourhood {
     if (odd.ref_id[list][0] < 0) return;
     if (detail == 2) std::ranges::fill(odd.ref_id[list], 2);
     if (detail == 3) std::ranges::fill(odd.mv[list], AvcMv{9, 9});
-    if (detail == 4) odd.partitions = kAvcBelow8x8, odd.mv[list][15] = {9, 9};
+    if (detail == 4) {
+      odd.partitions = kAvcBelow8x8;
+      odd.mv[list][15] = {9, 9};
+    }
   }
   AvcDeblockInput Input() const {
     AvcDeblockInput in = slice;
