@@ -1,4 +1,4 @@
-// Writes bits, most significant first, and wraps them as a NAL unit.
+// Writes bits, most significant first, and adds the emulation prevention that NAL units need.
 #pragma once
 
 #include <bit>
@@ -32,7 +32,7 @@ class BitWriter {
   }
 
   ByteSpan Bytes() const { return bytes_; }
-  // Appends the bytes with emulation prevention (H.265 7.4.2).
+  // Appends the written bytes to `out`, with emulation prevention (H.265 7.4.2).
   void AppendEscaped(std::vector<uint8_t>& out) const {
     int zeros = 0;
     for (const uint8_t byte : bytes_) {

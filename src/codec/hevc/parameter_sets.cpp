@@ -21,15 +21,16 @@ CodecResult HEVCDEC_ProbeSps(BitReader& rbsp, HevcSpsInfo* info) {
   params.high_bit_depth = sps.bit_depth_luma_minus8 == sps.bit_depth_chroma_minus8 && sps.bit_depth_luma_minus8 > 0;
   if (!good) return HEVCDEC_SPS_REJECTED;
 
-  // Offsets count in chroma samples, two luma samples each. 64 bits, as hostile offsets reach 2^32.
+  // Cropping offsets are in chroma samples, each two luma samples wide and high. The sums need 64 bits because a
+  // hostile stream may contain offsets up to 2^32.
   if (2 * (uint64_t{sps.crop_left} + sps.crop_right) > sps.width) return CODEC_ERR_NO_PICTURE;
   if (2 * (uint64_t{sps.crop_top} + sps.crop_bottom) > sps.height) return CODEC_ERR_NO_PICTURE;
 
-  size_t most_short_term = 0;
-  for (const ShortTermSet& set : sps.short_term_sets) most_short_term = std::max(most_short_term, set.size());
+  size_t max_short_term = 0;
+  for (const ShortTermSet& set : sps.short_term_sets) max_short_term = std::max(max_short_term, set.size());
   info->width = static_cast<int32_t>(sps.width);
   info->height = static_cast<int32_t>(sps.height);
-  params.ref_count = static_cast<int32_t>(most_short_term + sps.long_term_pictures % 256 + 2);
+  params.ref_count = static_cast<int32_t>(max_short_term + sps.long_term_pictures % 256 + 2);
   params.bit_depth = static_cast<int32_t>(sps.bit_depth_luma_minus8 + 8);
   params.reorder_depth = static_cast<int32_t>(sps.reorder_depth);
   params.log2_ctb_size = static_cast<int32_t>(sps.log2_ctb_size);
@@ -58,7 +59,7 @@ CodecResult HEVCDEC_ProbePps(BitReader& pps, HevcSpsInfo* info) {
   return CODEC_OK;
 }
 
-// Runs a probe on a working copy: the caller's bytes still go to the decoder.
+// Runs a probe on a copy of the unit, because the caller will pass the original bytes to the decoder.
 template <typename Probe>
 CodecResult ProbeUnit(const uint8_t* buf, int32_t len, HevcSpsInfo* info, Probe probe) try {
   std::vector<uint8_t> unit(buf, buf + std::max(len, 0));

@@ -12,7 +12,7 @@ namespace {
 bool HasSamples(const AVFrame& picture, bool high_bit_depth) {
   switch (picture.format) {
     case AV_PIX_FMT_YUV420P:
-    case AV_PIX_FMT_YUVJ420P:  // the same with full range
+    case AV_PIX_FMT_YUVJ420P:  // 4:2:0 in full range
       return !high_bit_depth;
     case AV_PIX_FMT_YUV420P9LE:
     case AV_PIX_FMT_YUV420P10LE:
