@@ -1,4 +1,4 @@
-// Reference pictures are copies of decoded ones, inside a border that repeats their edges.
+// Reference pictures are copies of decoded pictures, with a border that repeats their edges.
 #include <utility>
 
 #include "codec/common/borders.h"

@@ -9,7 +9,7 @@
 namespace tessel {
 namespace {
 
-// Family, model and stepping in bits 8 to 11, 4 to 7 and 0 to 3.
+// Returns the processor's family, model and stepping in bits 8 to 11, 4 to 7 and 0 to 3.
 uint32_t CpuSignature() {
   unsigned signature = 0;
 #if defined(__x86_64__) || defined(__i386__)
