@@ -1,4 +1,4 @@
-// The kernels that turn a block of coefficients into samples.
+// The kernels that transform a block of coefficients into samples.
 #pragma once
 
 #include <array>
@@ -7,14 +7,17 @@
 
 namespace tessel {
 
-// `block`: 64 dequantised coefficients, row by row, with the level shift in the first; they are left zero. `dst` is an
-// area of 8x8 samples. A kernel that halves the block fills the half of that area which the parity, 0 or 1, names.
+// Transforms a block. `block` contains 64 dequantised coefficients, row by row, with the level shift added to the first
+// one. They are set to zero afterwards. `dst` is an area of 8x8 samples. A kernel that halves the width or height
+// writes only one half of that area, which the parity selects: 0 for the left or upper half, 1 for the other one.
 using MjpegIdctKernel = void (*)(uint8_t* dst, ptrdiff_t stride, int16_t* block, int x_parity, int y_parity);
 
-// MjpegIdctPut420, MjpegIdctPut, MjpegIdctPutHalfWidth, MjpegIdctPutHalfHeight, MjpegIdctPutHalfBoth.
+// One set of kernels, in this order: MjpegIdctPut420, MjpegIdctPut, MjpegIdctPutHalfWidth, MjpegIdctPutHalfHeight,
+// MjpegIdctPutHalfBoth.
 using MjpegIdctSlots = std::array<MjpegIdctKernel, 5>;
 
-// By CpuFeature bits. The sets have different transforms: a sample may differ by 1.
+// Returns the best kernels for these CpuFeature bits. The sets use different transforms, so their samples differ
+// slightly.
 const MjpegIdctSlots& MjpegIdctSlotsFor(uint32_t cpu_features);
 
 }  // namespace tessel

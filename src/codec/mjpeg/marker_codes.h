@@ -23,7 +23,7 @@ enum JpegMarker : uint8_t {
   kJpegApp0 = 0xE0,
   kJpegApp14 = 0xEE,
   kJpegApp15 = 0xEF,
-  kJpegLsParameters = 0xF8,  // of JPEG-LS
+  kJpegLsParameters = 0xF8,  // preset parameters of JPEG-LS
   kJpegCom = 0xFE,
 };
 
