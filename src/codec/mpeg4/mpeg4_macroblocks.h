@@ -1,12 +1,12 @@
-// The macroblocks of a VOP, into frame_current (ISO/IEC 14496-2 6.2.6).
+// Decodes the macroblocks of a VOP into frame_current (ISO/IEC 14496-2 6.2.6).
 #pragma once
 
 #include "codec/mpeg4/mpeg4_context.h"
 
 namespace tessel {
 
-// The context's reader stands at the first macroblock. False for damage. Where a video packet is missing, the picture
-// keeps what its memory held.
+// Decode all macroblocks of a VOP. The context's reader must be at the first one. Return false if the data is damaged.
+// If a video packet is missing, its part of the frame keeps its old contents.
 bool Mpeg4DecodeIVop(Mpeg4DecContext& context);
 bool Mpeg4DecodePVop(Mpeg4DecContext& context);
 bool Mpeg4DecodeBVop(Mpeg4DecContext& context);

@@ -12,7 +12,7 @@ namespace {
 
 bool IsCoded(uint32_t cbp, int block) { return (cbp & 32 >> block) != 0; }
 
-// Table 7-1
+// Returns the scalers of the DC levels for a QP (table 7-1).
 Mpeg4DcScalers DcScalersOf(int qp) {
   if (qp < 5) return {8, 8};
   if (qp < 25) return {qp < 9 ? 2 * qp : qp + 8, (qp + 13) / 2};
@@ -25,18 +25,19 @@ int ReadDcDifference(SliceReader& bits, bool luma) {
   bits.Refill();
   const int size = luma ? kLumaSizes.Read(bits) : kChromaSizes.Read(bits);
   const auto value = static_cast<int>(bits.Window() >> 1 >> (63 - size));
-  bits.Drop(size + (size > 8));  // a marker follows long ones
+  bits.Drop(size + (size > 8));  // long values are followed by a marker
   return 2 * value >> size ? value : value - (1 << size) + 1;
 }
 
 // --- Prediction of DC and AC levels (7.4.3) ---
 
 struct Neighbour {
-  const Mpeg4AcDcRecord* records;  // of its six blocks
+  const Mpeg4AcDcRecord* records;  // records of its six blocks
   int qp;
 };
 
-// Only intra macroblocks of the same packet count; a grey one stands in for the others.
+// Returns the macroblock that is `left` columns to the left and `up` rows above. Unless it is an intra macroblock of
+// the same packet, returns a grey one instead.
 Neighbour NeighbourOf(const Mpeg4DecContext& context, const Mpeg4MbCursor& at, int left, int up) {
   static constexpr Mpeg4AcDcRecord kGrey = {1024, {}, {}};
   static constexpr Mpeg4MbAcDc kNone = {kGrey, kGrey, kGrey, kGrey, kGrey, kGrey};
@@ -50,12 +51,13 @@ Neighbour NeighbourOf(const Mpeg4DecContext& context, const Mpeg4MbCursor& at, i
 struct Prediction {
   const Mpeg4AcDcRecord* source;
   int source_qp;
-  bool from_above;  // else from the left
+  bool from_above;  // otherwise from the left
 };
 
-// The DC values to the left, above left and above decide: the block follows the direction in which they change less.
+// Chooses the block from which to predict, either above or to the left. The DC values of the neighbours decide: it is
+// the direction in which they change less.
 template <int Block>
-Prediction Mpeg4IntraAcDcPredict(const Neighbour (&around)[2][2]) {  // by steps up and to the left
+Prediction Mpeg4IntraAcDcPredict(const Neighbour (&around)[2][2]) {  // indexes: steps up, steps to the left
   constexpr int kLeft = Block != 1 && Block != 3, kUp = Block != 2 && Block != 3;
   constexpr int kAcross = Block < 4 ? 1 : 0, kDown = Block < 4 ? 2 : 0;
   const Mpeg4AcDcRecord& a = around[0][kLeft].records[Block ^ kAcross];
@@ -65,7 +67,7 @@ Prediction Mpeg4IntraAcDcPredict(const Neighbour (&around)[2][2]) {  // by steps
   return {from_above ? &c : &a, from_above ? around[kUp][0].qp : around[0][kLeft].qp, from_above};
 }
 
-// Adds the prediction to the levels, and records what later blocks predict from.
+// Adds the prediction to the levels, and records the values from which later blocks are predicted.
 void Mpeg4IntraAcDcApply(const Prediction& prediction, bool with_ac, int qp, int dc_scaler, int16_t* levels,
                          Mpeg4AcDcRecord& record) {
   levels[0] = static_cast<int16_t>(levels[0] + (prediction.source->dc + dc_scaler / 2) / dc_scaler);
@@ -132,11 +134,11 @@ bool Mpeg4DecodeInterResidual(Mpeg4DecContext& context, const Mpeg4MbCursor& at,
       ListBlocks(context.frame_current, context.stride, 16 * at.x, 16 * at.y, texture.cbp, texture.field_dct, coded);
   int16_t* const blocks = context.coef_buffer;
   const uint8_t* const scan = (context.alternate_vertical_scan_flag ? kAlternateScan : kZigzag).data();
-  const bool whole = context.mpeg_quantisation
+  const bool valid = context.mpeg_quantisation
                          ? Mpeg4DecodeInterCoefsMpeg(context.bits, blocks, count, scan, at.qp, context.inter_matrix)
                          : Mpeg4DecodeInterCoefsH263(context.bits, blocks, count, scan, at.qp);
-  if (whole) context.kernels->Mpeg4IdctAdd(blocks, coded.data(), count);
-  return whole;
+  if (valid) context.kernels->Mpeg4IdctAdd(blocks, coded.data(), count);
+  return valid;
 }
 
 }  // namespace tessel
