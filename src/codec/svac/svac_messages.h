@@ -8,7 +8,7 @@
 
 namespace tessel {
 
-// Always false, for the caller to return.
+// Prints a message and returns false, which the caller can return as well.
 template <typename... Numbers>
 [[gnu::cold]] bool SvacFail(const char* format, Numbers... numbers) {
   if constexpr (sizeof...(numbers) == 0) {

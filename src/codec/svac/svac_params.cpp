@@ -9,7 +9,7 @@ bool SVACDEC_ParseSps(SvacDecoder& d) {
   constexpr uint32_t kMaxDepthMinus8 = 7;  // the loop filter's thresholds must fit 16 bits
   const SvacSps sps = ReadSvacSps(d.bits);
   if (sps.hrd_parameters_present_flag) return false;
-  // Everything that is indexed by macroblock was laid out at creation.
+  // All buffers were allocated for this size when the decoder was created.
   if (sps.spatial_layers_flag != d.spatialLayersFlag || sps.width() != uint64_t(d.codedWidth) ||
       sps.height() != uint64_t(d.codedHeight)) {
     return SvacFail("error: unspport varify image size.\n");

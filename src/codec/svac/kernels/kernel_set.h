@@ -1,4 +1,4 @@
-// All kernels, with the lanes that the including source has chosen.
+// Fills a table with all kernels, compiled for the instructions that the including source file has selected.
 #pragma once
 
 #include "codec/svac/kernels/edge_filters.h"

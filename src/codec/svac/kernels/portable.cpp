@@ -1,4 +1,4 @@
-// The portable set: the same sources without the instructions of SSE2.
+// The portable set of kernels: the same source code, compiled without SSE2 instructions.
 #define TESSEL_GENERIC_LANES
 
 #include "codec/svac/kernels/kernel_set.h"

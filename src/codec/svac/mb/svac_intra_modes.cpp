@@ -15,10 +15,10 @@ constexpr int8_t intraModeMapNoTop[8] = {kNone, 1, 5, kNone, kNone, 5, 7, 7};
 constexpr int8_t chromaModeMapNoLeft[7] = {5, kNone, 2, kNone, 6, 5, 6};
 constexpr int8_t chromaModeMapNoTop[7] = {4, 1, kNone, kNone, 4, 6, 6};
 
-int ReadLumaMode(SvacDecoder& d, int likely) {
-  if (d.arithmetic() ? SVACDEC_AePrevIntraPredFlag(d) : d.bits.Flag()) return likely;
+int ReadLumaMode(SvacDecoder& d, int predicted) {
+  if (d.arithmetic() ? SVACDEC_AePrevIntraPredFlag(d) : d.bits.Flag()) return predicted;
   const auto other = static_cast<int>(d.arithmetic() ? SVACDEC_AeRemIntraPredMode(d) : d.bits.Bits(2));
-  return other < likely ? other : other + 1;
+  return other < predicted ? other : other + 1;
 }
 
 bool Map(const int8_t* table, int8_t& mode) {
@@ -40,8 +40,8 @@ bool SvacReadIntraModes(SvacDecoder& d, SvacMbType type, bool from_base, SvacInt
     const int x = place.x / 4, y = place.y / 4;
     const int lower = std::min(x > 0 ? modes.luma[y][x - 1] : outside(kSvacLeft, left, y),
                                y > 0 ? modes.luma[y - 1][x] : outside(kSvacTop, top, x));
-    const int likely = lower == kNone ? kSvacLumaDc : lower;
-    const int mode = from_base ? likely : ReadLumaMode(d, likely);
+    const int predicted = lower == kNone ? kSvacLumaDc : lower;
+    const int mode = from_base ? predicted : ReadLumaMode(d, predicted);
     for (int row = y; row < y + span; ++row) std::fill_n(&modes.luma[row][x], span, mode);
   }
   for (int i = 0; i < 4; ++i) {
