@@ -152,8 +152,8 @@ void HevcDecHandle::SendPacket(ByteSpan bytes, int64_t number) {
   DeliverMissing();
 }
 
-// Makes the callbacks for the oldest units until one may still get its picture. Those before it were never sent to
-// libavcodec, or their picture is overdue.
+// Makes the callbacks for the oldest units that can no longer get a picture: they were never sent to libavcodec, or
+// their picture is overdue. Stops at the first unit that may still get one.
 void HevcDecHandle::DeliverMissing() {
   while (delivered_ < sent_) {
     const Unit& unit = UnitAt(delivered_);

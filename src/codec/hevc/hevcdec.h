@@ -81,9 +81,9 @@ CodecResult HEVCDEC_SetOutputCallback(HevcDecHandle* handle, HevcOutputCallback 
 // HevcPictureReport, and the planes are aligned to 16 bytes. The planes receive packed rows of the width that the
 // decoder was created with, and out_width is set to the bytes per row.
 //
-// Returns CODEC_OK if the unit was accepted. Without frame threads, its picture has then been delivered too. CODEC_BUSY
-// means that the unit was not accepted and must be offered again later; without frame threads, it means that the unit
-// had no usable picture, as its callback has reported. After HEVCDEC_Reset the result is always CODEC_BUSY.
+// With frame threads, returns CODEC_OK if the unit was accepted, or CODEC_BUSY if it must be offered again later.
+// Without them, the unit's callback is made before the function returns, and CODEC_BUSY means that the unit had no
+// usable picture. After HEVCDEC_Reset the result is always CODEC_BUSY.
 //
 // `io` and its planes belong to the decoder until the unit's callback has returned. The input bytes may be reused at
 // once.
@@ -132,10 +132,10 @@ struct HevcSpsInfo {
   HevcSpsParams* params = nullptr;  // provided by the caller, must not be null
 };
 
-// Reads an SPS, one NAL unit without its start code. Returns CODEC_OK if the library can decode the stream,
-// CODEC_ERR_NO_PICTURE if the cropping window is larger than the picture, and otherwise HEVCDEC_SPS_REJECTED.
+// Reads an SPS. `buf` contains one NAL unit without its start code. Returns CODEC_OK if the library can decode the
+// stream, CODEC_ERR_NO_PICTURE if the cropping window is larger than the picture, and otherwise HEVCDEC_SPS_REJECTED.
 CodecResult HEVCDEC_GetSpsInfo(const uint8_t* buf, int32_t len, HevcSpsInfo* info);
-// Reads a PPS, one NAL unit without its start code. Returns CODEC_OK or HEVCDEC_PPS_REJECTED.
+// Reads a PPS. `buf` contains one NAL unit without its start code. Returns CODEC_OK or HEVCDEC_PPS_REJECTED.
 CodecResult HEVCDEC_GetPpsInfo(const uint8_t* buf, int32_t len, HevcSpsInfo* info);
 
 // Finds the slice_type (0: B, 1: P, 2: I) of the first picture in a sequence of NAL units with start codes.

@@ -1,4 +1,4 @@
-// NAL units of H.265 byte streams.
+// Finds NAL units in H.265 byte streams, and reads their headers.
 #pragma once
 
 #include <cstddef>

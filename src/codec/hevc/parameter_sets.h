@@ -12,7 +12,7 @@
 
 namespace tessel {
 
-inline constexpr uint32_t kHevcSpsIds = 16, kHevcPpsIds = 64;  // numbers of ids that the standard allows
+inline constexpr uint32_t kHevcSpsIds = 16, kHevcPpsIds = 64;  // how many ids the standard allows
 
 // Returns false if the SPS is damaged or the library can't decode the stream. The SpsHead part of `sps` is written in
 // either case.

@@ -47,7 +47,7 @@ std::optional<TrackedPicture> PictureTracker::TakeSlice(const NalHeader& nal, Bi
 
   slice.Skip(pps->extra_slice_header_bits);
   const bool intra = slice.Ue() == kSliceTypeI;
-  const bool wanted = !pps->output_flag_present || slice.Flag();
+  const bool shown = !pps->output_flag_present || slice.Flag();
   const int low_bit_count = static_cast<int>(sps.log2_max_poc_lsb_minus4) + 4;
   const uint32_t low_bits = IsHevcIdr(nal.type) ? 0 : slice.Bits(low_bit_count);
   const std::optional<ShortTermSet> set =
@@ -71,14 +71,14 @@ std::optional<TrackedPicture> PictureTracker::TakeSlice(const NalHeader& nal, Bi
   const bool leading = nal.type == kHevcRaslN || nal.type == kHevcRaslR;
   if (leading) picture.fate = TrackedPicture::kHidden;
   if (!(leading && leading_lost_) && (KeepReferences(*set, order) || intra)) {
-    picture.fate = wanted ? TrackedPicture::kShown : TrackedPicture::kHidden;
+    picture.fate = shown ? TrackedPicture::kShown : TrackedPicture::kHidden;
     references_.push_back(order);
   }
   return picture;
 }
 
-// Sub-layer non-reference pictures have even types (H.265 table 7-1). Only pictures of a higher sub-layer may refer to
-// them.
+// Whether other pictures may refer to the slice's picture. Sub-layer non-reference pictures have even types (H.265
+// table 7-1), and only pictures of a higher sub-layer may refer to them.
 bool PictureTracker::IsReference(const NalHeader& slice) const {
   if (slice.type > kHevcLastNonReference || slice.type % 2 != 0) return true;
   return std::ranges::any_of(spss_, [&](const std::optional<HevcSps>& sps) {

@@ -54,7 +54,7 @@ class PictureTracker {
   std::array<std::optional<HevcSps>, kHevcSpsIds> spss_;
   HevcPpsStore ppss_;
 
-  bool sequence_start_ = true;        // until the first random access picture after the start or an end of sequence
+  bool sequence_start_ = true;        // true until the first random access picture of a sequence
   bool leading_lost_ = false;         // the RASL pictures of the last random access picture can't be decoded
   uint32_t anchor_order_ = 0;         // order count of prevTid0Pic; may wrap around
   std::vector<uint32_t> references_;  // order counts of the short-term references

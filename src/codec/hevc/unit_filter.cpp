@@ -49,8 +49,8 @@ bool IsPadding(ByteSpan bytes) {
 // the rest of the picture is detected as missing.
 constexpr size_t kOnes = 1024;
 
-// Whether a VPS declares a base layer, as every valid one does. libavcodec 63 refuses any packet that contains another
-// VPS, and the front end repeats a damaged VPS at each key frame, so those are dropped.
+// Whether a VPS declares a base layer, as every valid one does. A VPS that does not is dropped, because libavcodec 63
+// refuses any packet that contains one, and the front end repeats a damaged VPS at each key frame.
 bool HasBaseLayer(BitReader& vps) {
   vps.Skip(4);  // vps_video_parameter_set_id
   return vps.Flag() && vps.Flag();

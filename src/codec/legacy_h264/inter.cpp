@@ -8,9 +8,9 @@
 namespace tessel {
 namespace {
 
-// Shortens a component of a vector that would point beyond the border. Its fraction stays, so the prediction is the
-// same: all samples of a line outside the picture are equal. kBits is the number of fraction bits, kSize the size of
-// the block.
+// Shortens a component of a vector that would point beyond the border. Its fraction is kept. The prediction stays the
+// same, because all samples of a line outside the picture are equal. kBits is the number of fraction bits, kSize the
+// size of the block.
 template <int kBits, int kSize>
 int16_t WithinBorder(int component, int position, int size) {
   const int whole = std::clamp(component >> kBits, -kSize * 3 / 2 - position, size + kSize / 2 - position);

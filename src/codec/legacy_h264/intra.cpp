@@ -83,8 +83,8 @@ uint32_t SidesAt(int column, int row) {
   return (column > 0 ? uint32_t{AVC_LEFT} : 0) | (row > 0 ? uint32_t{AVC_TOP} : 0);
 }
 
-// Returns the blocks that may use the samples above and to the right of them. Bit 4 * row + column stands for a block.
-// This follows H.264's order of blocks, although blocks are reconstructed in raster order here.
+// Returns a bit for each 4x4 block, numbered 4 * row + column. It is set if the block may use the samples above and to
+// the right of it. This follows H.264's order of blocks, although blocks are reconstructed in raster order here.
 uint32_t BlocksWithTopRight(const H264DecContext& c) {
   constexpr uint32_t kBelowFirstRow = 0b0101'0111'0101'0000;
   if (c.mb.y == 0) return kBelowFirstRow;

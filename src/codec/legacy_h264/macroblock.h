@@ -7,8 +7,8 @@
 
 namespace tessel {
 
-// Stores the kind and modes that belong to a macroblock type of an I picture (H.264 table 7-11, without I_PCM). Returns
-// false if the type is invalid.
+// Decodes a macroblock type of an I picture into its kind, prediction mode and block pattern (H.264 table 7-11, without
+// I_PCM). Returns false if the type is invalid.
 inline bool H264DEC_MapIntraMbType(H264Macroblock& mb, uint32_t type) {
   if (type > 24) return false;
   mb.lists = kH264NoList;
@@ -20,8 +20,8 @@ inline bool H264DEC_MapIntraMbType(H264Macroblock& mb, uint32_t type) {
   return true;
 }
 
-// Stores what belongs to a macroblock type of any picture. Macroblocks have no partitions, so partitioned P types are
-// read as having one vector, and partitioned B types are rejected.
+// Decodes a macroblock type of any picture. Macroblocks have no partitions, so partitioned P types are read as having
+// one vector, and partitioned B types are rejected.
 inline bool H264DEC_MapMbType(H264DecContext& c, uint32_t type) {
   constexpr uint32_t kFirstIntraOfP = 5, kFirstIntraOfB = 23;
   H264Macroblock& mb = c.mb;
@@ -68,8 +68,7 @@ inline bool H264DEC_ReadCbp(H264DecContext& c) {
   return true;
 }
 
-// The number, in raster order, of the first 4x4 block in each 8x8 quadrant, and the offsets of the quadrant's blocks
-// from it.
+// The first 4x4 block in each 8x8 quadrant, numbered in raster order, and the offsets of the quadrant's blocks from it.
 inline constexpr int kH264FirstOfQuadrant[4] = {0, 2, 8, 10}, kH264InQuadrant[4] = {0, 1, 4, 5};
 
 // --- Vectors ---

@@ -17,7 +17,7 @@ void H264DEC_PSkipMv(H264DecContext& c) {
   field.ref[mb] = 0;
 }
 
-// Temporal direct prediction (H.264 8.4.1.2.3).
+// Derives the vectors of a direct macroblock by temporal prediction (H.264 8.4.1.2.3).
 void H264DEC_DirectMv16x16(H264DecContext& c) {
   const H264Mv colocated = c.ref_set().motion.mv[c.mb.index];
   for (int list = 0; list < 2; ++list) {

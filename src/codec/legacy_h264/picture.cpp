@@ -126,7 +126,7 @@ void EachPlane(const PicturePlanes& a, const PicturePlanes& b, Work work) {
   work(a.cr, b.cr, 1);
 }
 
-// Some fields end with half a macroblock row, which is not coded. Fills it with copies of the last coded line.
+// Fills the rows that are not coded because a field ends with half a macroblock row. They repeat the last coded line.
 void FillUncodedRows(H264DecContext& c) {
   const int coded_rows = 16 * c.mb_height;
   const PicturePlanes rest = PlanesAt(c.out, c.coded_width, 0, coded_rows);

@@ -17,8 +17,8 @@ bool H264DEC_ParseSliceHeader90(H264DecContext& c);
 // Selects the scaling factors for the picture's flags and QP. Returns false if the QP is outside its scale.
 bool H264DEC_ChooseDequant(H264DecContext& c);
 
-// H264DEC_StartMacroblocks prepares for a frame or field, then H264DEC_DecodeMbRow decodes its macroblock rows from the
-// top. From the first damaged macroblock on, the newest reference picture is copied.
+// Decode a frame or field. H264DEC_StartMacroblocks must be called first, then H264DEC_DecodeMbRow for each row of
+// macroblocks, from top to bottom. From the first damaged macroblock on, the newest reference picture is copied.
 void H264DEC_StartMacroblocks(H264DecContext& c);
 void H264DEC_DecodeMbRow(H264DecContext& c, int row);
 
@@ -31,7 +31,7 @@ void H264DEC_Deflash(H264DecContext& c, const PicturePlanes* pictures, int count
 
 // --- Macroblocks. These functions work on c.mb ---
 
-// Read everything that the stream contains about the macroblock, in syntax 90 or 20.
+// Read a macroblock from the stream, in syntax 90 and in syntax 20.
 bool H264DEC_DecodeMb90(H264DecContext& c);
 bool H264DEC_DecodeMb20(H264DecContext& c);
 

@@ -13,7 +13,7 @@
 namespace tessel {
 
 inline constexpr int kJpegComponents = 3;
-inline constexpr int kJpegTables = 4;  // number of quantiser, DC and AC tables, each
+inline constexpr int kJpegTables = 4;  // number of quantiser tables, of DC tables and of AC tables
 
 constexpr int WholeUnits(int size, int unit) { return (size + unit - 1) / unit; }
 
@@ -99,7 +99,7 @@ struct MjpegDecoder {
   JpegHuffTable ac_tables[kJpegTables]{};
   int restart_interval = 0;  // in MCUs; 0 if there are no restarts
 
-  PicturePlanes planes{};  // where pictures are decoded to, with the padded size
+  PicturePlanes planes{};  // destination of the current picture, with the padded size
   JpegWatermark watermark{};
   JpegBitReader reader{};
 };

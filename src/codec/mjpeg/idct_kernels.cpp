@@ -15,7 +15,7 @@ using namespace lanes;
 // Transforms one row or column, except for the final shift. `dc` is the first value, weighted and with the rounding
 // added. In damaged pictures, the sums may wrap around.
 std::array<int32_t, 8> Butterflies(uint32_t dc, const int16_t* values, int step) {
-  // 2^14 sqrt(2) cos(k pi / 16), but w4 is 1 less
+  // The weight wk is 2^14 sqrt(2) cos(k pi / 16), except that w4 is lower by 1.
   constexpr uint32_t w1 = 22725, w2 = 21407, w3 = 19266, w4 = 16383, w5 = 12873, w6 = 8867, w7 = 4520;
   const auto x = [&](int i) { return static_cast<uint32_t>(values[i * step]); };
   const uint32_t sum = dc + w4 * x(4), difference = dc - w4 * x(4);

@@ -124,7 +124,7 @@ TEST_P(HevcThreadsTest, MakesOneCallbackForEachUnitOfADamagedStream) {
   EXPECT_EQ(test::TryDamaged(MakeHevcStream(kOpenGop), decode, {.seconds = 0.5}), "");
 }
 
-// Returns a copy of an access unit without the NAL units for which `drop` returns true, given their type and index.
+// Returns a copy of an access unit without the NAL units for which drop(type, index) returns true.
 template <typename Drop>
 Bytes Without(const Bytes& access_unit, Drop drop) {
   Bytes kept;

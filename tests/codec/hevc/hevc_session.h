@@ -33,7 +33,7 @@ class HevcSession {
     Bytes picture;
   };
 
-  // `key_unit` contains the parameter sets.
+  // Creates a decoder for a stream. `key_unit` contains its parameter sets.
   HevcSession(const Bytes& key_unit, int threads) {
     HevcSpsParams params;
     HevcSpsInfo info{.params = &params};
@@ -89,7 +89,7 @@ class HevcSession {
   // have been exactly `count`.
   bool WaitForCount(size_t count) {
     std::unique_lock lock(mutex_);
-    answered_.wait_for(lock, std::chrono::minutes(1), [&] { return outcomes_.size() >= count || stopped; });
+    changed_.wait_for(lock, std::chrono::minutes(1), [&] { return outcomes_.size() >= count || stopped; });
     return outcomes_.size() == count;
   }
 
@@ -126,7 +126,7 @@ class HevcSession {
       self.stopped = true;
     }
     self.outcomes_.push_back(std::move(outcome));
-    self.answered_.notify_all();
+    self.changed_.notify_all();
   }
 
   HevcStreamInfo stream_info_;
@@ -138,7 +138,7 @@ class HevcSession {
   std::vector<Slot> slots_;  // used in rotation
   size_t offered_ = 0;
   std::mutex mutex_;
-  std::condition_variable answered_;
+  std::condition_variable changed_;
   std::vector<Outcome> outcomes_;
 };
 

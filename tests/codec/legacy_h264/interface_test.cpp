@@ -264,7 +264,8 @@ TEST(H264Syntax20, Predicts8x8BlocksFromUnfilteredNeighbours) {
 
 TEST(H264Syntax20, Intra16x16HasAVectorAndScaledLevels) {
   BitWriter bits;
-  bits.Ue(0).Ue(5 + 3).Ue(1).Ue(0).Ue(29).Ue(0).Ue(1).Bits(15, 4).Ue(1);  // DC; quadrant 0; level 1; a skipped one
+  // A macroblock in DC mode that has a vector and a level of 1 in quadrant 0, followed by a skipped macroblock.
+  bits.Ue(0).Ue(5 + 3).Ue(1).Ue(0).Ue(29).Ue(0).Ue(1).Bits(15, 4).Ue(1);
   H264Session session(32, 16);
   const auto y = session.DecodeAll({{kFrameI, Painted(kFrameI, 2, 2)}, {kFrameP, Picture(kFrameP, bits.bytes)}}).at(1);
   EXPECT_THAT((Bytes{y[0], y[4], y[16]}), ElementsAre(160, 128, 192));

@@ -1,4 +1,4 @@
-// Compares every kernel of every set with the portable one, and tests by hand what no stream covers.
+// Compares every kernel of every set with the portable one, and tests separately what no stream covers.
 #include <gtest/gtest.h>
 
 #include <algorithm>

@@ -114,28 +114,28 @@ TEST(JpegMarkers, InvalidPicturesAreRejectedAndTheNextIsIntact) {
       {"a bit position of 14", Changed(progressive, kJpegSos, 9, {14}), kBad},
   };
   MjpegSession session(progressive);
-  const Bytes right = session.PictureOf(plain);
-  ASSERT_FALSE(right.empty());
+  const Bytes expected = session.PictureOf(plain);
+  ASSERT_FALSE(expected.empty());
   for (const Case& c : kCases) {
     SCOPED_TRACE(c.name);
     JpegStreamInfo coding;
     JpegImageInfo image{.stream_info = &coding};
     EXPECT_EQ(MJPEGDEC_GetImageInfo(c.picture.data(), static_cast<uint32_t>(c.picture.size()), &image), c.probed);
     EXPECT_EQ(session.Decode(c.picture), c.result);
-    EXPECT_TRUE(c.result != CODEC_OK || session.Picture() == right);
-    EXPECT_TRUE(session.PictureOf(progressive) == right);
+    EXPECT_TRUE(c.result != CODEC_OK || session.Picture() == expected);
+    EXPECT_TRUE(session.PictureOf(progressive) == expected);
   }
   EXPECT_EQ(MjpegSession(plain).Decode(progressive), kUnsupported);
 }
 
 TEST(JpegMarkers, MissingTablesAreReplacedByTheDefaultOrLastValidOnes) {
-  const Bytes plain = Small(), right = MjpegSession(plain).PictureOf(plain), bare = Without(plain, kJpegDht, 4);
+  const Bytes plain = Small(), expected = MjpegSession(plain).PictureOf(plain), bare = Without(plain, kJpegDht, 4);
   MjpegSession session(bare);
-  EXPECT_TRUE(session.PictureOf(bare) == right);
+  EXPECT_TRUE(session.PictureOf(bare) == expected);
   EXPECT_EQ(session.Decode(Before(bare, kJpegSos, HuffmanTable(0x00, {3}, {0, 1, 2}))), CODEC_ERR_BITSTREAM);
-  EXPECT_TRUE(session.PictureOf(Without(bare, kJpegDqt, 2)) == right);
+  EXPECT_TRUE(session.PictureOf(Without(bare, kJpegDqt, 2)) == expected);
   session.Decode(Before(bare, kJpegSos, HuffmanTable(0x00, {1}, {0})));
-  EXPECT_FALSE(session.PictureOf(bare) == right);
+  EXPECT_FALSE(session.PictureOf(bare) == expected);
 }
 
 TEST(JpegMarkers, ComponentsWithoutAScanAreGrey) {
@@ -217,7 +217,7 @@ class JpegDamage : public testing::TestWithParam<JpegForm> {};
 TEST_P(JpegDamage, AffectsOnlyItsOwnPicture) {
   const Bytes good = NoiseJpeg(GetParam());
   MjpegSession session(good);
-  const Bytes right = session.PictureOf(good);
+  const Bytes expected = session.PictureOf(good);
   uint32_t calls = 0;
   const auto decode = [&](ByteSpan damaged) {
     JpegStreamInfo coding;
@@ -227,7 +227,7 @@ TEST_P(JpegDamage, AffectsOnlyItsOwnPicture) {
     session.Decode(damaged);
     session.Watermark();
     session.UseKernelsFor(CpuFeatures());
-    ASSERT_TRUE(session.PictureOf(good) == right);
+    ASSERT_TRUE(session.PictureOf(good) == expected);
   };
   EXPECT_EQ(TryDamaged(good, decode, {.seconds = 0.3}), "");
 }

@@ -176,7 +176,7 @@ TEST(JpegKernels, TheVectorSetDiffersByAtMostOneFromThePortableSet) {
     for (const int set : {0, 1}) {
       JpegBlock block;
       std::ranges::copy(levels, block.at);
-      block.at[0] += slot < 3 ? round : 1024;  // exceeds 0 and 255 only where both sets clip before averaging
+      block.at[0] += slot < 3 ? round : 1024;  // exceeds the range of samples only if both sets clip before averaging
       MjpegIdctSlotsFor(set * kCpuSse2)[slot](&samples[set][4], 16, block.at, x_parity, y_parity);
       ASSERT_THAT(block.at, testing::Each(0));
     }

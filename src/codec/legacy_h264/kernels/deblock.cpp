@@ -34,7 +34,8 @@ Settings Of40Steps(int qp) {
   return {{AlphaTable40[qp], BetaTable40[qp], AvcTc0Table[qp + kH264QpScaleOffset]}, qp >> 2};
 }
 
-// The QP is clamped, because a picture whose QP is on the 52-step scale may still select the 40-step tables.
+// Returns the settings for luma and chroma. The QP is clamped, because a picture whose QP is on the 52-step scale may
+// still select the 40-step tables.
 std::array<Settings, 2> SettingsFor(int qp, H264QpScale scale) {
   if (scale == H264QpScale::k52Steps) return {Of52Steps(qp), Of52Steps(AvcChromaQpTable[qp])};
   qp = std::clamp<int>(qp, 0, std::size(AlphaTable40) - 1);
@@ -165,7 +166,7 @@ LANES_INLINE void FilterVariant(LumaLines& lines, const Limits& limits) {
   const U8x16 filtered = ~Unfiltered(p1, p0, q0, q1, limits);
   const U8x16 flat_p = filtered & ~Unless(Margin(p2, p0, limits.beta)),
               flat_q = filtered & ~Unless(Margin(q2, q0, limits.beta));
-  MoveTogether(p1, p0, q0, q1, (limits.tc0 & filtered) - flat_p - flat_q);  // a mask is -1 in the selected lanes
+  MoveTogether(p1, p0, q0, q1, (limits.tc0 & filtered) - flat_p - flat_q);  // subtracting a mask adds 1
   if (C == kChroma) return;
   p1 = MoveSecond(p2, p1, p0, limits.tc0 & flat_p);
   q1 = MoveSecond(q2, q1, q0, limits.tc0 & flat_q);
