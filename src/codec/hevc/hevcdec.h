@@ -111,7 +111,7 @@ enum HevcCpuFlags : uint32_t {
 };
 uint32_t HEVCDEC_GetCpuFlags(uint32_t* flags_out);  // also stores the flags, unless the pointer is null
 
-// What the parameter sets of a stream say. HevcDecParam and HevcStreamInfo need these values.
+// Values from the parameter sets of a stream, which are needed to fill in HevcDecParam and HevcStreamInfo.
 struct HevcSpsParams {
   int32_t thread_mode = 0;  // written by HEVCDEC_GetPpsInfo; HEVCDEC_GetSpsInfo writes the other members
   int32_t ref_count = 0;

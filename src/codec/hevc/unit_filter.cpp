@@ -44,9 +44,9 @@ bool IsPadding(ByteSpan bytes) {
   return std::ranges::all_of(bytes, [](uint8_t byte) { return byte == 0 || byte == 0xFF; });
 }
 
-// How many bytes of 0xFF are written after each slice. They have no effect on a complete slice. In one that was cut
-// off, libavcodec would otherwise decode zeros to the end of the picture. Ones soon end the slice (H.265 9.3.4.3.5), so
-// the rest of the picture is detected as missing.
+// The number of 0xFF bytes that are written after each slice. They have no effect on a complete slice. In one that was
+// cut off, libavcodec would otherwise decode zeros to the end of the picture. Ones soon end the slice (H.265
+// 9.3.4.3.5), so the rest of the picture is detected as missing.
 constexpr size_t kOnes = 1024;
 
 // Whether a VPS declares a base layer, as every valid one does. A VPS that does not is dropped, because libavcodec 63

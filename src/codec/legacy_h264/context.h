@@ -35,7 +35,7 @@ enum class H264KeyState : uint8_t { kOther, kKey, kAfterKey };
 // The width of the border around the luma plane of a reference picture. The border of a chroma plane is half as wide.
 inline constexpr int kH264Border = 32;
 
-// What is kept of decoded frames, or of decoded fields of one parity, for decoding later ones.
+// The data of decoded frames, or of decoded fields of one parity, that later ones need.
 struct H264RefSet {
   PicturePlanes older, newer;       // including borders; P pictures refer to `newer`, B pictures to both
   H264MotionField motion;           // motion of the last P picture

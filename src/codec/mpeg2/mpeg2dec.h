@@ -87,8 +87,8 @@ struct Mpeg2Unit {
   int32_t size = 0;
 };
 
-// Decodes an I or P picture and the B pictures that follow it, whose number is `selector` (0 to 2), into three sets of
-// planes, in display order. Returns how many of the sets are ready, or an error.
+// Decodes an I or P picture and the B pictures that follow it, of which there are `selector`, 0 to 2. The pictures are
+// written to three sets of planes, in display order. Returns how many of the sets are ready, or an error.
 CodecResult MPEG2DEC_DecodeUnits(Mpeg2DecContext* decoder, const Mpeg2Unit* units, int32_t count, int32_t selector,
                                  const Mpeg2PlaneSet* plane_sets);
 // Selects which B pictures of a group MPEG2DEC_DecodeUnits decodes: bit 0 is for the first one, bit 1 for the second.

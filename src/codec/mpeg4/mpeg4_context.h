@@ -40,7 +40,7 @@ struct Mpeg4MbInfo {
   bool intra() const { return mb_type == kMbIntra || mb_type == kMbIntraQ; }
 };
 
-// What is kept of an intra block to predict those to its right and below it.
+// The values of an intra block from which the blocks to its right and below it are predicted.
 struct Mpeg4AcDcRecord {
   int16_t dc;                          // dequantised
   std::array<int16_t, 7> row, column;  // AC levels of the first row and column

@@ -207,7 +207,7 @@ CodecResult MPEG4DEC_DecodeGroup(Mpeg4DecContext* decoder, const ByteSpan* units
   Mpeg4SelectOutputSet select(*decoder, mode, sets);
   for (uint32_t k = 0; k <= static_cast<uint32_t>(mode); ++k) {
     if (k > 0 && !(decoder->b_mask & k)) {
-      decoder->b_count = k;  // this one is skipped, but the next is still the second
+      decoder->b_count = k;  // counts this B-VOP although it is skipped
       continue;
     }
     if (const CodecResult result = Mpeg4DecodeBuffer(*decoder, units[k], select); result != CODEC_OK) return result;

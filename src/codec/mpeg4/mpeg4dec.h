@@ -49,7 +49,7 @@ CodecResult MPEG4DEC_SetDeblockSmoothing(Mpeg4DecContext* decoder, bool on);
 
 // --- Groups ---
 //
-// A group is a reference VOP and the B-VOPs after it, whose number is `mode` (0 to 2). Its pictures are written to
+// A group is a reference VOP and the B-VOPs after it, of which there are `mode`, 0 to 2. Its pictures are written to
 // three sets of planes, in display order.
 
 // Selects which B-VOPs of a group are decoded: bit 0 is for the first one, bit 1 for the second. Both are set by

@@ -57,7 +57,7 @@ bool SVACDEC_ParseSecurityParams(SvacDecoder& d) {
   if (first_part) bits.Skip(4);
   if (second_part) {
     bits.Skip(4 + 4);
-    if (bits.Bits(4) != 0) bits.Skip(8 + 8);  // two fields, whatever the count says
+    if (bits.Bits(4) != 0) bits.Skip(8 + 8);  // always two elements, whatever the count is
   }
   return bits.BitsLeft() >= 0;
 }

@@ -165,8 +165,8 @@ TEST(H264Interface, SmoothsTheStepAtAnIPictureWithoutChangingReferences) {
     H264DEC_SetDeflash(session, 1);
     return Greys(session, frames);
   };
-  // Both steps are within the last threshold only. The smaller one would be within another threshold as well, if the
-  // changes of its neighbours were not added.
+  // Half of the previous picture is kept, first in the step from 144 to 160 and then in the one from 152 to 160. In the
+  // second step it would be three quarters if the changes of neighbouring blocks were not added.
   EXPECT_THAT(greys({first, still, second, still}), ElementsAre(144, 144, 152, 156));
   EXPECT_THAT(greys({first, second}), ElementsAre(144, 160));
   EXPECT_THAT(greys({first, intra}), ElementsAre(144, 160));

@@ -54,7 +54,7 @@ Bytes HuffmanTable(uint8_t name, const Bytes& counts, const Bytes& values) {
   return segment.Add(counts).Fill(16 - counts.size(), 0).Add(values).bytes;
 }
 
-// Returns scans that each say in a few bits that there is nothing new in any block.
+// Returns scans that leave all blocks unchanged. Each has only one byte of data.
 Bytes EmptyScans(int count) {
   ByteWriter scans;
   scans.Add(HuffmanTable(0x13, {1}, {0x70}));
@@ -205,7 +205,7 @@ TEST(JpegInterface, MakesHeadersForEachQuality) {
   EXPECT_EQ(header(100), Bytes());
   EXPECT_EQ(header(-1), Bytes());
 
-  // With the quantiser steps of another encoder's picture, the header can replace that picture's own.
+  // With the quantiser steps of another encoder's picture, a generated header can replace that picture's own header.
   const Bytes plain = Small();
   Bytes rebuilt = ByteWriter().Add(header(50)).Add(ByteSpan(plain).subspan(Find(plain, kJpegSos) + 14)).bytes;
   rebuilt = Before(rebuilt, kJpegSof0, Bytes(&plain[Find(plain, kJpegDqt)], &plain[Find(plain, kJpegSof0)]));

@@ -1,4 +1,4 @@
-// Tests all functions except for plain decoding.
+// Tests the functions of the MPEG-4 library, except for plain decoding.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 

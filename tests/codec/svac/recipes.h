@@ -10,7 +10,7 @@ namespace tessel::test {
 struct NamedRecipe {
   const char* name;
   SvacRecipe recipe;
-  uint32_t checksum;  // of its pictures, computed with an independently written model of the decoder
+  uint32_t checksum;  // of the decoded pictures, computed with an independently written model of the decoder
 };
 inline void PrintTo(const NamedRecipe& row, std::ostream* out) { *out << row.name; }
 

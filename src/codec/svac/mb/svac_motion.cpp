@@ -56,7 +56,7 @@ SvacVector SVACDEC_MedianMv(const SvacRefList& list, int parity, const SvacMotio
   struct Wide {
     int x, y;
   };
-  // The references of a field with an even index have the other parity.
+  // In a field, references with an even index have the opposite parity.
   const auto offset = [parity](const SvacMotionCell& cell) { return cell.refIdx % 2 == 0 ? parity : 0; };
   const auto scaled = [&](const SvacMotionCell& cell) -> Wide {
     if (cell.refIdx < 0) return {0, 0};

@@ -30,8 +30,8 @@ struct SvacPartition {
 SvacVector SVACDEC_MedianMv(const SvacRefList& list, int parity, const SvacMotionCell& own, const SvacMotionCell& a,
                             const SvacMotionCell& b, const SvacMotionCell& c);
 
-// Returns the cell of a partition with its predicted vector. With kSkip, the caller must check whether the vector is
-// zero instead. The parity of fields is taken into account only in list 0.
+// Returns the cell of a partition with its predicted vector. The caller must check whether kSkip requires a zero vector
+// instead. The parity of fields is taken into account only in list 0.
 [[gnu::always_inline]] inline SvacMotionCell SvacPredictMv(const SvacDecoder& d, int list, SvacPartition part,
                                                            int ref_idx) {
   const SvacMotionGrid& grid = d.motionGrid[list];
