@@ -19,10 +19,10 @@ constexpr uint8_t Multiply(uint8_t a, int b) {
 struct Tables {
   std::array<uint8_t, 256> sbox{};
   std::array<uint8_t, 256> inverse{};
-  std::array<uint32_t, 256> unmix{};  // a byte of row 0 through inverse substitution and inverse mix columns
+  std::array<uint32_t, 256> unmix{};  // the result of InvSubBytes and InvMixColumns for a byte in row 0
 
   constexpr Tables() {
-    uint8_t p = 1, q = 1;  // p runs through all non-zero values, q is its inverse (5.1.1)
+    uint8_t p = 1, q = 1;  // p takes every non-zero value, and q is its inverse (FIPS 197, 5.1.1)
     do {
       p = static_cast<uint8_t>(p ^ Double(p));
       q = static_cast<uint8_t>(q ^ q << 1);
@@ -41,7 +41,7 @@ struct Tables {
 };
 constexpr Tables kTables;
 
-// State and keys are four columns; row r of a column is its byte r, the lowest first.
+// Returns one row of a column of the state or of a round key. Row 0 is the lowest byte.
 constexpr uint8_t Row(uint32_t column, int row) { return static_cast<uint8_t>(column >> 8 * row); }
 
 constexpr uint32_t InverseMixColumn(uint32_t column) {
@@ -69,7 +69,7 @@ AesSchedule AES_ExpandKey(const uint8_t* key, int rounds) {
     }
     words[i] = words[i - 4] ^ word;
   }
-  // The equivalent inverse cipher (5.3.5) wants the inner round keys mixed.
+  // The equivalent inverse cipher (5.3.5) needs InvMixColumns applied to all round keys except the first and the last.
   for (int i = 4; i < 4 * rounds; ++i) words[i] = InverseMixColumn(words[i]);
   return schedule;
 }

@@ -8,8 +8,8 @@
 
 namespace tessel {
 
-// Offset after the header of the first scan: marker FF DA, then a length that counts itself. Empty when the picture
-// has none or nothing lies after it.
+// Returns the offset of the data after the first scan header, which consists of the marker FF DA and a length that
+// includes itself. Returns nothing if there is no scan header, or no data after it.
 inline std::optional<size_t> FindJpegScan(ByteSpan picture) {
   for (size_t at = 0; at + 4 <= picture.size(); ++at) {
     if (picture[at] != 0xFF || picture[at + 1] != 0xDA) continue;

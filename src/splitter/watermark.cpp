@@ -12,7 +12,7 @@
 namespace tessel {
 namespace {
 
-constexpr size_t kHalf = 32;  // of the captured block
+constexpr size_t kHalf = 32;  // half the size of the captured block
 constexpr size_t kShortestFrame = 20;
 
 std::optional<size_t> FindSlice(CodecId codec, ByteSpan frame) {

@@ -1,4 +1,4 @@
-// The splitter of MPEG-2 program and transport streams, the form of most recordings.
+// The splitter for MPEG-2 program and transport streams, the containers of most recordings.
 #pragma once
 
 #include <memory>
