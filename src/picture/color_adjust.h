@@ -1,11 +1,11 @@
-// Brightness, contrast, hue and saturation of a picture.
+// Adjusts the brightness, contrast, hue and saturation of a picture.
 #pragma once
 
 #include <cstdint>
 
 namespace tessel {
 
-// Each from 0 to 1; 0.5 is neutral.
+// Each value is from 0 to 1, and 0.5 is neutral.
 struct ColorSettings {
   float brightness = 0.5f;
   float contrast = 0.5f;
@@ -13,7 +13,7 @@ struct ColorSettings {
   float saturation = 0.5f;
 };
 
-// Changes a packed YV12 picture in place. False, with nothing changed, when a setting lies outside 0 to 1.
+// Adjusts a packed YV12 picture in place. Returns false, and changes nothing, if a setting is outside 0 to 1.
 bool IMG_AdjustColor(const ColorSettings& settings, uint8_t* picture, uint32_t width, uint32_t height,
                      bool full_range = false);
 

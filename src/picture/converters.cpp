@@ -13,7 +13,7 @@ bool ConvertYV12ToRgb32(uint8_t* out, const SnapshotPicture& picture) {
   return true;
 }
 
-// Goes through a planar copy that takes the chroma of the even rows.
+// Converts the picture by way of a planar copy, which has only the chroma of the even rows.
 bool ConvertPacked422ToRgb32(uint8_t* out, const SnapshotPicture& picture) {
   const uint32_t width = picture.width;
   const uint32_t height = picture.height;

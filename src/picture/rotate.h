@@ -1,4 +1,4 @@
-// Turning pictures for the display.
+// Rotates pictures for the display.
 #pragma once
 
 #include <cstdint>
@@ -6,13 +6,13 @@
 namespace tessel {
 
 enum RotateAngle : uint32_t {
-  kRotateLeft = 0,   // counter-clockwise; as for kRotateRight the result is height wide and width tall
-  kRotateRight = 1,  // clockwise
+  kRotateLeft = 0,   // counter-clockwise; swaps width and height
+  kRotateRight = 1,  // clockwise; swaps width and height
   kRotateHalf = 2,
 };
 
-// Turns a packed 4:2:0 picture into `target`, which has the same size and must not overlap `source`. Any other angle
-// copies the picture.
+// Writes a rotated copy of a packed 4:2:0 picture to `target`, which must not overlap `source`. If `angle` is not a
+// RotateAngle, the picture is copied unchanged.
 void RotateYV12(uint8_t* target, const uint8_t* source, uint32_t width, uint32_t height, uint32_t angle);
 
 }  // namespace tessel
