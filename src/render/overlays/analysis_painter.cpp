@@ -33,7 +33,7 @@ void DrawArrow(const Record::Arrow& arrow, Canvas& canvas) {
   }
 }
 
-// Draws only the corners.
+// Draws only the corners of the box.
 void DrawMarkedBox(const PrivateBox& box, Canvas& canvas) {
   constexpr int kLineWidth = 4;
   if (CornerOf(box).IsAbsurd() || FarCornerOf(box).IsAbsurd()) return;

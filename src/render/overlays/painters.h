@@ -1,4 +1,4 @@
-// Each draws one kind of overlay. They throw when memory runs out.
+// Functions that draw one kind of overlay each. They throw std::bad_alloc if memory runs out.
 #pragma once
 
 #include <cstdint>
@@ -8,12 +8,13 @@
 
 namespace tessel {
 
-// Targets, rules, alarm polygon, arrow, counting lines, plain boxes and region.
+// Draws targets, rules, alarm polygon, arrow, counting lines, plain boxes and region.
 void DrawAnalysis(const AnalysisState& state, Canvas& canvas);
 
 void DrawGrid(const PrivateInfoRecord::Grid& grid, Canvas& canvas);
 
-void DrawItems(const PrivateInfoRecord::Boxes& items, uint32_t parts, Canvas& canvas);  // ItemPart bits
+// Draws measured boxes. `parts` consists of ItemPart bits.
+void DrawItems(const PrivateInfoRecord::Boxes& items, uint32_t parts, Canvas& canvas);
 void DrawNumberedBoxes(const PrivateInfoRecord::Boxes2& boxes, Canvas& canvas);
 
 // How thermal rules are drawn. The screen and snapshots each have a style.
