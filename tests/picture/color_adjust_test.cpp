@@ -16,7 +16,7 @@ constexpr Yv12Layout kLayout(kWidth, kHeight);
 struct Case {
   const char* name;
   ColorSettings settings;
-  uint8_t mean;  // luma of the picture around the probed sample
+  uint8_t mean;  // the luma of the picture around the tested sample
   struct {
     uint8_t luma, cb, cr;
   } in, out;
@@ -56,7 +56,7 @@ INSTANTIATE_TEST_SUITE_P(
                     Case{"HueClamps", {.hue = 0.625f}, 100, {10, 250, 250}, {10, 255, 128}}),
     [](const auto& info) { return info.param.name; });
 
-TEST(AdjustColorRange, RefusesSettingsOutside) {
+TEST(AdjustColorRange, RejectsSettingsOutside) {
   for (const float value : {1.2f, -0.1f, std::numeric_limits<float>::quiet_NaN()}) {
     std::vector<uint8_t> picture(kLayout.size, 77);
     EXPECT_FALSE(IMG_AdjustColor({.hue = 0.7f, .saturation = value}, picture.data(), kWidth, kHeight));
@@ -73,7 +73,7 @@ TEST(AdjustColorRange, HandlesLargeBrightPictures) {
   std::fill(picture.begin(), picture.end(), 255);
   picture[0] = 0;
   ASSERT_TRUE(IMG_AdjustColor({.brightness = 1}, picture.data(), kSide, kSide));
-  EXPECT_EQ(picture[0], 216);  // dark pictures are lifted less
+  EXPECT_EQ(picture[0], 216);  // dark pictures are brightened less
 }
 
 TEST(AdjustColorRange, FullRangeLooksTheSame) {

@@ -1,4 +1,4 @@
-// Reads JPEG streams with libjpeg, without conversion.
+// Reads JPEG streams with libjpeg, without converting the colours.
 #pragma once
 
 #include <jpeglib.h>
@@ -34,7 +34,7 @@ class JpegReader {
   uint32_t height() const { return jpeg_.image_height; }
   uint32_t Step(int table, int position) const { return jpeg_.quant_tbl_ptrs[table]->quantval[position]; }
 
-  // Y, Cb and Cr in whole macroblocks.
+  // One of the planes Y, Cb and Cr, padded to complete macroblocks.
   struct Plane {
     uint32_t stride;
     std::vector<uint8_t> samples;
@@ -60,7 +60,7 @@ class JpegReader {
     return planes;
   }
 
-  // The quantised coefficients of one luma block, in rows.
+  // Returns the quantised coefficients of one luma block, row by row.
   const int16_t* LumaBlock(uint32_t column, uint32_t row) {
     if (!coefficients_) coefficients_ = jpeg_read_coefficients(&jpeg_);
     const auto common = reinterpret_cast<j_common_ptr>(&jpeg_);
