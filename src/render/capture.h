@@ -9,7 +9,7 @@
 
 namespace tessel {
 
-// A copy of a picture or of part of it. Encoding is slow, and the display continues meanwhile.
+// A copy of a picture or of part of it, so the display can continue during the slow encoding.
 class Snapshot {
  public:
   // Copies the part of the frame inside `rect`, or all of it if `rect` is null. The right and bottom of `rect` are the

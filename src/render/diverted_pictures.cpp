@@ -18,8 +18,8 @@ bool PictureQueue::ReleaseUnderLock() {
   return true;
 }
 
-// Reads the oldest picture, unless the display queue is full. The free node found here stays free, because no other
-// thread fills the display queue.
+// Describes the oldest picture that waits for motion flow. Returns false if there is none, or if the display queue is
+// full. The free node found here stays free, because no other thread fills the display queue.
 bool PictureQueue::PeekDiverted(DivertedPicture* picture) {
   std::lock_guard lock(mutex_);
   const FrameNode* const oldest = HasMotionFlow() ? motion_flow_queue_.GetReadNode() : nullptr;

@@ -5,7 +5,7 @@
 namespace tessel {
 namespace {
 
-// Whether pictures are so far apart in normal recordings. Some contain only key frames, or one picture every few
+// Whether pictures may be this far apart in a normal recording. Some contain only key frames, or one picture every few
 // seconds.
 bool IsTypicalStep(uint32_t step_ms) {
   struct Range {

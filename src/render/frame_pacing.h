@@ -15,7 +15,7 @@ class FramePacing {
   };
   enum Due : int { kLate = -1, kNotYet = 0, kNow = 1 };
 
-  // Makes the next picture start a new count of ticks. Thread-safe, unlike the functions below, which need the
+  // Sets whether the next picture restarts the count of ticks. Thread-safe, unlike the functions below, which need the
   // display's turn.
   void SetRestart(bool restart) { restart_ = restart; }
   void OnShown(const Frame& frame) { last_ = frame; }

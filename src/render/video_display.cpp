@@ -50,7 +50,7 @@ ResultCode CVideoDisplay::InputPrivateData(const uint8_t* data, uint32_t size, c
 }
 
 ResultCode CVideoDisplay::PutFrame(const uint8_t* data, uint32_t size, const DecodedFrameRecord& record) {
-  drop_layered_ = false;  // the seek's picture is the first one, so the next one follows it
+  drop_layered_ = false;  // the picture found by a seek is the first, so the next one must be shown
   return pictures_.PutFrame(data, size, record);
 }
 

@@ -22,7 +22,7 @@ class ByteSplitter : public SplitterBase {
 
   bool pulling() const { return pulling_; }     // true during a seek, when sound is skipped
   bool live() const { return timeline_.live; }  // true for a live stream, false for a file
-  // Whether the frame is after the end of the segment that reverse play is reading.
+  // Whether the frame is outside the segment that reverse play is reading.
   bool IsPastEnd(uint32_t frame_number) const { return end_frame_ != 0 && frame_number + 1 >= end_frame_; }
 
  private:

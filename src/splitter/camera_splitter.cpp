@@ -146,7 +146,7 @@ ResultCode CameraSplitter::TakeLegacyPicture(const Payload& payload) {
   }
   // Drops any padding, because the decoder expects the unit's next picture right after this one.
   picture = picture.first(PictureSize(picture));
-  video_.interlaced = IsInterlacedPicture(picture);  // overrides the stream map, because the decoder does so too
+  video_.interlaced = IsInterlacedPicture(picture);  // the decoder also uses this header, not the stream map
   if (video_.frame_type == kFrameP) last_p_picture_ = video_;
 
   const uint32_t pictures = merger_.Add(video_.frame_type, *b_pictures_, picture);

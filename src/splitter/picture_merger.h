@@ -8,9 +8,9 @@
 
 namespace tessel {
 
-// Whether the picture's 20-byte header, which must be complete, marks it as interlaced.
+// Whether the picture is interlaced. Its 20-byte header must be complete.
 inline bool IsInterlacedPicture(ByteSpan picture) { return (LoadLe32(&picture[8]) & 0x20) != 0; }
-// Returns the size that the picture's 20-byte header states, including this header, which must be complete.
+// Returns the size of the picture, including its 20-byte header, which must be complete.
 inline uint64_t PictureSize(ByteSpan picture) { return kVideoFrameHeaderSize + uint64_t{LoadLe32(&picture[16])}; }
 
 class PictureMerger {

@@ -21,14 +21,14 @@ struct PreRecordFrame {
   uint32_t stamp_ms = 0;               // the stamp that is written into the recording
   std::optional<uint32_t> number;      // written into the recording; if empty, the pictures are counted
   std::optional<uint32_t> b_pictures;  // after each P picture of legacy H.264; empty if not yet known
-  AudioTrackInfo sound;                // describes the stream's sound, also for a picture; codec 0 if not known
+  AudioTrackInfo sound;                // the stream's sound, even if this frame is a picture; codec 0 if not known
   std::variant<ParsedFrameInfo, AudioFrameInfo, PrivateFrameInfo> info;
 };
 
 class PreRecordOutput {
  public:
-  // `number` is the number of this recording, `current` that of the recording which the application's callback belongs
-  // to. Once they differ, nothing more is passed on.
+  // `number` identifies this recording, and `current` the one that the application's callback now belongs to. Once they
+  // differ, nothing more is passed on.
   PreRecordOutput(IStageOwner& owner, uint32_t channel, uint32_t number, const std::atomic<uint32_t>& current)
       : owner_(owner), channel_(static_cast<int32_t>(channel)), number_(number), current_(current) {}
 

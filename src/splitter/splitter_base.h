@@ -47,7 +47,7 @@ class SplitterBase : public ISplitter {
   // Whether units of the pin are delivered now: their kind is not skipped, and the stream has started.
   bool Plays(Pin pin) const;
   // Whether the stream has started for the pin, even if its units are skipped.
-  bool HasStarted(Pin pin) const;  // skipped or not
+  bool HasStarted(Pin pin) const;
   // Must be called after damage. Unless the application wants damaged data, the next picture is marked as following a
   // gap, and the decoder decides what can still be shown.
   void LoseTrack() { lost_ |= Skips(kSkipDamaged); }

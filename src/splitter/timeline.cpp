@@ -110,8 +110,8 @@ uint32_t Timeline::PlacePrivate(uint32_t stamp) const {
   if (!video_zero_ms_) return 0;
   std::optional<int64_t> place_ms = jump_ || interrupted_ ? std::nullopt : times_.Find(stamp, !live);
   // Data never arrives this late, so the clock was set back to before the first picture.
-  const bool put_back = place_ms && *place_ms < std::min(*video_zero_ms_, picture_ms_ - kLatestDataMs);
-  if (!place_ms || (put_back && !live)) {
+  const bool set_back = place_ms && *place_ms < std::min(*video_zero_ms_, picture_ms_ - kLatestDataMs);
+  if (!place_ms || (set_back && !live)) {
     PlaceCounter ahead = times_;
     const std::optional<int64_t> target_ms = jump_ ? std::optional(*video_zero_ms_ + jump_->stamp_ms) : std::nullopt;
     place_ms = jump_ || interrupted_ ? ahead.CountFrom(target_ms, stamp) : ahead.Count(stamp, true, came_ms);

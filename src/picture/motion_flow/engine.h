@@ -13,7 +13,7 @@ enum MotionFlowResult : uint32_t {
   kMotionFlowOk = 1,
   kMotionFlowNullArgument = 0x80000001,
   kMotionFlowBadParam = 0x80000002,
-  kMotionFlowBadFlag = 0x80000003,  // flags must be 0
+  kMotionFlowBadFlag = 0x80000003,  // `flag` is not 0
 };
 
 struct MotionFlowParam {

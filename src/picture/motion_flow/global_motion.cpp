@@ -77,8 +77,8 @@ void MOTIONFLOW_GlobalSearch(MotionFlowContext& context) {
   context.global = context.global + (context.first_pair ? AgreedMean(found) : Median(found)) * 2;
 }
 
-// Finds the global vector by random sample consensus. Several vectors are drawn at random, and the one wins that most
-// of the random samples agree with.
+// Finds the global vector by random sample consensus. It is the mean of the largest group of random vectors that agree
+// with one of several randomly drawn candidates.
 void MOTIONFLOW_DominantVector(MotionFlowContext& context) {
   const auto vectors = static_cast<int32_t>(context.field.size());
   const int32_t hypotheses = std::max(vectors / 250, 10), samples = std::max(vectors / 30, 50);

@@ -10,7 +10,7 @@ constexpr int32_t kFirstY = MotionFlowContext::kBorderRows * kBlock;
 
 constexpr int32_t kGoodCost = 1024;
 constexpr int32_t kPoorCost = 10240;
-constexpr int32_t kFairCost = 7000;  // the cost at which a neighbour's vector may be replaced
+constexpr int32_t kFairCost = 7000;  // a neighbour's vector is only replaced by one that costs less
 
 // Calculates the cost of a vector for one macroblock.
 class WindowSad {

@@ -1,5 +1,5 @@
-// The search pattern for superblocks and macroblocks. It tries a hexagon around a prediction, then ever wider rings,
-// and finally a cross around the best vector.
+// The search pattern for superblocks and macroblocks. It tries a hexagon around a prediction, then widening rings, and
+// finally a cross around the best vector.
 #pragma once
 
 #include <initializer_list>

@@ -21,7 +21,7 @@ class AnalysisState {
  public:
   // Takes in a picture's data. Must be called once for each picture. `record` is null if the picture has no data.
   void TakeIn(const PrivateInfoRecord* record, const PictureInfo& picture);
-  void OnJump();  // drops old targets and the motion grid, because the stream has jumped
+  void OnJump();  // must be called when the stream jumps; drops old targets and the motion grid
 
   bool IsEmpty() const { return !stored_ || stored_->mask == 0; }
   // Returns the analysis data, whose mask lists the sections to draw. The state must not be empty.

@@ -21,8 +21,8 @@ struct Place {
   Place(double across, double down) : x(across), y(down) {}
   Place(PrivatePoint point) : x(point.x), y(point.y) {}
 
-  // Whether the place is much too far outside the picture. Places come unchecked from the stream, and a shape with an
-  // absurd one is not drawn.
+  // Whether the place is far outside the picture. Places come unchecked from the stream, and a shape with such a place
+  // is not drawn.
   bool IsAbsurd() const;
 
   double x, y;

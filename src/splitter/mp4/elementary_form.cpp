@@ -106,7 +106,7 @@ bool ElementaryForm::AppendAvc(ByteSpan sample, bool key, FrameBuffer* frame) {
     const uint32_t type = AvcNalType(nal[0]);
     bool wanted = true;
     if (type == kAvcDelimiter) {
-      wanted = frame->size() == begin;  // only valid at the start of a frame
+      wanted = frame->size() == begin;  // a delimiter is only valid at the start of a frame
     } else if (type == kAvcSps || type == kAvcPps) {
       // After a new sequence parameter set, the picture parameter sets must be repeated.
       sets_changed = KeepSet(nal) || sets_changed;

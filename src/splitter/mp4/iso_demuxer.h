@@ -16,7 +16,7 @@ struct IsoDemuxContext {
   Mp4Movie movie;
   std::optional<IsoTrackRecord> video, audio;  // empty if the file has no playable track of that kind
   std::vector<uint8_t> sample;                 // buffer for one sample, which grows to the size of the largest
-  bool disk_failed = false;  // true after a read error from which no later sample was readable, until a read succeeds
+  bool disk_failed = false;                    // true if nothing was readable after a read error, until a read succeeds
 };
 
 struct IsoFrameInfo {
@@ -24,7 +24,7 @@ struct IsoFrameInfo {
   uint32_t number = 0;              // the frame's position in its track, counted from 0
   uint32_t stamp_ms = 0;            // since the first picture, or the first sound if there are no pictures
   uint32_t container_stamp_ms = 0;  // the end of the frame in the file's own time
-  bool last_picture = false;        // true for the last one of the file
+  bool last_picture = false;        // true for the last picture in the file
 };
 
 // Says what to read. The player itself doesn't use `time_ms` and IsoFrameInfo::last_picture; these complete the

@@ -73,8 +73,8 @@ ResultCode CMPEG2Splitter::Take(PsTsOutputRecord* frame) {
 ResultCode CMPEG2Splitter::TakePrivatePackets(const PsTsOutputRecord& frame) {
   PrivatePacket packet;
   packet.stamp_ms = frame.stamp ? timeline_.PlacePrivate(*frame.stamp) : video_.stamp_ms;
-  // A packet of private stream 2 has no stamp of its own, and was given that of the packet before it. Unless that is
-  // more than one picture's duration later than the last picture, the data belongs to this picture.
+  // A packet of private stream 2 has no stamp of its own, and was given that of the packet before it. The data belongs
+  // to the last picture, unless this stamp is later by more than a picture's duration.
   constexpr int32_t kPictureMs = 33;
   if (frame.stream_id == kPrivateStream2 && static_cast<int32_t>(packet.stamp_ms - video_.stamp_ms) <= kPictureMs) {
     packet.stamp_ms = video_.stamp_ms;

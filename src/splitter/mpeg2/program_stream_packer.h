@@ -19,7 +19,7 @@ enum PsMuxDescriptor : uint32_t {
   kWriteVideo = 0x04,     // 0x42
   kWriteAudio = 0x08,     // 0x43
   kWriteRegion = 0x10,    // 0x44
-  kWriteTiming = 0x20,    // 0x2A, from the standard
+  kWriteTiming = 0x20,    // 0x2A, the only one that the standard defines
 };
 
 enum PsMuxStream : uint32_t { kMuxVideo = 1, kMuxAudio = 2, kMuxPrivate = 4 };

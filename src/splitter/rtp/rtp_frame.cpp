@@ -67,7 +67,7 @@ bool AppendH264(ByteSpan payload, bool encrypted, RtpFrame* frame) {
   if (type == kStapA || type == kStapB) {
     ByteReader units(payload);
     units.Skip(type == kStapA ? 1 : 3);
-    frame->has_picture |= encrypted;  // their types can't be read, so one is assumed to be a slice
+    frame->has_picture |= encrypted;  // one of the units may be a slice, but their types can't be read
     return units.Ok() && AppendUnits(units, is_slice, frame);
   }
   if (type != kFuA && type != kFuB) return true;

@@ -44,7 +44,7 @@ void RtpTrackState::Reset() {
 }
 
 bool RtpTrackState::Takes(uint8_t payload_type) const {
-  constexpr uint8_t kG726 = 102, kOtherG726 = 103;  // two numbers for one codec
+  constexpr uint8_t kG726 = 102, kOtherG726 = 103;  // both payload types mean the same codec
   return codec() != kCodecNone && spec_.payload_type == (payload_type == kOtherG726 ? kG726 : payload_type);
 }
 

@@ -21,7 +21,7 @@ struct RtpUnpackContext {
   RtpTrackState audio;
   PrivatePieces pieces;
   DescriptorGlobalInfo program;
-  uint16_t last_sequence = 0;  // the number of the last packet, whatever it carried
+  uint16_t last_sequence = 0;  // of the last packet of any kind
 };
 
 struct RtpUnitRecord {
