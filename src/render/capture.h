@@ -12,8 +12,8 @@ namespace tessel {
 // A copy of a picture or of part of it, so the display can continue during the slow encoding.
 class Snapshot {
  public:
-  // Copies the part of the frame inside `rect`, or all of it if `rect` is null. The right and bottom of `rect` are the
-  // last column and row. It is adjusted to a part that can be cut out, with sides that are multiples of 16. Returns
+  // Copies the part of the picture inside `rect`, or all of it if `rect` is null. The right and bottom of `rect` are
+  // the last column and row. It is adjusted to a part that can be cut out, with sides that are multiples of 16. Returns
   // TQ_ERR_PARAM if it extends beyond the picture.
   ResultCode Take(const FrameNode& frame, _TQ_RECT_* rect);
 

@@ -213,7 +213,7 @@ bool CVideoDisplay::NeedsFrames() {
   PlayerCallbacks& callbacks = owner_.Callbacks();
   for (uint32_t region = 0; region < kMaxRegions; ++region) {
     const RegionSettings settings = Region(region);
-    // Region 0 needs frames even without a window.
+    // Region 0 needs pictures even without a window.
     if (settings.window != 0 || (region == 0 && settings.in_use)) return true;
     if (callbacks.display[region].IsSet() || callbacks.display_inner[region].IsSet()) return true;
   }

@@ -24,8 +24,8 @@ class Enhancement final : public IEnhancement {
   ResultCode SetParaConfig(const _KAVRA_VIE_DYNPARAM_* param) override;
   ResultCode GetParaConfig(_KAVRA_VIE_DYNPARAM_* param) override;
 
-  // Enhances a frame that the display has borrowed. The caller must have the display's turn. If this fails, the picture
-  // stays unchanged.
+  // Enhances the picture that the display has borrowed. The caller must have the display's turn. If this fails, the
+  // picture stays unchanged.
   void EnhanceFrame(FrameNode& frame);
 
  private:

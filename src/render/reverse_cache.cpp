@@ -16,7 +16,6 @@ uint32_t NodeCount(uint64_t picture_bytes) {
 
 }  // namespace
 
-// A key frame of a layered stream is the reference for many groups, and is decoded again before each of them.
 bool ReverseCache::Accept(DecodedFrameRecord* record) {
   if ((record->stream_flags & kFlagLayered) == 0) return true;
   if (record->layer == kLayerKey) {

@@ -13,7 +13,7 @@ namespace tessel {
 // The kind of encryption, as stored in containers. All values that are not listed mean AES with three rounds.
 enum EncryptionType : uint32_t { kNotEncrypted = 0, kAesTenRounds = 2 };
 
-// Decrypts an elementary frame, which must not have the player's own frame header. For legacy H.264, `frame` is a
+// Decrypts a picture, which must not have the player's own frame header. For legacy H.264, `frame` is a
 // single picture with its picture header.
 void DecryptVideo(CodecId codec, std::span<uint8_t> frame, EncryptionType encryption, const DecryptKey& key);
 

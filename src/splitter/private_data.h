@@ -27,7 +27,7 @@ std::vector<uint8_t> WritePrivatePacket(const PrivateFrameInfo& info, ByteSpan d
 struct PrivatePacket {
   uint32_t sub_type = 0;
   std::span<uint8_t> bytes;  // the whole packet; protected data is decrypted in place
-  uint32_t stamp_ms = 0;     // since the first video frame
+  uint32_t stamp_ms = 0;     // since the first picture
 };
 
 class PrivateData {

@@ -127,7 +127,7 @@ class SplitterBase : public ISplitter {
   bool sound_only_ = false;
   std::atomic<bool> has_sound_{false};
   uint32_t read_ms_ = 0;
-  CodecId connected_[3] = {};   // the codec that this splitter has connected each pin with, or kCodecNone
+  CodecId connected_[3] = {};   // the codec with which each pin is connected, or kCodecNone
   uint32_t last_stamp_ms_ = 0;  // the stamp of the video unit that video_.time belongs to
 
   PreRecorder pre_recorder_{owner_, channel_};

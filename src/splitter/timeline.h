@@ -75,7 +75,7 @@ class Timeline {
   int64_t shifted_ms_ = 0;      // when sound_shift_ms_ was last determined, in the sound's own time
 
   std::optional<int64_t> video_zero_ms_;   // the time of the first picture since the start
-  std::optional<int64_t> second_zero_ms_;  // the time of the first picture of all, even if it was skipped
+  std::optional<int64_t> second_zero_ms_;  // the time of the very first picture, even if it was skipped
   std::optional<int64_t> audio_zero_ms_;
   std::optional<int64_t> first_number_;
   int64_t picture_ms_ = 0;  // the time of the last picture

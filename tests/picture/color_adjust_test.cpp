@@ -56,7 +56,7 @@ INSTANTIATE_TEST_SUITE_P(
                     Case{"HueClamps", {.hue = 0.625f}, 100, {10, 250, 250}, {10, 255, 128}}),
     [](const auto& info) { return info.param.name; });
 
-TEST(AdjustColorRange, RejectsSettingsOutside) {
+TEST(AdjustColorRange, RejectsSettingsOutOfRange) {
   for (const float value : {1.2f, -0.1f, std::numeric_limits<float>::quiet_NaN()}) {
     std::vector<uint8_t> picture(kLayout.size, 77);
     EXPECT_FALSE(IMG_AdjustColor({.hue = 0.7f, .saturation = value}, picture.data(), kWidth, kHeight));

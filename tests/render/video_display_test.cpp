@@ -132,7 +132,7 @@ TEST_F(VideoDisplay, SkipsTheReferencePictureThatALayeredStreamStartsWith) {
   EXPECT_EQ((std::vector<uint32_t>{1, 3}), ShownNumbers());
 }
 
-TEST_F(VideoDisplay, TheShortestQueueDropsPicturesOfALiveViewOnly) {
+TEST_F(VideoDisplay, AQueueOfOnePictureDropsPicturesOnlyInALiveView) {
   stand_.settings.Set(&PlayerSettings::picture_nodes, 1);
   EXPECT_EQ(TQ_OK, Put(0));
   EXPECT_EQ(TQ_ERR_NO_ROOM, Put(1));

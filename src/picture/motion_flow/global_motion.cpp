@@ -10,7 +10,7 @@ namespace {
 constexpr int32_t kLargestUnsearchedSide = 400;
 constexpr int32_t kLongestSlowVector = 5;  // the block search finds motion up to this length by itself
 constexpr int32_t kAgreement = 5;          // vectors that differ by less are treated as equal
-constexpr int32_t kRegionRoom = 33;        // the side of a region, 32 samples, and one more
+constexpr int32_t kRegionRoom = 33;        // the side of a region, 32 samples, plus one
 constexpr MotionVector kRegionReach{32, 24};
 constexpr int32_t kLargestRandom = 32767;
 

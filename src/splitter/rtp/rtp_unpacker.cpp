@@ -8,7 +8,7 @@ namespace {
 // Returns false if the packet completes a frame before it, and must be passed again once that has been taken.
 bool TakePacket(ByteSpan bytes, RtpUnpackIo* io, RtpUnpackContext* context) {
   RtpPacket packet;
-  if (!ParseRtpPacket(bytes, &packet)) return true;  // not an RTP packet; the media header, for example
+  if (!ParseRtpPacket(bytes, &packet)) return true;  // not an RTP packet, such as the media header
   const bool is_next =
       packet.sequence == static_cast<uint16_t>(std::exchange(context->last_sequence, packet.sequence) + 1);
   if (packet.payload_type == PrivatePieces::kPayloadType) {
