@@ -34,7 +34,7 @@ PackedPicture RegionPicture::Prepare(PackedPicture picture, const RegionSettings
   return picture;
 }
 
-// Halves the picture, unless its chroma planes have an odd number of rows.
+// Halves the picture. Sizes that can't be halved stay unchanged, such as one with an odd number of chroma rows.
 void RegionPicture::Halve(PackedPicture* picture) {
   if (picture->height % 4 != 0 || !halved_.Resize(picture->Size() / 4)) return;
   if (CPictureTools::HalfScale(picture->data, halved_.data(), picture->width, picture->height) != TQ_OK) return;

@@ -375,7 +375,7 @@ TEST_F(Mpeg2SplitterTest, StampsAPictureAfterAPauseAndItsSoundAndData) {
 
 // Playback begins in the middle of a group. Its pictures are skipped, because the stream map is still missing, and
 // their private data must be skipped too.
-TEST_F(Mpeg2SplitterTest, ReturnsOnlyThePrivateDataOfTheFirstPicture) {
+TEST_F(Mpeg2SplitterTest, SkipsThePrivateDataOfSkippedPictures) {
   const auto two_packets = [&](uint8_t content, uint32_t stamp_ms) {
     for (int i = 0; i < 2; ++i) Add(PsMuxKind::kPrivate, {0, 8, 0, 1, content, 0, 0, 0}, stamp_ms);
   };

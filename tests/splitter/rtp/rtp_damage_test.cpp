@@ -80,7 +80,7 @@ TEST_P(RtpDamageTest, SurvivesAnything) {
     const std::vector<uint8_t> stream = InBlocks(c, bytes, sizes);
     Feed(&splitter, stream, stream.size());
     splitter.EndOfData();
-    Feed(&splitter, bytes, bytes.size());  // this time, the lengths are damaged too
+    Feed(&splitter, bytes, bytes.size());  // without the lengths, so the splitter reads wrong ones
   };
   EXPECT_EQ(TryDamaged(good.bytes, parse, {.seconds = 0.2}), "");
 }
