@@ -111,7 +111,7 @@ class RefreshStreamTest : public Mpeg2SplitterTest {
   }
   void Refresh(uint8_t nal, uint32_t stamp_ms) {
     ByteWriter frame;
-    frame.U32(1).U8(nal).U8(nal == kKey ? 0x88 : 0x98).Fill(40, next_++);  // slice types 7 and 5
+    frame.U32(1).U8(nal).U8(nal == kKey ? 0x88 : 0x98).Fill(40, next_++);  // slice types 7 (I) and 5 (P)
     Add(nal == kKey ? PsMuxKind::kVideoKey : PsMuxKind::kVideoP, frame.bytes, stamp_ms, nal == kKey);
   }
   std::vector<uint8_t> Nals() const {
