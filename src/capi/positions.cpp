@@ -22,7 +22,7 @@ uint32_t AskPosition(int32_t port, _TQ_POS_TYPE_ kind) {
   });
 }
 
-// A value that `pick` takes from the information on the current picture.
+// Returns the value that `pick` takes from the description of the current picture.
 template <class Pick>
 uint32_t AskFrame(int32_t port, Pick pick) {
   return Ask(port, kNoValue, [&](CPortRecord& record, uint32_t* value) {
@@ -48,7 +48,7 @@ KAVRA_BOOL AskKeyFrame(int32_t port, FindKeyFrame find, uint32_t value, uint32_t
   });
 }
 
-// Streams without a time zone have something else in its place.
+// Whether this is a valid offset from UTC. Some streams without a time zone have other data in its place.
 bool IsTimeZone(int32_t minutes) { return minutes / 60 >= -12 && minutes / 60 <= 13 && minutes % 15 == 0; }
 
 }  // namespace

@@ -12,9 +12,9 @@ struct Unit {
   bool in_buffer = false;
 };
 
-// Receives decoded units, as the user value of a decode callback.
+// Collects decoded pictures and blocks of sound. It is passed as the user value of a decode callback.
 struct Decoded : Recorder<Unit> {
-  const uint8_t* buffer = nullptr;  // lent to the player
+  const uint8_t* buffer = nullptr;  // the buffer that was passed to Kavra_SetDecCallBackExMend
 
   static void Take(int32_t, const uint8_t* data, uint32_t size, const _KAVRA_FRAME_INFO_* info, void* user, uint32_t) {
     auto& decoded = *static_cast<Decoded*>(user);

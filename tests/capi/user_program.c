@@ -1,8 +1,8 @@
 /*
- * A program as users write it: plain C with the public header and the library, nothing else. It prints what it finds.
+ * An application in plain C that uses only the public header and the library. The tests compare what it prints.
  *
- *     user_program file PATH     what the recording says of itself, and where each kind of seek leads
- *     user_program stream PATH   every picture of a live stream; the file holds its media header and its bytes
+ *     user_program file PATH     the length and key frames of a recording, and the picture that each kind of seek shows
+ *     user_program stream PATH   every picture of a live stream, whose media header and data are in the file
  *     user_program effects PATH  whether the libraries beside libtessel.so are found, and the size of a fisheye view
  */
 #define _POSIX_C_SOURCE 200809L
@@ -26,7 +26,7 @@ static void fail(const char* what) {
   exit(EXIT_FAILURE);
 }
 
-static int comes(sem_t* event) {
+static int wait_for(sem_t* event) {
   struct timespec latest;
   clock_gettime(CLOCK_REALTIME, &latest);
   latest.tv_sec += 60;
@@ -83,14 +83,14 @@ static void inspect_file(const char* path) {
 
   MUST(Kavra_SetFileRefCallBack(port, on_event, &indexed));
   MUST(Kavra_OpenFile(port, path));
-  MUST(comes(&indexed));
+  MUST(wait_for(&indexed));
   printf("%" PRIu32 " frames, %" PRIu32 " s\n", Kavra_GetFileTotalFrames(port), Kavra_GetFileTime(port));
   print_key_frames();
 
   MUST(Kavra_SetPicQuality(port, 1));
   MUST(Kavra_SetDisplayCallBackEx(port, on_display, NULL));
   MUST(Kavra_Play(port, 0));
-  MUST(comes(&shown));
+  MUST(wait_for(&shown));
   MUST(Kavra_Pause(port, 1));
   printf("%" PRIu32 " frames a second\n", Kavra_GetCurrentFrameRate(port));
 
@@ -119,7 +119,7 @@ static void inspect_file(const char* path) {
   MUST(Kavra_SetPlayPos(port, 0.95f));
   MUST(Kavra_SetFileEndCallback(port, on_event, &ended));
   MUST(Kavra_Play(port, 0));
-  MUST(comes(&ended));
+  MUST(wait_for(&ended));
   print_current("the end");
   MUST(Kavra_Stop(port));
   MUST(Kavra_CloseFile(port));
@@ -146,7 +146,7 @@ static void play_stream(const char* path) {
   }
   fclose(file);
   MUST(Kavra_InputData(port, NULL, KAVRA_END_OF_STREAM));
-  MUST(comes(&ended));
+  MUST(wait_for(&ended));
   MUST(Kavra_GetFileTotalFrames(port) == FAILED);
   MUST(Kavra_CloseStream(port));
 }
@@ -160,7 +160,7 @@ static void use_effects(const char* path) {
   MUST(Kavra_Play(port, 0));
   MUST(Kavra_VIE_SetModuConfig(port, KAVRA_VIE_SHARPEN, 1));
   MUST(Kavra_SetOverlayPriInfoFlag(port, KAVRA_DRAW_THERMAL, 1));
-  MUST(comes(&shown) && comes(&shown));
+  MUST(wait_for(&shown) && wait_for(&shown));
   MUST(Kavra_Pause(port, 1));
   MUST(Kavra_FEC_Enable(port));
   MUST(Kavra_FEC_GetPort(port, &view, KAVRA_FEC_PLACE_CEILING, KAVRA_FEC_CORRECT_360));

@@ -8,14 +8,15 @@ namespace tessel {
 namespace {
 
 constexpr float kPi = std::numbers::pi_v<float>;
-constexpr float kRounding = 1e-5f;   // a position that was computed for the rim may miss it by this
-constexpr float kVanishes = 1e-12f;  // as a squared length
+constexpr float kRounding = 1e-5f;   // how far a position on the rim may be outside the circle, due to rounding
+constexpr float kVanishes = 1e-12f;  // squared length up to which a vector is treated as zero
 constexpr float kZoom = 0.9f;        // a PTZ view spans 90 degrees at range 0 and 11 at range 1
 
 Direction Cross(Direction a, Direction b) {
   return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
 }
 
+// Returns the direction of the floor of the room, as a camera that is mounted for this kind of PTZ view sees it.
 Direction RoomDown(ViewKind kind) {
   if (kind == ViewKind::kWallPtz) return {0, 1, 0};
   return {0, 0, kind == ViewKind::kCeilingPtz ? 1.0f : -1.0f};
@@ -85,13 +86,13 @@ std::optional<Direction> Projection::Look(WindowPoint point) const {
 
 Border Projection::BorderSeen() const {
   Border border;
-  for (int i = 0; i < kPointsAnEdge; ++i) {
-    const float along = static_cast<float>(i) / kPointsAnEdge;
+  for (int i = 0; i < kPointsPerEdge; ++i) {
+    const float along = static_cast<float>(i) / kPointsPerEdge;
     const WindowPoint edges[] = {{along, 0}, {1, along}, {1 - along, 1}, {0, 1 - along}};
     for (int edge = 0; edge < 4; ++edge) {
       Direction d = Sum(edges[edge]);
       d.z = std::max(d.z, 0.0f);
-      border[edge * kPointsAnEdge + i] = PointOf(Normalised(d));
+      border[edge * kPointsPerEdge + i] = PointOf(Normalised(d));
     }
   }
   return border;
