@@ -22,7 +22,7 @@ constexpr int kMembers = 16, kRate = 25, kFrames = 20 * kRate;
 
 struct Member {
   struct Shown {
-    int frame;  // of the earliest recording
+    int frame;  // counted from the start of the earliest recording
     Ms when;
   };
 

@@ -102,7 +102,7 @@ void ShowBrightened(benchmark::State& state) {
 }
 BENCHMARK(ShowBrightened);
 
-// A paused player does this 25 times a second.
+// Repaints the current picture, as a paused player does 25 times a second.
 void Refresh(benchmark::State& state) {
   Player player(960, 540);
   if (state.range(0) != 0) {
