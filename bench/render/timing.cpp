@@ -94,7 +94,7 @@ void ReportPace(benchmark::State& state, const std::vector<Playing::Shown>& show
   state.counters["worst_ms"] = worst_ms;
 }
 
-// Measures whether pictures are shown at their time. The target is 10 seconds at speed 1 and 5 at speed 2, with 95 of
+// Measures whether pictures are shown on time. The target is 10 seconds at speed 1 and 5 at speed 2, with 95 of
 // 100 pictures within 10 ms.
 void Pace(benchmark::State& state) {
   const int speed = static_cast<int>(state.range(0));
@@ -108,7 +108,7 @@ void Pace(benchmark::State& state) {
 }
 BENCHMARK(Pace)->ArgName("speed")->Arg(1)->Arg(2)->Iterations(1)->Unit(benchmark::kSecond);
 
-// Measures whether pictures are shown at their time with a sound card that fails after two seconds.
+// Measures whether pictures are shown on time with a sound card that fails after two seconds.
 void PaceWithCard(benchmark::State& state, CardState failure) {
   const std::filesystem::path file = MakeRecording("mp4", kClipSeconds);
   for (auto _ : state) {

@@ -15,7 +15,7 @@ CPortRecord& RecordOf(void* record) { return *static_cast<CPortRecord*>(record);
 int32_t PortOf(void* record) { return RecordOf(record).port; }
 AppCallbacks& CallbacksOf(void* record) { return *RecordOf(record).callbacks; }
 
-// Calls a function of the application that takes the port, some values and the user value, as most of them do.
+// Calls a function of the application that takes the port, some values and the user value, as most callbacks do.
 template <class Function, class... Values>
 void Notify(AppCallback<Function>& callback, PlayerHandle player, void* record, Values... values) {
   callback.Call(player, [&](Function function, void* user) { function(PortOf(record), values..., user); });

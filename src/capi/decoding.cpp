@@ -18,7 +18,7 @@ KAVRA_BOOL SetDecodeType(int32_t port, std::span<const _TQ_DECODE_TYPE_> types, 
   });
 }
 
-// Items of TQ_SetVideoPostProcess.
+// The items that TQ_SetVideoPostProcess can set.
 constexpr uint32_t kDeflash = 0;
 constexpr uint32_t kQuality = 1;
 

@@ -21,7 +21,7 @@ KAVRA_BOOL Kavra_SetVideoWindow(int32_t port, uint32_t region, uintptr_t window)
   return Do(port, kActs, [=](CPortRecord& record) {
     if (region != kMainRegion || window == 0) return TQ_ERR_PARAM;
     if (const ResultCode result = TQ_SetVideoWindow(record.player, window, region); result != TQ_OK) return result;
-    record.window = window;  // the old one may be gone when the port needs its window again
+    record.window = window;  // the old window may no longer exist when the port needs its window again
     return TQ_SetVideoDisplayRegion(record.player, nullptr, region);
   });
 }

@@ -43,7 +43,7 @@ struct CPortRecord {
   OpenMode open_mode = OpenMode::kNothing;
   WindowHandle window = 0;   // the main region's window, kept while a decode callback replaces it
   bool decode_only = false;  // a decode callback receives the pictures instead of the window
-  bool sound_on = false;     // either by Kavra_PlaySound or by Kavra_PlaySoundShare
+  bool sound_on = false;     // turned on by Kavra_PlaySound or Kavra_PlaySoundShare
   uint32_t decode_streams = kBothStreams;
 
   std::unique_ptr<AppCallbacks> callbacks;  // null while the port has no player

@@ -1,4 +1,4 @@
-// A port with fisheye views.
+// The fixture for tests of fisheye views, and functions that describe views.
 #pragma once
 
 #include <cstring>

@@ -52,7 +52,7 @@ TEST(Index, MayBeStoredAndSetAgain) {
   EXPECT_EQ(indexed.count, 1);
 }
 
-// Earlier versions stored such an index for MP4 files.
+// For MP4 files, earlier versions stored an index that contains only the numbers of the key frames.
 TEST(Index, MayContainOnlyTheNumbersOfTheKeyFrames) {
   const Port port;
   ASSERT_TRUE(Kavra_OpenFile(port, File(Container::kMp4).c_str()));

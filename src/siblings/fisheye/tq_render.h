@@ -31,7 +31,7 @@ enum class ViewKind : uint32_t {
   kCeiling360,
   kFloor180,
   kFloor360,
-  kHalfSphere,  // by longitude and latitude
+  kHalfSphere,  // all that the lens sees, by longitude and latitude
 };
 inline constexpr bool IsPtz(ViewKind kind) { return kind >= ViewKind::kCeilingPtz && kind <= ViewKind::kWallPtz; }
 
@@ -47,7 +47,7 @@ struct CirclePoint {
   bool operator==(const CirclePoint&) const = default;
 };
 
-WR_API WrHandle* WR_CreateHandle();  // null when memory runs out
+WR_API WrHandle* WR_CreateHandle();  // returns null if memory runs out
 WR_API int WR_DestroyHandle(WrHandle* handle);
 // WR_Init and WR_SetConfig have nothing to do, because everything is drawn by the CPU.
 WR_API int WR_Init(WrHandle* handle, int count, int mode);
@@ -93,8 +93,8 @@ WR_API int WR_GetRangePoints(WrHandle* handle, uint32_t sub_port, const CirclePo
 WR_API int WR_SetRangePoints(WrHandle* handle, uint32_t sub_port, const CirclePoint* points, uint32_t count);
 // Sets the colour of a mark: red, green, blue and 255. If the fourth byte is not 255, the mark is yellow.
 WR_API int WR_SetCurrentPTZColor(WrHandle* handle, uint32_t sub_port, const uint8_t colour[4]);
-WR_API int WR_SetCurrentPTZPort(WrHandle* handle, uint32_t sub_port);  // the mark of this view is drawn thicker
-WR_API int WR_SetPTZOutLineShowMode(WrHandle* handle, uint32_t mode);  // a KAVRA_FEC_OUTLINE_*
+WR_API int WR_SetCurrentPTZPort(WrHandle* handle, uint32_t sub_port);  // draws this view's mark thicker than the others
+WR_API int WR_SetPTZOutLineShowMode(WrHandle* handle, uint32_t mode);  // `mode` is a KAVRA_FEC_OUTLINE_*
 // Finds the marked PTZ view that shows a point, or 0 if none does. The point is in the window of the handle's
 // highest-numbered view that has one.
 WR_API int WR_GetCurrentPTZPort(WrHandle* handle, float x, float y, uint32_t* sub_port);

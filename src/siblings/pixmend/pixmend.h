@@ -7,7 +7,7 @@
 #include "base/media/picture_colours.h"
 
 struct PixmendPicture {
-  uint8_t* data;  // 4:2:0, planes Y, Cr, Cb, rows packed
+  uint8_t* data;  // 4:2:0: planes Y, Cr and Cb, without padding
   uint32_t size;
   uint32_t width;
   uint32_t height;
