@@ -48,9 +48,9 @@
  *   - Opening, stopping, closing and freeing the callback's own port always fail with KAVRA_ERR_ORDER.
  *
  * DON'T HOLD A LOCK THAT A CALLBACK TAKES while you call a function of its port. The function may wait for that
- * callback to return, or for another thread's seek, step or stop that waits for it. DON'T GRAB THE X SERVER during a
- * call either, because some functions wait for its reply. While another program has grabbed it, sound and callbacks
- * continue, and the windows catch up afterwards.
+ * callback to return, or for another thread's seek, step or stop that waits for it. DON'T CALL A FUNCTION WHILE YOU
+ * HAVE GRABBED THE X SERVER either, because some functions wait for its reply. While another program has grabbed it,
+ * sound and callbacks continue, and the windows catch up afterwards.
  *
  * Records and data passed to a callback are valid until it returns. Exceptions that a callback throws are caught and
  * ignored. To remove a callback, set it to NULL: when that call returns, no other thread is running the old function.
@@ -1225,8 +1225,8 @@ KAVRA_API KAVRA_BOOL Kavra_FEC_SetCallBack(int32_t port, uint32_t sub_port, KAVR
 /*
  * Writes a view without outlines into a buffer of KAVRA_FEC_CAPTURE_BYTES, as a BMP or JPEG file (`mode` is a
  * KAVRA_FEC_CAPTURE_*). The length of a BMP is in its bytes 2 to 5; a JPEG ends with FF D9. The picture has the size of
- * the window, made even, at least 32 x 32 and scaled down to fit 1920 x 1080, or 1280 x 720 if there is no window.
- * Fails with KAVRA_ERR_ORDER if there is no picture.
+ * the window (rounded to even numbers, at least 32 x 32, and scaled down to fit 1920 x 1080), or 1280 x 720 if there is
+ * no window. Fails with KAVRA_ERR_ORDER if there is no picture.
  */
 KAVRA_API KAVRA_BOOL Kavra_FEC_Capture(int32_t port, uint32_t sub_port, uint32_t mode, char* buffer);
 
