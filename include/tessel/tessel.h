@@ -910,7 +910,7 @@ KAVRA_API KAVRA_BOOL Kavra_SkipErrorData(int32_t port, uint32_t on);
 /*
  * Chooses the decoder. Engine 0 decodes on the CPU. Engine 1 passes H.264, including MBAFF and PAFF, to the hardware
  * through a libtarnel.so beside libtessel.so. The project does not include such a library. Call this between opening
- * and Kavra_Play. Both functions do the same.
+ * and Kavra_Play. Kavra_SetDecodeEngineEx does the same.
  *
  * Engine 1 fails with KAVRA_ERR_ORDER without that library and before the codec is known. It fails with
  * KAVRA_ERR_NOT_SUPPORTED without the hardware, with a live display buffer of 15 pictures, and for codecs other than
@@ -1225,8 +1225,8 @@ KAVRA_API KAVRA_BOOL Kavra_FEC_SetCallBack(int32_t port, uint32_t sub_port, KAVR
 /*
  * Writes a view without outlines into a buffer of KAVRA_FEC_CAPTURE_BYTES, as a BMP or JPEG file (`mode` is a
  * KAVRA_FEC_CAPTURE_*). The length of a BMP is in its bytes 2 to 5; a JPEG ends with FF D9. The picture has the size of
- * the window (rounded to even numbers, at least 32 x 32, and scaled down to fit 1920 x 1080), or 1280 x 720 if there is
- * no window. Fails with KAVRA_ERR_ORDER if there is no picture.
+ * the window (rounded down to even numbers, at least 32 x 32, scaled down to fit 1920 x 1080), or 1280 x 720 if there
+ * is no window. Fails with KAVRA_ERR_ORDER if there is no picture.
  */
 KAVRA_API KAVRA_BOOL Kavra_FEC_Capture(int32_t port, uint32_t sub_port, uint32_t mode, char* buffer);
 
@@ -1336,8 +1336,8 @@ KAVRA_API KAVRA_BOOL Kavra_VIE_SetModuConfig(int32_t port, int32_t modules, int3
 KAVRA_API KAVRA_BOOL Kavra_VIE_GetModuConfig(int32_t port, int32_t* modules);
 
 /*
- * Limits enhancement to a part of the picture (NULL for all of it), after a picture has been shown. `region` is 0. The
- * edges of `rect` are rounded down to even numbers, also in the caller's copy. Its width and height must then be
+ * Limits enhancement to a part of the picture (NULL for the whole picture), after a picture has been shown. `region` is
+ * 0. The edges of `rect` are rounded down to even numbers, also in the caller's copy. Its width and height must then be
  * multiples of 16, and at least 32.
  */
 KAVRA_API KAVRA_BOOL Kavra_VIE_SetRegion(int32_t port, int32_t region, _TQ_RECT_* rect);

@@ -12,7 +12,7 @@ namespace tessel {
 CPortTable& CPortTable::Get() {
   alignas(CPortTable) static std::byte place[sizeof(CPortTable)];
   static CPortTable& table = *new (place) CPortTable;
-  // A forked process recreates the locks, because a thread that held one of them does not exist there.
+  // A forked process recreates the locks, because it lacks the thread that may have held them.
   [[maybe_unused]] static const int forks = pthread_atfork(nullptr, nullptr, [] {
     new (&table.mutex_) std::mutex;
     for (CPortRecord& record : table.records_) new (&record.lock) PortLock;
