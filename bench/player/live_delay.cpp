@@ -96,7 +96,7 @@ class View {
  public:
   View(const Trouble& trouble, const Kind& kind, const Clip& clip) : trouble_(trouble), kind_(kind), clip_(clip) {
     size_t buffer = 4 << 20;
-    if (trouble.hurry != 1) {  // a buffer that is too small for the whole recording
+    if (trouble.hurry != 1) {  // uses a buffer that is too small for the whole recording
       const auto size = [](const Clip::Piece& piece) { return piece.bytes.size(); };
       buffer = std::max<size_t>(51'200, 3 * size(std::ranges::max(clip.live, {}, size)));
     }

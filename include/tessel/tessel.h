@@ -372,8 +372,9 @@ KAVRA_API int32_t Kavra_GetStreamOpenMode(int32_t port);
  * The source buffer holds `buffer_size` bytes, from 51,200 to 102,400,000. Fails with KAVRA_ERR_ORDER while a
  * Kavra_SetFileRefCallBack function is set.
  *
- * Without a header, or with an unknown one, the format is detected from the first bytes that are passed to
- * Kavra_InputData. If Kavra_Play is called before that, it takes effect when the format is known. RTP needs a header.
+ * Without a header (NULL, `length` 0), or with an unknown one, the format is detected from the first bytes that are
+ * passed to Kavra_InputData. If Kavra_Play is called before that, it takes effect when the format is known. RTP needs a
+ * header.
  *
  * You can also build the header yourself. All numbers are little-endian, and bytes not listed here are 0:
  *   - bytes 0 to 3: "IMOZ"

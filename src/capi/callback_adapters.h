@@ -8,8 +8,7 @@ namespace tessel {
 
 // Calls both decode callbacks: that of Kavra_SetDecCallBack and its variants, and that of Kavra_RegisterDecCallBack.
 void OnDecode(PlayerHandle player, const _TQ_FRAME_INFO_* info, void* record, int32_t channel);
-// Calls the decode callback of Kavra_SetDecCallBackEx. If the data fits into the application's buffer, it is copied
-// there.
+// Calls the decode callback of Kavra_SetDecCallBackEx. Data that fits into the application's buffer is copied to it.
 void OnDecodeCopy(PlayerHandle player, const _TQ_FRAME_INFO_* info, void* record, int32_t channel);
 
 void OnDisplay(PlayerHandle player, const _TQ_FRAME_INFO_* info, void* record, int32_t region, int32_t channel);
