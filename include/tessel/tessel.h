@@ -511,9 +511,9 @@ KAVRA_API KAVRA_BOOL Kavra_Stop(int32_t port);
 KAVRA_API KAVRA_BOOL Kavra_Pause(int32_t port, uint32_t pause);
 
 /*
- * Kavra_Fast and Kavra_Slow change the speed by one step: 1/16, 1/8, 1/4, 1/2, 1, 2, 4, 8, 16. Beyond the last step
- * they fail with KAVRA_ERR_ORDER. Kavra_SpeedNormal returns to speed 1. All three end a pause. Sound plays only at
- * speed 1.
+ * Kavra_Fast and Kavra_Slow change the speed to the next higher or lower one of 1/16, 1/8, 1/4, 1/2, 1, 2, 4, 8 and 16.
+ * If there is none, they fail with KAVRA_ERR_ORDER. Kavra_SpeedNormal returns to speed 1. All three end a pause. Sound
+ * plays only at speed 1.
  *
  * With large pictures, speeds 8 and 16 show only key frames, and a file ends only when the time of the pictures after
  * its last key frame has passed. When the speed is reduced, playing continues from the picture on the screen.
