@@ -26,13 +26,14 @@ constexpr AudioLibrary kG726 = {G726DEC_GetMemSize, G726DEC_Create, G726DEC_Deco
 constexpr AudioLibrary kAac = {AACDEC_GetMemSize, AACDEC_Create, AACDEC_Decode};
 constexpr AudioLibrary kMpeg = {MPADEC_GetMemSize, MPADEC_Create, MPADEC_Decode};
 
-constexpr size_t kToPlain = kLargestAudioBlock, kToG711 = kLargestAudioBlock / 2;  // G.711 doubles what it gets
+constexpr size_t kLongestPcmInput = kLargestAudioBlock;
+constexpr size_t kLongestG711Input = kLargestAudioBlock / 2;  // each byte is decoded into two
 
 constexpr AudioCodec kCodecs[] = {
-    {.id = kCodecPcm, .library = &kPlain, .longest_input = kToPlain, .keeps_sample_size = true},
-    {.id = kCodecPcm2, .library = &kPlain, .longest_input = kToPlain, .keeps_sample_size = true},
-    {.id = kCodecG711Mu, .library = &kG711, .longest_input = kToG711},
-    {.id = kCodecG711A, .library = &kG711, .longest_input = kToG711, .law = 1},
+    {.id = kCodecPcm, .library = &kPlain, .longest_input = kLongestPcmInput, .keeps_sample_size = true},
+    {.id = kCodecPcm2, .library = &kPlain, .longest_input = kLongestPcmInput, .keeps_sample_size = true},
+    {.id = kCodecG711Mu, .library = &kG711, .longest_input = kLongestG711Input},
+    {.id = kCodecG711A, .library = &kG711, .longest_input = kLongestG711Input, .law = 1},
     {.id = kCodecG7221, .library = &kG7221},
     {.id = kCodecG7221Old1, .library = &kG7221},
     {.id = kCodecG7221Old2, .library = &kG7221},

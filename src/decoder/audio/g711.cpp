@@ -33,7 +33,7 @@ uint8_t CompressMuLaw(int16_t sample) {
 uint8_t CompressALaw(int16_t sample) {
   const uint32_t magnitude = MagnitudeOf(sample) >> 4;
   const uint32_t segment = std::bit_width(magnitude >> 4);
-  const uint32_t step = magnitude >> (std::max(segment, 1u) - 1) & 0x0F;  // the first two segments have the same steps
+  const uint32_t step = magnitude >> (std::max(segment, 1u) - 1) & 0x0F;  // the first two segments have equal steps
   return static_cast<uint8_t>(((sample < 0 ? 0 : 0x80) | segment << 4 | step) ^ 0x55);
 }
 

@@ -6,7 +6,8 @@
 namespace tessel {
 namespace {
 
-// VideoStream::variant is the sampling code, whose lowest byte is free for this.
+// Marks progressive pictures in VideoStream::variant, which otherwise holds the sampling code. The lowest byte of that
+// code is always 0.
 constexpr uint32_t kProgressive = 1;
 
 class MjpegCodec final : public InlineCodec {

@@ -7,7 +7,7 @@
 
 namespace tessel::aac {
 
-// What a block leaves behind for the next one.
+// The second half of a block's output, which is added to the next block.
 struct Overlap {
   int32_t samples[kBlockSamples / 2] = {};
   WindowSequence sequence = kOnlyLong;

@@ -11,11 +11,11 @@ struct Rate {
   std::span<const uint16_t> long_offsets;  // where each band begins, and the end of the last one
   std::span<const uint16_t> short_offsets;
   uint8_t prediction_bands;
-  uint8_t tns_long_bands;  // temporal noise shaping stays below them
+  uint8_t tns_long_bands;  // the number of bands in which temporal noise shaping is allowed
   uint8_t tns_short_bands;
 };
 
 inline constexpr int kRates = 12;
-extern const Rate kRateTable[kRates];  // by the index that streams carry
+extern const Rate kRateTable[kRates];  // indexed by the sampling_frequency_index of a stream
 
 }  // namespace tessel::aac

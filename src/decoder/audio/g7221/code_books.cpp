@@ -4,7 +4,8 @@ namespace tessel::g7221 {
 
 namespace {
 
-// The first window that begins with each code. A book is complete, so each code begins where the one before it ends.
+// Returns the bits of each code, left-aligned. The codes of a book leave no gaps, so each one follows from the length
+// of the code before it.
 template <size_t kCount>
 constexpr std::array<uint16_t, kCount> StartsOf(const Code (&codes)[kCount]) {
   std::array<uint16_t, kCount> starts{};

@@ -25,7 +25,7 @@ class Decoder {
   const uint32_t frame_bytes_;
   const uint32_t frames_per_call_;
   NoiseSigns noise_;
-  Spectrum stand_in_;  // for a damaged frame
+  Spectrum last_good_;  // replaces that of a damaged frame, once
   Overlap overlap_{};
 };
 
@@ -46,9 +46,9 @@ AudioDecResult Decoder::Decode(AudioDecIo* io) {
 void Decoder::DecodeFrame(ByteSpan frame, int16_t* samples) {
   Spectrum spectrum;
   if (ReadSpectrum(frame, &noise_, &spectrum)) {
-    stand_in_ = spectrum;
+    last_good_ = spectrum;
   } else {
-    spectrum = std::exchange(stand_in_, {});
+    spectrum = std::exchange(last_good_, {});
   }
   Synthesise(spectrum, &overlap_, samples);
 }
