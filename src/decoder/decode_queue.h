@@ -65,8 +65,7 @@ class DecodeQueue {
   // does not know which ones they are until it gets there. Earlier units are decoded only if others refer to them.
   void HoldBackLast(size_t wanted) { wanted_ = wanted; }
   void ReleaseHeldBack();
-  // During a seek, keeps the memory of all dropped pictures for those that the seek decodes. Their number is not known
-  // at first.
+  // During a seek, keeps the memory of all dropped pictures, so that the pictures that the seek decodes can reuse it.
   void KeepMemory(bool for_seek) { coded_pool_.KeepSpare(for_seek ? SIZE_MAX : 0); }
   // Passes the next unit to the codec. Returns false if none can be passed on: no unit is waiting, the codec is full,
   // or a key frame needs a new instance of the codec and earlier pictures have not been taken yet.

@@ -28,9 +28,9 @@ struct Picture {
   bool unseen = false;            // decoded during a seek, but only as a reference for others; has no storage
 };
 
-// Holds back as many pictures as the stream declares to be reordered. Most streams without such a declaration come from
-// cameras and must not be delayed, but a few reorder as deeply as the standard allows. So in these streams, a picture
-// waits only if an earlier one seems to be missing.
+// Puts pictures into display order. Some must wait for pictures that are decoded later but shown earlier, and a stream
+// may declare how many. Most streams that don't are from cameras and must not be delayed, but a few reorder as deeply
+// as the standard allows. So without a declaration, a picture waits only if an earlier one seems to be missing.
 class CPictureCache {
  public:
   void Put(Picture picture);

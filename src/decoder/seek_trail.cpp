@@ -16,8 +16,8 @@ void SeekTrail::OnUnit(const ParsedFrameInfo& info, size_t key_content, const Co
   if (!follows) Forget();
   if (info.frame_type == kFrameI) {
     keys_.push_back({info.frame_number, key_content});
-    // One key frame more is kept than there are groups with kept pictures: to reach a picture that is decoded after a
-    // key frame but shown before it, a seek starts at the key frame before.
+    // This keeps one more key frame than there are groups with kept pictures. A seek to a picture that is decoded after
+    // a key frame but shown before it starts at the previous key frame.
     while (keys_.size() > 2 && !pictures_.BeginBefore(keys_[2].number)) keys_.pop_front();
   }
   last_ = info;

@@ -30,7 +30,7 @@ class SeekTrail {
   void Forget();  // called if the next unit does not follow the last one
   void Reset();   // does the same as Forget, and ends any seek
 
-  // ---- the way to the place
+  // ---- during a seek
   void Expect(const SeekPlace& place) { next_place_ = place; }  // called before the first unit of a seek
   bool IsExpected() const { return next_place_.has_value(); }
   // Must be called with the first unit of a seek. Returns true if the codec has already decoded the units from there

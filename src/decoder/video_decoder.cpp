@@ -103,7 +103,7 @@ ResultCode CZOVDecoder::Decode(const uint8_t* data, uint32_t length, const UnitI
     }
   }
   const ResultCode advanced = Advance();
-  NoteState();
+  UpdateState();
   // Repeated units bypass the codec's queue, so it does not matter whether the queue is full while they arrive.
   if (trail_.HasRepeated() || (!trail_.IsRepeating() && queue_->IsFull())) return TQ_ERR_VIDEO_OUT_FULL;
   return accepted != TQ_OK ? accepted : advanced;
@@ -112,7 +112,7 @@ ResultCode CZOVDecoder::Decode(const uint8_t* data, uint32_t length, const UnitI
   return TQ_ERR_ALLOC;
 }
 
-// Checks a unit and queues a copy of it. First fields and units that fast play postpones are kept back for now.
+// Checks a unit and queues a copy of it. First fields and units that fast play postpones are not queued yet.
 ResultCode CZOVDecoder::Accept(ByteSpan unit, const ParsedFrameInfo& info, bool for_seek) {
   if (hardware_failed_) return TQ_ERR_DECODE;
   const bool jpeg = codec_ == kCodecMjpeg;
@@ -178,6 +178,7 @@ bool CZOVDecoder::GoBackTo(uint32_t stamp_ms) {
     Enqueue(std::move(unit));
   }
   if (library_->traits.supports_unseen) {
+    // The units before the wanted ones are decoded only if others refer to them.
     queue_->HoldBackLast(wanted + trail_.WantedBefore(stream_));
     queue_->ReleaseHeldBack();
   }
@@ -318,7 +319,7 @@ bool CZOVDecoder::HasPendingFrames() try {
   trail_.EndRepeating();
   ResultCode ignored = Advance();
   const bool drained = !trail_.HasRepeated() && queue_->IsEmpty() && OutputPictures(true, &ignored);
-  NoteState();
+  UpdateState();
   return !drained;
 } catch (const std::bad_alloc&) {
   return true;
@@ -356,9 +357,9 @@ ResultCode CZOVDecoder::GetOutput(DecodedUnit* out, bool at_end) try {
   if (trail_.IsRepeating() && !at_end) return TQ_ERR_NEED_DATA;  // the codec's pictures come after the repeated units
   if (at_end || trail_.HasArrived()) queue_->ReleaseHeldBack();
   // A seek to a known place waits for the codec only once all units that the wanted picture needs have arrived.
-  const bool on_way = trail_.HasPlace();
-  const bool waits = at_end || !on_way || trail_.HasEnoughUnits(stream_.reorder);
-  if (on_way) DecodeAhead();
+  const bool has_place = trail_.HasPlace();
+  const bool waits = at_end || !has_place || trail_.HasEnoughUnits(stream_.reorder);
+  if (has_place) DecodeAhead();
   const bool able = !waits || DecodeWaiting();
   ResultCode result = !able ? TQ_ERR_VIDEO_OUT_FULL : waits ? TQ_ERR_DECODE : TQ_ERR_NEED_DATA;
   while (able && !IsPicture(result) && cache_.Get(at_end || IsOrderFinal())) {
@@ -368,7 +369,7 @@ ResultCode CZOVDecoder::GetOutput(DecodedUnit* out, bool at_end) try {
     *out = picture.unseen ? DecodedUnit{.record = std::move(picture.record)} : output_.HandOut(std::move(picture));
     result = cache_.IsEmpty() ? TQ_OK : TQ_ERR_PICTURE_PENDING;
   }
-  NoteState();
+  UpdateState();
   return result;
 } catch (const std::bad_alloc&) {
   queue_->LoseTrack();
@@ -439,7 +440,7 @@ void CZOVDecoder::ForgetUnits() {
   kept_.Clear();
   cache_.Clear();
   output_.Reset();
-  NoteState();
+  UpdateState();
 }
 
 ResultCode CZOVDecoder::SetPlayMode(PlayMode mode, uint32_t stamp_ms) {

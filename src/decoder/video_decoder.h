@@ -77,7 +77,7 @@ class CZOVDecoder final : public IDecoder {
   // unit is postponed, because its picture follows all queued ones.
   bool IsOrderFinal() const { return queue_->IsEmpty() && (queue_->IsOrderFinal() || fast_play_.HasPostponed()); }
   bool IsEmpty() const { return !trail_.HasRepeated() && queue_->IsEmpty() && cache_.IsEmpty(); }
-  void NoteState() {
+  void UpdateState() {
     empty_ = IsEmpty();
     busy_ = queue_->IsBusy();
   }

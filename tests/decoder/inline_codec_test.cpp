@@ -18,7 +18,8 @@ constexpr int kLighter = 50;
 // A unit begins with its type (I, P, B, or T for three pictures) and a digit, its place in display order, which becomes
 // the luma of its picture. Any of these marks may follow: '*' is a closed key frame, 'x' a damaged unit, 'd' low delay,
 // 'v' another variant of the stream, '^' a top field, '_' a bottom field, 'w' a watermark, and 'g' a gap before the
-// unit that the splitter has noticed. 'n' and 'q' are pictures with woven rows, of which the odd ones are lighter.
+// unit that the splitter has noticed. 'n' (kWoven) and 'q' (kWovenForDisplay) are pictures with woven rows, of which
+// the odd ones are lighter.
 bool Has(ByteSpan unit, char mark) { return std::ranges::count(unit, mark) > 0; }
 
 struct Log {
@@ -168,7 +169,7 @@ const struct {
      kDecodeDropB1},
 };
 
-TEST(InlineCodec, DecodesAndShowsTheRightPictures) {
+TEST(InlineCodec, ShowsTheExpectedPictures) {
   for (const auto& c : kCases) {
     for (const size_t room : {SIZE_MAX, size_t{0}}) {
       SCOPED_TRACE(c.name + std::string(room == 0 ? ", renderer full" : ""));
@@ -213,7 +214,7 @@ TEST(InlineCodec, PicturesWaitForLaterOnesOnlyWithoutLowDelay) {
   }
 }
 
-TEST(InlineCodec, TheRendererGetsWovenRowsAndTheCallbackPerhapsADeinterlacedPicture) {
+TEST(InlineCodec, OnlyTheCallbackMayGetWovenRowsDeinterlaced) {
   Player player(kPlain);
   std::vector<int> called;  // for each callback, how much lighter the fourth line is than the third
   player.owner.Callbacks().decode[kPinVideo].Set(
@@ -257,7 +258,7 @@ TEST(InlineCodec, LegacyH264HasItsOwnSettingsAndKeyFrameStamps) {
   EXPECT_EQ(player.owner.shown.at(4).record.stamp_ms, 4 * 40);
 }
 
-TEST(InlineCodec, AWrongSizeInTheRecordOfAJpegPictureIsIgnored) {
+TEST(InlineCodec, TheRecordOfAJpegPictureCanOnlyCropItsPadding) {
   Player player(kPlain, kCodecMjpeg);
   for (const auto& [recorded, shown] : {std::pair{0u, kHeight}, {kHeight - 32, kHeight}, {kHeight - 8, kHeight - 8}}) {
     ParsedFrameInfo info = player.InfoOf("I0");

@@ -302,7 +302,7 @@ TEST_F(VideoFlowTest, FurtherPicturesOfAUnitFollowAtItsInterval) {
   info.second_stamp_ms = 7;
   info.absolute_frame_number = 101;
   info.time = {2015, 2, 6, 28, 23, 59, 59, 960};
-  owner_.room = 1;  // the third picture waits
+  owner_.room = 1;  // the unit's other two pictures must wait
   EXPECT_EQ(Decode("b", info), TQ_OK);
   owner_.room = 9;
   EXPECT_EQ(Empty(), TQ_OK);

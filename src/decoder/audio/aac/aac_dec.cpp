@@ -27,7 +27,7 @@ class Decoder {
   }
 
  private:
-  enum Format { kUnknown, kAdts, kBareBlocks };  // after an ADIF header, too, the blocks are bare
+  enum Format { kUnknown, kAdts, kBareBlocks };  // kBareBlocks is also used after an ADIF header
 
   AudioDecResult ReadHeader(ByteSpan input, SliceReader& bits);
   AudioDecResult ParseBlock(SliceReader& bits, int* found);

@@ -7,7 +7,7 @@
 
 namespace tessel::aac {
 
-// The second half of a block's output, which is added to the next block.
+// What a block contributes to the samples of the next one.
 struct Overlap {
   int32_t samples[kBlockSamples / 2] = {};
   WindowSequence sequence = kOnlyLong;
