@@ -58,7 +58,7 @@ class HevcDecHandle {
   std::array<Unit, kHevcMaxThreads + 1 + kHevcReadyUnits> units_;
   uint64_t sent_ = 0;       // units sent to libavcodec
   uint64_t packets_ = 0;    // packets sent to libavcodec, including fillers
-  uint64_t held_back_ = 0;  // packets that libavcodec accepts before it returns the first picture
+  uint64_t held_back_ = 0;  // libavcodec returns a packet's picture at most this many packets later
   CodecResult last_result_ = CODEC_ERR_NO_PICTURE;  // result of the unit delivered last
   // Counts units whose result is known. During a callback it is already one higher than delivered_, so that a caller
   // woken by the callback finds room for the next unit.

@@ -59,7 +59,8 @@ CodecResult HEVCDEC_ProbePps(BitReader& pps, HevcSpsInfo* info) {
   return CODEC_OK;
 }
 
-// Runs a probe on a copy of the unit, because the caller will pass the original bytes to the decoder.
+// Runs a probe on a copy of the unit. Emulation prevention is removed in place, and the caller still needs the original
+// bytes for the decoder.
 template <typename Probe>
 CodecResult ProbeUnit(const uint8_t* buf, int32_t len, HevcSpsInfo* info, Probe probe) try {
   std::vector<uint8_t> unit(buf, buf + std::max(len, 0));

@@ -1,4 +1,4 @@
-// The decoder for legacy H.264 (codec 1), an older dialect of H.264 that only our cameras use. It is created in one
+// The decoder for legacy H.264 (codec 1), an older dialect of H.264 that only our cameras use. A decoder lives in one
 // block of memory that the caller allocates, has no threads and needs no destruction.
 //
 //   H264DEC_GetMemSize -> the caller allocates -> H264DEC_Create -> H264DEC_DecodeFrame, H264DEC_GetWatermark, ...
@@ -7,8 +7,8 @@
 //
 // A frame is an I picture, or a P picture and up to two B pictures that are shown before it. Each picture has a header
 // of 20 bytes and a payload, without start codes or parameter sets. An I picture selects the syntax that is used until
-// the next I picture. Syntax 90 is an H.264 slice with CAVLC, one reference and one vector per macroblock. Syntax 20 is
-// older and has its own codes for modes and levels.
+// the next I picture. Syntax 90 is an H.264 slice with CAVLC, in which a macroblock has at most one vector per list.
+// Syntax 20 is older and has its own codes for modes and levels.
 //
 // H264DEC_SetFieldMode, H264DEC_GetVersion and the functions that save and load references complete the interface. The
 // player does not use them.
@@ -26,7 +26,7 @@ struct H264DecContext;
 struct H264FrameRecord {
   uint32_t frame_type = 0;     // 0x1001 I, 0x1003 P, 0x1004 P and B, 0x1005 P and two B
   uint32_t picture_count = 0;  // output: number of sets of planes that were filled, in display order
-  uint32_t interlaced = 0;     // output: each plane holds all rows of the top field, then those of the bottom field
+  uint32_t interlaced = 0;     // output: 1 if each plane holds the top field, followed by the bottom field
 };
 
 // Calculates the size of the memory. VideoDecParam::stream_info points to a uint32_t that is not 0 for an interlaced
@@ -45,7 +45,7 @@ CodecResult H264DEC_SetDeflash(H264DecContext* decoder, uint32_t on);
 // Sets how many B pictures of a frame are decoded, 2 by default.
 CodecResult H264DEC_SetMaxBPictures(H264DecContext* decoder, int32_t count);
 // Sets how to treat second fields that a stream omits. By default, they are synthesised from the first ones. If
-// `no_synthesis` is not 0, they are not, and once a stream has omitted second fields, they are no longer expected.
+// `no_synthesis` is not 0, their rows are not written, and after the first omission all second fields are ignored.
 CodecResult H264DEC_SetFieldMode(H264DecContext* decoder, uint32_t no_synthesis);
 CodecResult H264DEC_SetWatermarkEnable(H264DecContext* decoder, uint32_t on);
 

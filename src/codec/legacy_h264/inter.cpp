@@ -45,8 +45,8 @@ void Predict(const H264DecContext& c, int list, const PicturePlanes& to, ptrdiff
   const ptrdiff_t ref_stride = c.ref_stride();
   const PicturePlanes from = MbIn(c, c.references[list], ref_stride);
   H264Mv mv = VectorOf(c, list);
-  if (mv == H264Mv{} && c.chroma_mv_y_offset == 0)
-    return Copy(from, ref_stride, to, stride);  // the most frequent case with a fixed camera
+  // With a fixed camera, most vectors are zero.
+  if (mv == H264Mv{} && c.chroma_mv_y_offset == 0) return Copy(from, ref_stride, to, stride);
   c.luma_mc(to.y, from.y, WithinBorder<2, 16>(c, mv), ref_stride, stride);
   mv.y = static_cast<int16_t>(mv.y + c.chroma_mv_y_offset);
   mv = WithinBorder<3, 8>(c, mv);

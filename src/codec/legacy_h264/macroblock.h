@@ -87,7 +87,7 @@ inline H264Mv H264DEC_PredictMv16x16(const H264DecContext& c, const H264MotionFi
   };
   const H264Mv a = take(mb.index - 1, mb.x > 0), b = take(above, true), d = take(diagonal, c.mb_width > 1);
   const auto choose = [&](int16_t p, int16_t q, int16_t r) {
-    // If only one neighbour has a vector, the others are zero, so their sum is that vector.
+    // If only one neighbour has a vector, the other two are zero, so the sum of all three is that vector.
     return with_vector == 1 ? static_cast<int16_t>(p + q + r) : std::clamp(r, std::min(p, q), std::max(p, q));
   };
   return {choose(a.x, b.x, d.x), choose(a.y, b.y, d.y)};

@@ -15,7 +15,7 @@ constexpr uint8_t kRankPairs[36][2] = {{0, 0}, {1, 0}, {0, 1}, {0, 2}, {1, 1}, {
                                        {4, 3}, {3, 4}, {2, 5}, {3, 5}, {4, 4}, {5, 3}, {5, 4}, {4, 5}, {5, 5}};
 
 // The six modes by rank, the most likely one first. The first index is the mode of the block above plus 1, the second
-// that of the block to the left plus 1. 0 means that there is no such block.
+// that of the block to the left plus 1. An index is 0 if that block is outside the picture.
 constexpr char kModesByRank[7][7][7] = {
     {"000000", "045000", "045000", "045000", "045000", "405000", "504000"},
     {"021000", "041352", "014325", "012345", "304152", "403512", "540312"},

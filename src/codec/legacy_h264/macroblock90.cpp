@@ -46,7 +46,8 @@ void H264DEC_ReadIntra4x4Modes(H264DecContext& c) {
     const int block = kH264FirstOfQuadrant[i / 4] + kH264InQuadrant[i % 4], column = block % 4, row = block / 4;
     int8_t* const mode = modes + row * stride + column;
     const int predicted = (left_mb || column > 0) && (upper_mb || row > 0) ? std::min(mode[-1], mode[-stride]) : kDc;
-    const int code = static_cast<int>(bits.Peek(4));  // the flag, followed by the remaining mode if it is 0
+    // The code is prev_intra4x4_pred_mode_flag, followed by rem_intra4x4_pred_mode if the flag is 0.
+    const int code = static_cast<int>(bits.Peek(4));
     const bool as_predicted = code >> 3;
     bits.Drop(as_predicted ? 1 : 4);
     *mode = static_cast<int8_t>(as_predicted ? predicted : code + (code >= predicted));

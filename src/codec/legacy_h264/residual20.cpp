@@ -75,8 +75,9 @@ constexpr SymbolCode<15, 8> kDoubleScanCode = {{{1, 0},
                                                {9, 3, 1, 1, 1, 0, 0, 0}};
 constexpr SymbolCode<3, 4> kChromaDcCode = {{{1, 0}, {2, 0}, {1, 1}}, {2, 1, 0, 0}};
 
-// --- Scans, for levels stored column by column ---
+// --- Scans ---
 
+// Maps the position of a level in its list to its index in the block, which is stored column by column.
 using Scan = std::array<uint8_t, 16>;
 
 constexpr Scan kSingle4x4 = ByColumns(kZigzag4x4);

@@ -1,5 +1,5 @@
-// Reads the residual of a macroblock in syntax 90 (H.264 7.3.5.3). Only the levels of Intra 16x16 luma are already
-// scaled.
+// Reads the residual of a macroblock in syntax 90 (H.264 7.3.5.3). The levels of Intra 16x16 luma are also scaled here,
+// all others later by the transforms.
 #include "codec/common/avc_cavlc_block.h"
 #include "codec/common/avc_transforms.h"
 #include "codec/common/scans.h"

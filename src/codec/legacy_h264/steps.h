@@ -29,16 +29,16 @@ void H264DEC_SwapRefPlanes(H264RefSet& set);
 // Applies the de-flicker filter to the luma of a frame's pictures, which are in display order.
 void H264DEC_Deflash(H264DecContext& c, const PicturePlanes* pictures, int count, bool i_frame);
 
-// --- Macroblocks. These functions work on c.mb ---
+// --- Macroblocks ---
 
-// Read a macroblock from the stream, in syntax 90 and in syntax 20.
+// Read the next macroblock from the stream into c.mb, in syntax 90 or in syntax 20.
 bool H264DEC_DecodeMb90(H264DecContext& c);
 bool H264DEC_DecodeMb20(H264DecContext& c);
 
 bool H264DEC_ReadResidual(H264DecContext& c);
 void H264DEC_ReadResidual20(H264DecContext& c);
 
-// Reconstruct the macroblock in c.out.
+// Reconstruct the macroblock c.mb in the planes of c.out.
 void H264DEC_ReconstructIntraMb(H264DecContext& c);
 void H264DEC_ReconstructInterMb(H264DecContext& c);
 void H264DEC_CopyMb(H264DecContext& c, const PicturePlanes& reference);

@@ -1,5 +1,5 @@
-// Decodes the blocks of a macroblock (ISO/IEC 13818-2 7.2 to 7.5). The codes, the inverse scan and the inverse
-// quantisation take one pass, which is followed by the transform.
+// Decodes the blocks of a macroblock (ISO/IEC 13818-2 7.2 to 7.5). Coefficients are read, put into place and
+// dequantised in one pass, and then transformed.
 #pragma once
 
 #include "codec/mpeg2/mpeg2_context.h"

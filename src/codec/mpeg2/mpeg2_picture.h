@@ -11,7 +11,7 @@ namespace tessel {
 bool Mpeg2BeginPicture(Mpeg2DecContext& context);
 
 // Decodes the slices of the picture, up to the first start code of another kind. Returns false if a slice was invalid,
-// if no macroblock was decoded, or if a B picture is incomplete. The picture is used as a reference in any case.
+// if no macroblock was decoded, or if a B picture is incomplete. An I or P picture becomes a reference in any case.
 bool Mpeg2DecodePicture(Mpeg2DecContext& context, Mpeg2StartCodes& codes);
 
 // Copies the frame that contains the last decoded picture to the caller's planes, cropped to the size that the decoder

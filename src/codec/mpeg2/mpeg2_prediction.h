@@ -10,8 +10,8 @@ namespace tessel {
 // Predicts a macroblock. Vectors that point outside the picture are clamped to its edge.
 void Mpeg2PredictMacroblock(const Mpeg2DecContext& context, const Mpeg2Macroblock& mb);
 
-// Predicts `count` macroblocks of one row with the motion of `mb`, which is the first of them. Leaves blocks unchanged
-// whose prediction would be read from outside a plane.
+// Predicts `count` macroblocks of one row with the motion of `mb`, which is the first of them. If a prediction would
+// have to be read from outside a plane, the block stays unchanged.
 void Mpeg2PredictSkipped(const Mpeg2DecContext& context, const Mpeg2Macroblock& mb, int count);
 
 }  // namespace tessel

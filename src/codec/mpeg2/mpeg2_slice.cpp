@@ -91,7 +91,7 @@ bool Mpeg2DecodeMacroblockHeader(const Mpeg2DecContext& context, Mpeg2BitReader&
   return true;
 }
 
-// Moves `mb` forward by `count` macroblocks, but not beyond the end of its row.
+// Moves `mb` forward by `count` macroblocks, at most to the start of the next row.
 void Advance(const Mpeg2DecContext& context, Mb& mb, int count) {
   mb.x += 16 * count;
   if (mb.x == context.padded_width) {

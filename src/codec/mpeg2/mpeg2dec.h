@@ -4,8 +4,8 @@
 //
 //   GetMemSize -> the caller allocates -> Create -> Decode for every unit ... -> the caller frees the block
 //
-// Pictures are returned in decoding order. Macroblocks that are missing from a picture keep the samples of an earlier
-// one.
+// Pictures are returned in decoding order. Where macroblocks are missing, a picture contains the samples of an earlier
+// picture.
 //
 // The player uses only GetMemSize, Create, Decode and GetUnitInfo. All other functions complete the interface.
 #pragma once

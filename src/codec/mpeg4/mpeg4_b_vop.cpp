@@ -30,12 +30,8 @@ class BVopDecoder {
   }
 
  private:
-  enum Mode {
-    kDirect,
-    kInterpolated,
-    kBackward,
-    kForward
-  };                                              // the values are the numbers of zeros before the 1 in the code
+  // The prediction modes. Each value is the number of zeros before the 1 in the mode's code.
+  enum Mode { kDirect, kInterpolated, kBackward, kForward };
   using Predictors = std::array<Mpeg4Vector, 2>;  // for the top and the bottom field; frames use the first
 
   // Reads the header of a video packet. Skipped macroblocks have no bits, so the header is reached before the decoder

@@ -13,8 +13,9 @@
 
 namespace tessel {
 
-inline constexpr int kMpeg4Border = 16;  // luma samples on each side of a picture, which repeat its edge; chroma: half
-inline constexpr int kMpeg4Blocks = 6;   // blocks in a macroblock: four of luma, Cb, Cr
+// The width of the border around the luma plane of a picture, which repeats its edge. Chroma borders are half as wide.
+inline constexpr int kMpeg4Border = 16;
+inline constexpr int kMpeg4Blocks = 6;  // blocks in a macroblock: four of luma, Cb, Cr
 
 // The planes of a frame. Each pointer refers to the first sample inside the border.
 using Mpeg4FrameSet = PicturePlanes;

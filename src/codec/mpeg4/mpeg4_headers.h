@@ -13,7 +13,7 @@ CodecResult Mpeg4ReadVol(Mpeg4DecContext& context, ByteSpan header);
 // Reads the header of a VOP. If the VOP is coded, the context's reader is then at its first macroblock.
 CodecResult Mpeg4ReadVopHeader(Mpeg4DecContext& context, ByteSpan vop);
 
-// Whether a resync marker follows. The current byte is filled up with a 0 and ones. The marker has `marker_bits` bits,
+// Whether a resync marker follows. Before it, a 0 and ones fill up the current byte. The marker has `marker_bits` bits,
 // all zeros except for a final 1.
 inline bool Mpeg4IsResyncMarker(SliceReader& bits, int marker_bits) {
   bits.Refill();

@@ -28,7 +28,7 @@ struct SvacPlanes {
 
 struct SvacPicture {
   SvacPlanes layers[2];
-  int picNum = 0;             // twice frame_num; one more for the bottom field
+  int picNum = 0;             // 2 * frame_num; the bottom field has the next number
   uint32_t refFieldMask = 0;  // the fields that the current slice may refer to
 };
 
@@ -67,8 +67,8 @@ void SvacPadPictureSides(SvacDecoder& d);
 // already.
 void SvacPadReferences(SvacDecoder& d);
 
-// Copies a picture to the planes in `io`, and sets the size there. If the last slice belongs to a field, the picture is
-// written as two fields, one above the other.
+// Copies a picture to the planes in `io`, and sets out_width and out_height. If the last slice belongs to a field, the
+// picture is written as two fields, one above the other.
 void SvacOutputPicture(const SvacDecoder& d, const SvacPicture& picture, SvacLayer layer, VideoDecIo& io);
 
 }  // namespace tessel

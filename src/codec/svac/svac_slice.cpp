@@ -71,8 +71,8 @@ int MbsInRegions(const SvacDecoder& d) {
   return count << 2 * slice.layer;
 }
 
-// Whether the background must be filled in now, because all regions are decoded and no slice contains the background. A
-// P field after an I field does contain it.
+// Whether the background must be filled in now, because all regions are decoded and no slice contains the background.
+// In a P field after an I field, the background is coded.
 bool BackgroundIsDue(const SvacDecoder& d) {
   const SvacSlice& slice = d.slice;
   const bool skipped =

@@ -28,8 +28,8 @@ SvacSliceResult SVACDEC_DecodeSlice(SvacDecoder& d, SvacNalHeader nal);
 
 // --- The macroblock ---
 
-// Decodes an intra macroblock. Type 0 has 4x4 blocks, all others have 8x8 blocks. Without arithmetic coding, these also
-// determine the block pattern.
+// Decodes an intra macroblock. Type 0 has 4x4 blocks, all others have 8x8 blocks. Without arithmetic coding, the other
+// types also determine the block pattern.
 bool SVACDEC_DecodeIntraMb(SvacDecoder& d, uint32_t intra_type);
 bool SVACDEC_DecodeInterMb(SvacDecoder& d, SvacMbType type);
 // Fills a macroblock that no slice contains, by enlarging the base layer or by copying the previous picture.
@@ -51,13 +51,13 @@ void SVACDEC_UpsampleBaseChroma(SvacDecoder& d);
 // fails, nothing is added and coefBuf is zero.
 bool SVACDEC_DecodeLumaBlock8x8(SvacDecoder& d, bool intra, uint8_t* dst);
 bool SVACDEC_DecodeLumaBlock4x4(SvacDecoder& d, uint8_t* dst);
-// Does the same for those chroma components that the macroblock's pattern selects.
+// Reads and transforms the residual of the chroma components that mbCbp selects, and adds it to the prediction.
 bool SVACDEC_DecodeChromaResidual(SvacDecoder& d);
 
 // Applies the loop filter to the left and top edges of a macroblock and, in luma, to the edges inside it. Slices call
 // one of the next two functions through deblockMb, right after reconstructing the macroblock.
 void SVACDEC_DeblockMb(SvacDecoder& d, int mb_type);
-// Uses the thresholds that SvacSetSliceThresholds has derived from the slice's QP.
+// Does the same as SVACDEC_DeblockMb, with the thresholds that SvacSetSliceThresholds has derived from the slice's QP.
 void SVACDEC_DeblockMbFixedQp(SvacDecoder& d, int mb_type);
 void SvacSetSliceThresholds(SvacDecoder& d);
 

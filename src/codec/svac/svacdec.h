@@ -19,10 +19,10 @@ namespace tessel {
 
 struct SvacDecoder;
 
-// Returned by SVACDEC_GetSeqInfo for a set with HRD parameters, and by SVACDEC_GetPicture for a stream with one layer.
+// Returned by SVACDEC_GetSeqInfo if the set has HRD parameters, and by SVACDEC_GetPicture if the stream has one layer.
 inline constexpr CodecResult kSvacNotAvailable = 0;
 
-// The contents of an access unit's surveillance extension units. The caller clears this record before each call of
+// The contents of an access unit's surveillance extension units. The caller must clear this record before each call of
 // SVACDEC_Decode.
 struct SvacExtInfo {
   uint32_t itemCount;
@@ -57,10 +57,11 @@ CodecResult SVACDEC_Create(const VideoDecParam* param, SvacDecoder** handle);
 // one.
 //   CODEC_OK               the picture is in the planes
 //   CODEC_ERR_NO_PICTURE   a slice belongs to the second layer, but the stream was declared to have only one
-//   CODEC_ERR_BITSTREAM    there was no IDR slice yet, or the picture is incomplete. An incomplete picture is still
-//                          written and used as a reference if at least one slice header was valid. If only the base
-//                          layer was decoded, it has half the size
+//   CODEC_ERR_BITSTREAM    there was no IDR slice yet, the picture is incomplete, or a parameter set is damaged
 //   CODEC_ERR_UNSUPPORTED  there was neither a sequence parameter set nor a slice that refers to one
+//
+// An incomplete picture is still written and used as a reference if at least one slice header was valid. It has half
+// the size if only the base layer was decoded.
 CodecResult SVACDEC_Decode(SvacDecoder* handle, VideoDecIo* io, SvacExtInfo* ext);
 
 // Returns the base layer of the last picture in a stream with two layers.

@@ -202,7 +202,7 @@ size_t FirstCra(const Stream& stream) {
 }
 
 // Players begin to decode at any random access point. After a seek they continue with the same decoder, and insert an
-// end of sequence to tell it about the jump.
+// end-of-sequence unit to mark the jump.
 TEST_P(HevcThreadsTest, RepeatsTheKeyFrameInsteadOfUndecodableLeadingPictures) {
   constexpr size_t kPeriod = 8;  // units from one random access point to the next
   const Stream& stream = GetStream(kOpenGop);

@@ -1,5 +1,5 @@
-// A legacy H.264 decoder with its memory and planes. Each of them is a block of exactly the necessary size, so that
-// sanitizers detect any access outside it.
+// A legacy H.264 decoder with its memory and planes. The memory and each plane are blocks of exactly the necessary
+// size, so that sanitizers detect any access outside them.
 #pragma once
 
 #include <stdexcept>

@@ -1,4 +1,4 @@
-// Compares every kernel of every set with the portable one, and tests on known lines the filters that no stream covers.
+// Compares every kernel of every set with the portable one, and tests the deblocking filters, which no stream uses.
 #include <gtest/gtest.h>
 
 #include <algorithm>

@@ -68,7 +68,7 @@ TEST(SvacInterface, CropsFieldsAndReturnsChromaInPairsOnRequest) {
   for (int x = 0; x < 76; ++x) {
     for (int y = 0; y < 54; ++y) ASSERT_EQ(to.y[y * 76 + x], from.y[(y < 27 ? y : y + 5) * 80 + x]);
     for (int y = 0; y < 27; ++y) {
-      const int row = y < 13 ? y : std::min(y, 25) + 3;  // the last row is repeated if their number is odd
+      const int row = y < 13 ? y : std::min(y, 25) + 3;  // the last row is repeated if the number of rows is odd
       ASSERT_EQ(to.cb[y * 76 + x], (x % 2 == 0 ? from.cb : from.cr)[row * 40 + x / 2]);
     }
   }

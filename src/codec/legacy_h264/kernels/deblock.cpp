@@ -12,8 +12,8 @@ using namespace lanes;
 using namespace edge_filters;
 using namespace h264_strengths;
 
-// The variant computes the new p1 and q1 from the new p0 and q0, limits chroma in the same way as luma, and has its own
-// strong filter.
+// The filter of older cameras, kVariant, computes the new p1 and q1 from the new p0 and q0, limits chroma in the same
+// way as luma, and has its own strong filter.
 enum Family { kStandard, kVariant };
 enum Component { kLuma, kChroma };
 enum Direction { kVertical, kHorizontal };  // direction of the edge

@@ -13,7 +13,7 @@ using namespace avc_transforms;
 constexpr int kBlock = 16;  // levels of a 4x4 block
 constexpr int kFractionBits = 6, kRounding = 32;
 
-// The index of each column's first factor.
+// The index in `dequant` of each column's first factor.
 constexpr int kFactors4x4[4] = {0, 4, 0, 4}, kFactors8x8[8] = {0, 8, 16, 8, 0, 8, 16, 8};
 
 // Returns the scaled DC of each block in a chroma plane (H.264 8.5.11). The factor is even, so halving is exact in all

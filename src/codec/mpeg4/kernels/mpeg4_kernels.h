@@ -18,8 +18,8 @@ using Mpeg4DequantIntra = void (*)(int16_t* blocks, int qp, Mpeg4DcScalers scale
 
 using Mpeg4BlockMove = void (*)(uint8_t* dst, const uint8_t* src, ptrdiff_t pitch);
 // Predicts a block. `ref` is the block's own position in the reference, and (dx, dy) is the vector in half samples. One
-// more column or row is read only if that component is odd. With `rounding`, halves are rounded down; averages with
-// `dst` are always rounded up.
+// more column is read only if dx is odd, and one more row only if dy is odd. With `rounding`, halves are rounded down;
+// averages with `dst` are always rounded up.
 using Mpeg4HalfpelMc = void (*)(uint8_t* dst, const uint8_t* ref, int dx, int dy, ptrdiff_t pitch, bool rounding);
 
 // Filters `count` rows (H) or columns (V) of 16 or 8 samples. The number of columns must be a multiple of 8. One more

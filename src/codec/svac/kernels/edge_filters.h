@@ -21,7 +21,9 @@ struct Limits {
   int alpha, beta, tc0;
 };
 
-// --- Eight lines at once. A comparison is -1 in the lanes for which it is true. ---
+// --- Eight lines at once ---
+//
+// A comparison of vectors is -1 in the lanes for which it is true, otherwise 0.
 
 using Lines = std::array<I16x8, 8>;  // p3 p2 p1 p0 q0 q1 q2 q3
 

@@ -17,7 +17,9 @@ constexpr int kHalf = 2;
 // Whether both fractions are odd. The result is then the mean of the centre position and the nearest whole sample.
 constexpr bool IsDiagonal(int dx, int dy) { return dx % 2 != 0 && dy % 2 != 0; }
 
-// --- Eight samples at once. at(i) returns those at offset i in the direction of the filter. ---
+// --- Eight samples at once ---
+//
+// at(i) returns the eight samples at offset i in the direction of the filter.
 
 template <typename At>
 LANES_INLINE I16x8 Half(At at) {

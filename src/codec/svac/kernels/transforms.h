@@ -1,5 +1,5 @@
-// The inverse transforms of 8x8 and 4x4 coefficients, which process rows first. The sums are exact. They are unsigned,
-// because they may wrap around in damaged streams.
+// The inverse transforms of 8x8 and 4x4 coefficients, which process rows first. Sums are unsigned, because they may
+// wrap around in damaged streams.
 #pragma once
 
 #include "codec/common/lanes.h"
@@ -43,8 +43,8 @@ constexpr int kLargestResidual = 256;
 
 // --- Blocks ---
 
-// Sets 256 bytes to zero. The loop is unrolled, because the compiler would turn it into a string instruction. Starting
-// that takes longer than all of these stores.
+// Sets 256 bytes to zero. The loop is unrolled, because the compiler would otherwise turn it into a string instruction,
+// which takes longer to start than all of these stores.
 LANES_INLINE void Clear256Bytes(void* buffer) {
 #pragma GCC unroll 16
   for (int i = 0; i < 16; ++i) StoreBytes(static_cast<uint8_t*>(buffer) + 16 * i, U8x16{});

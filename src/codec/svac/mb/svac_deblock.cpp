@@ -8,8 +8,9 @@
 namespace tessel {
 namespace {
 
-// --- Thresholds. They are those of H.264, extended by four steps. ---
+// --- Thresholds ---
 
+// Returns the thresholds for a QP. They are those of H.264, extended by four steps.
 SvacThresholds Thresholds(const SvacSlice& slice, int qp, uint32_t depth_minus8) {
   const int index = qp - 7 * static_cast<int>(depth_minus8), index_a = index + slice.filterOffsetA;
   const int index_b = std::clamp(index + slice.filterOffsetB, 0, kSvacMaxQp);

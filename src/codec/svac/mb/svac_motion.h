@@ -61,7 +61,7 @@ SvacVector SVACDEC_MedianMv(const SvacRefList& list, int parity, const SvacMotio
 [[gnu::always_inline]] inline void SVACDEC_DecodeMvL0(SvacDecoder& d, SvacPartition part, int ref_idx) {
   SvacMotionGrid& grid = d.motionGrid[0];
   SvacMotionCell cell = SvacPredictMv(d, 0, part, ref_idx);
-  // Unlike in H.264, a skipped macroblock has a zero vector only if both neighbours are missing.
+  // Unlike in H.264, the vector of a skipped macroblock is set to zero only if both neighbours are missing.
   if (part.rule == SvacMvRule::kSkip && grid[part.cell - 1].refIdx == SvacMotionCell::kUnavailable &&
       grid[part.cell - 4].refIdx == SvacMotionCell::kUnavailable) {
     cell.mv = {};

@@ -92,9 +92,9 @@ inline void SvacKeepTopLeft(SvacDecoder& d) {
   std::memcpy(d.topLeftChroma, column.topChromaLine + 14, 2);
 }
 
-// Saves the right column of the macroblock at `luma` and `chroma`, unless that has been done. It must be saved before
-// the macroblock is filtered, and when an intra macroblock follows. Both are rare, so callers wait until one of them
-// happens.
+// Saves the right column of the macroblock at `luma` and `chroma`, unless that has been done. Only an intra macroblock
+// to its right needs the column. To save time, this function is called only when such a macroblock follows, or before
+// the loop filter changes the column.
 inline void SvacKeepLeftColumn(SvacDecoder& d, const uint8_t* luma, const uint8_t* chroma) {
   if (std::exchange(d.leftColumnKept, true)) return;
   const ptrdiff_t stride = d.slice.picStride();
