@@ -34,7 +34,7 @@ class HevcDecHandle {
   struct Unit {
     VideoDecIo* io = nullptr;
     FilteredUnit filtered;
-    uint64_t packet = 0;  // number of the packet in which it was sent to libavcodec
+    uint64_t packet = 0;  // number of the packet that contains the unit
   };
   Unit& UnitAt(uint64_t number) { return units_[number % units_.size()]; }
 
@@ -48,7 +48,7 @@ class HevcDecHandle {
   PictureTracker tracker_;
   HevcCore core_;
   AvFramePtr picture_;
-  AvFramePtr previous_;  // the last picture delivered, which replaces hidden ones
+  AvFramePtr previous_;  // the last shown picture, delivered again instead of hidden ones
   HevcOutputCallback callback_ = nullptr;
   void* user_ = nullptr;
 

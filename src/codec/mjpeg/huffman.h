@@ -58,9 +58,9 @@ struct JpegHuffTable {
   static constexpr int kLookBits = 10, kLongestCode = 16;
 
   bool present = false;
-  JpegSymbol look[1 << kLookBits];         // by the next kLookBits bits; longer codes have no entry
-  int32_t max_code[kLongestCode + 1];      // by length; lower than any code if there is none
-  int32_t value_offset[kLongestCode + 1];  // by length; what to add to a code to get its index in `values`
+  JpegSymbol look[1 << kLookBits];         // indexed by the next kLookBits bits; longer codes have no entry
+  int32_t max_code[kLongestCode + 1];      // the highest code of each length, or a lower number if there is none
+  int32_t value_offset[kLongestCode + 1];  // for each length, what to add to a code to get its index in `values`
   uint8_t values[256];
 };
 

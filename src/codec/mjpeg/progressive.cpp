@@ -9,7 +9,7 @@
 namespace tessel {
 namespace {
 
-constexpr int kSixteenZeros = 15;  // the run of the only symbol without a number that doesn't end the band
+constexpr int kSixteenZeros = 15;  // the run of ZRL, the only symbol without a number that doesn't end the band
 
 // Returns a mask of bits k and above. k may be 64.
 constexpr uint64_t From(int k) { return k < 64 ? ~uint64_t{0} << k : 0; }

@@ -13,7 +13,7 @@ bool TrimToTrailer(std::span<uint8_t>& unit) {
   return unit.size() > kHeaderBytes && unit.back() == 0x80;
 }
 
-// Returns the data between header and trailer. If the unit is too short for these, returns an empty span, with which
+// Returns the data between header and trailer. If the unit is too short for both, returns an empty span, with which
 // every parser fails.
 ByteSpan Payload(std::span<uint8_t> unit) {
   const SvacNalHeader header{unit[0]};

@@ -79,8 +79,8 @@ CodecResult SVACDEC_SetFlag(SvacDecoder* handle, uint32_t value);
 
 // Reads the payload of a sequence parameter set. Returns CODEC_ERR_BITSTREAM if it is truncated.
 CodecResult SVACDEC_GetSeqInfo(const uint8_t* data, size_t length, SvacSeqInfo* info);
-// Finds the SvacFrameType of the first slice, in sequences without fields. `type` is left unchanged if fewer than 12
-// bytes follow the start code of that slice.
+// Finds the SvacFrameType of the first slice. Supports only sequences without fields. `type` is left unchanged if fewer
+// than 12 bytes follow the start code of that slice.
 CodecResult SVACDEC_GetFrameType(const uint8_t* data, size_t length, uint32_t* type);
 uint32_t SVACDEC_GetVersion();
 

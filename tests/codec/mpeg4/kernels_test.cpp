@@ -1,4 +1,4 @@
-// Compares every kernel of every set with the portable one, and tests the deblocking filters, which no stream uses.
+// Compares every kernel of every set with the portable one, and tests the deblocking filters on known lines.
 #include <gtest/gtest.h>
 
 #include <algorithm>

@@ -44,7 +44,7 @@ void DequantIntraH263(int16_t* blocks, int qp, Mpeg4DcScalers scalers, const uin
   });
 }
 
-// Does not apply mismatch control to intra blocks, although the standard requires it.
+// Dequantises six intra blocks with a matrix. Mismatch control is not applied, although the standard requires it.
 void DequantIntraMpeg(int16_t* blocks, int qp, Mpeg4DcScalers scalers, const uint8_t* matrix) {
   int16_t steps[64];
   for (int i = 0; i < 64; ++i) steps[i] = static_cast<int16_t>(matrix[i] * qp);

@@ -107,8 +107,8 @@ class SvacArithEngine {
     Normalise((offset + (uint64_t(256 * deeper - t2) << kAhead)) << shift, deeper + shift);
   }
 
-  // Shifts the offset until its whole part has nine bits. The bits below that part have been read ahead, and `taken` of
-  // them are already part of it.
+  // Shifts the offset until its whole part has nine bits. Below the whole part are kAhead bits that have been read
+  // ahead. `taken` is the number of bits that are already in the whole part but not yet dropped from the reader.
   void Normalise(uint64_t offset, int taken) {
     int64_t exponent = 0;
     for (; offset >> (kAhead - 16) == 0; exponent += 16) {
