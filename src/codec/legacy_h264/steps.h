@@ -31,7 +31,7 @@ void H264DEC_Deflash(H264DecContext& c, const PicturePlanes* pictures, int count
 
 // --- Macroblocks ---
 
-// Read the next macroblock from the stream into c.mb, in syntax 90 or in syntax 20.
+// Read the next macroblock from the stream into c.mb, in syntax 90 and syntax 20 respectively.
 bool H264DEC_DecodeMb90(H264DecContext& c);
 bool H264DEC_DecodeMb20(H264DecContext& c);
 

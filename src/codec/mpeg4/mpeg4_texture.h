@@ -9,7 +9,7 @@ namespace tessel {
 struct Mpeg4Texture {
   uint32_t cbp = 0;        // blocks with coefficients, from 32 for the first to 1 for Cr
   bool field_dct = false;  // blocks 0 and 1 hold the top field, 2 and 3 the bottom one
-  // The other members are used only for intra macroblocks.
+  // The following members are used only for intra macroblocks.
   bool ac_pred_flag = false;
   bool separate_dc = false;  // the DC has its own code
 };

@@ -73,7 +73,7 @@ TEST_P(Mpeg2KernelSet, TransformsLikeTheOtherVectorSetsAndWithinOneOfThePortable
 TEST_P(Mpeg2KernelSet, RoundsDifferentlyFromThePortableSet) {
   struct Figure {
     int place, value;
-    int portable, table;  // expected sample 0 of row 3
+    int portable, table;  // first sample of row 3, from the portable set and from the others
   };
   for (const Figure& figure : {Figure{0, 0, 128, 128},
                                {0, 100, 141, 140},
