@@ -1,4 +1,5 @@
-// Reads bits, most significant first, for headers and parameter sets. Past the end every bit is 0 and Ok() turns false.
+// Reads headers and parameter sets bit by bit, most significant bit first. Past the end, every bit reads as 0 and Ok()
+// returns false.
 #pragma once
 
 #include <cstddef>
@@ -10,7 +11,10 @@ namespace tessel {
 
 class BitReader {
  public:
-  enum Escape { kPlain, kSkipEmulation };  // skip the 3 of 00 00 03, as H.264 and H.265 units need
+  enum Escape {
+    kPlain,
+    kSkipEmulation,  // skips the 3 of each 00 00 03, as H.264 and H.265 units require
+  };
 
   explicit BitReader(ByteSpan bytes, Escape escape = kPlain) : bytes_(bytes), escape_(escape) {}
 
@@ -19,7 +23,7 @@ class BitReader {
     return byte_ >> --bits_left_ & 1;
   }
   bool Flag() { return Bit() != 0; }
-  uint32_t Bits(int count) {  // 0 to 32
+  uint32_t Bits(int count) {  // `count` is 0 to 32
     uint32_t value = 0;
     while (count > 0) {
       if (bits_left_ == 0 && !NextByte()) return count >= 32 ? 0 : value << count;
@@ -34,7 +38,7 @@ class BitReader {
     for (; count > 0 && ok_; count -= count < 32 ? count : 32) Bits(count < 32 ? static_cast<int>(count) : 32);
   }
 
-  // Exp-Golomb (H.264 9.1). More than 32 leading zeros is damage.
+  // Reads an unsigned Exp-Golomb code (H.264 9.1). More than 32 leading zeros mean that the data is damaged.
   uint32_t Ue() {
     int zeros = 0;
     while (ok_ && Bit() == 0) {
@@ -49,7 +53,7 @@ class BitReader {
   }
 
   bool Ok() const { return ok_; }
-  uint64_t BitsRead() const { return bits_read_ - bits_left_; }  // emulation bytes not counted
+  uint64_t BitsRead() const { return bits_read_ - bits_left_; }  // without skipped emulation prevention bytes
 
  private:
   bool NextByte() {

@@ -1,5 +1,5 @@
-// The application functions of one player, and the records they receive. Stages call them through the slots; a slot
-// outlives every stage, so that nothing has to be registered again when a stage is replaced.
+// The callbacks that an application has registered for a player, and the records passed to them. Stages call them
+// through slots. A slot outlives every stage, so nothing has to be registered again when a stage is replaced.
 #pragma once
 
 #include <atomic>
@@ -27,19 +27,19 @@ struct _TQ_FRAME_INFO_ {
   uint32_t frame_interval_ms = 0;
   uint32_t time_zone_minutes = 0;
   uint32_t absolute_stamp_ms = 0;
-  uint32_t width = 0;             // sound: channels
-  uint32_t height = 0;            // sound: sample rate
+  uint32_t width = 0;             // for sound, the number of channels
+  uint32_t height = 0;            // for sound, the sample rate
   uint32_t bits_per_sample = 0;   // sound only
   const uint8_t* data = nullptr;  // valid during the call
   _TQ_SYSTEM_TIME_ time;
-  ByteSpan extra;           // the watermark or the private data, whichever the callback is for
-  uint32_t extra_kind = 0;  // 1 in the watermark callback when the picture is shown, 2 when analysis data is drawn
+  ByteSpan extra;           // the watermark or the private data, depending on the callback
+  uint32_t extra_kind = 0;  // 1 for the watermark of a picture that is being shown, 2 for analysis data to be drawn
 };
 
 struct _TQ_ENCRYPT_INFO_ {
   uint32_t video_type = 0;
   uint32_t audio_type = 0;
-  uint32_t key_set = 0;  // 1 when a decryption key is set
+  uint32_t key_set = 0;  // 1 if a decryption key is set
 };
 
 struct TQ_RECORD_DATA_INFO {
@@ -90,13 +90,13 @@ struct PlayerCallbacks {
   CallbackSlot<FileIndexCB> file_index;
   CallbackSlot<PlayEndCB> play_end;
   CallbackSlot<SourceBufCB> source_buffer;
-  std::atomic<uint32_t> source_buffer_threshold{0};  // bytes
+  std::atomic<uint32_t> source_buffer_threshold{0};  // in bytes
   CallbackSlot<DecodeCB> decode[kMaxChannels];
   CallbackSlot<DisplayCB> display[kMaxRegions];
   CallbackSlot<DisplayInnerCB> display_inner[kMaxRegions];
   CallbackSlot<WatermarkCB> watermark;
   CallbackSlot<EncryptTypeCB> encrypt_type;
-  std::atomic<uint32_t> encrypt_type_kind{0};  // 0: report every change, else only clear to encrypted
+  std::atomic<uint32_t> encrypt_type_kind{0};  // 0 to report every change, otherwise only from clear to encrypted
   CallbackSlot<DrawCB> draw[kMaxRegions];
   CallbackSlot<IVSDrawCB> ivs_draw[kMaxRegions];
   CallbackSlot<VideoDimensionCB> video_dimension;
@@ -108,7 +108,7 @@ struct PlayerCallbacks {
   CallbackSlot<RunTimeInfoCB> source_run_time;
   CallbackSlot<RunTimeInfoCB> decoder_run_time;
 
-  void Clear();  // returns once no other thread is inside any of them
+  void Clear();  // removes all callbacks, and returns once no other thread is inside one
 };
 
 }  // namespace tessel

@@ -1,4 +1,4 @@
-// What the application has chosen for one of the four display regions.
+// The application's settings for one of the four display regions.
 #pragma once
 
 #include <array>
@@ -10,21 +10,21 @@ struct _TQ_RECT_;
 
 namespace tessel {
 
-using WindowHandle = uintptr_t;  // an X11 window id, 0 = none
+using WindowHandle = uintptr_t;  // an X11 window id, or 0 for none
 
 enum _TQ_VIDEO_EFFECT_ : uint32_t {
-  kVideoEffectBrightness = 0,  // the four colour adjustments: 0 to 128, 64 changes nothing
+  kVideoEffectBrightness = 0,  // from 0 to 128, like the next three; 64 changes nothing
   kVideoEffectSaturation = 1,
   kVideoEffectContrast = 2,
   kVideoEffectHue = 3,
   kVideoEffectSharpness = 4,
-  kVideoEffectScaling = 5,  // 1 full size, 2 half size
+  kVideoEffectScaling = 5,  // 1 for full size, 2 for half size
   kVideoEffectExpandRange = 6,
   kVideoEffectVerticalSync = 7,
   kVideoEffects,
 };
 
-// Pixels of a picture.
+// A rectangle of a picture, in pixels.
 struct PicturePart {
   static constexpr int32_t kSmallestSide = 16;
 
@@ -51,18 +51,18 @@ struct VideoEffects {
   bool operator==(const VideoEffects&) const = default;
 };
 
-inline constexpr int32_t kNoRotation = -1, kLastRotation = 2;  // any other value is a RotateAngle
+inline constexpr int32_t kNoRotation = -1, kLastRotation = 2;  // from 0 on, the values are those of RotateAngle
 
 struct RegionSettings {
-  ResultCode SetPart(const _TQ_RECT_* rect);  // null: the whole picture
+  ResultCode SetPart(const _TQ_RECT_* rect);  // null selects the whole picture
   ResultCode SetRotation(int32_t code);
   ResultCode SetEffect(uint32_t effect, int32_t value);
 
   bool in_use = false;  // the application has set a window, which may be 0
   WindowHandle window = 0;
   int32_t rotation = kNoRotation;
-  PicturePart part;                     // empty: the whole picture
-  int32_t part_rotation = kNoRotation;  // how the picture was turned when the part was chosen
+  PicturePart part;                     // the part that is shown; empty for the whole picture
+  int32_t part_rotation = kNoRotation;  // the rotation at the time when the part was chosen
   VideoEffects effects;
   bool half_size = false;
 
