@@ -1,4 +1,4 @@
-// Wakes the loops of a player.
+// Wakes the threads of a player.
 #pragma once
 
 #include <chrono>
@@ -8,7 +8,7 @@
 
 namespace tessel {
 
-// Look before a step and Wait after it: a ring in between is not lost.
+// A loop calls Look before each step and passes the result to Wait after it, so that a ring in between is not lost.
 class Bell {
  public:
   uint64_t Look() {
@@ -28,7 +28,7 @@ class Bell {
   }
 
  private:
-  std::mutex mutex_;  // a leaf: nothing is taken under it
+  std::mutex mutex_;  // guards rings_; a leaf
   std::condition_variable rung_;
   uint64_t rings_ = 0;
 };
