@@ -7,7 +7,8 @@
 
 namespace tessel {
 
-// Writes planes Y, Cr, Cb with packed rows. False when the surface cannot be read or is smaller than the picture.
+// Writes the picture as planes Y, Cr and Cb with packed rows. Returns false if the surface can't be read or is smaller
+// than the picture.
 bool ReadBackSurface(VideoSurface& surface, uint32_t width, uint32_t height, uint8_t* picture);
 
 }  // namespace tessel
