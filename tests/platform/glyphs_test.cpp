@@ -13,8 +13,8 @@ int InkOf(const Glyph& glyph) {
   return static_cast<int>(std::count_if(glyph.ink.begin(), glyph.ink.end(), [](uint8_t ink) { return ink >= 128; }));
 }
 
-// A font may list a character and still leave it blank, so the ink counts too.
-TEST(Glyphs, AreThereForEveryTextThatIsDrawn) {
+// A font may contain a character that is blank, so this also checks that there is some ink.
+TEST(Glyphs, ExistForAllTextsThatAreDrawn) {
   std::u32string texts = U"最高℃℉距离";
   for (char32_t code = '!'; code <= '~'; ++code) texts += code;
   for (const char32_t code : texts) {
@@ -33,12 +33,12 @@ TEST(Glyphs, AreThereForEveryTextThatIsDrawn) {
   g_object_unref(fonts);
 }
 
-TEST(Glyphs, RefuseCellsWithoutASensibleSize) {
+TEST(Glyphs, RefuseCellsOfImpossibleSizes) {
   EXPECT_FALSE(GetGlyph('A', 0, 16));
   EXPECT_FALSE(GetGlyph('A', 8, -1));
   EXPECT_FALSE(GetGlyph('A', 8, 100'000));
   EXPECT_TRUE(GetGlyph('A', 1, 1));
-  EXPECT_TRUE(GetGlyph(0x110000, 8, 16)) << "no such character: a question mark";
+  EXPECT_TRUE(GetGlyph(0x110000, 8, 16)) << "an invalid character is drawn as a question mark";
 }
 
 struct GbkCase {
