@@ -7,10 +7,10 @@ namespace tessel::test {
 namespace {
 
 struct Nal {
-  bool slice;        // of a picture
-  bool first_slice;  // of its picture
+  bool slice;
+  bool first_slice;  // the first slice of a picture
   bool key;
-  bool before_slices;  // parameter sets and the like, which open a unit
+  bool before_slices;  // a unit that must precede the slices, such as a parameter set
 };
 
 Nal Describe(ByteSpan stream, size_t at, CodecId codec) {
@@ -49,7 +49,7 @@ std::vector<AccessUnit> CutAccessUnits(ByteSpan stream, CodecId codec) {
 }
 
 std::vector<ByteSpan> CutFrames(ByteSpan stream, CodecId codec) {
-  // A frame ends where, after its picture, one of these begins.
+  // Whether a start code after a picture begins the next frame.
   const auto opens_frame = [codec](uint8_t code) {
     return codec == kCodecMpeg2 ? code == 0x00 || code == 0xB3 || code == 0xB8
                                 : code == 0xB6 || code == 0xB0 || code == 0xB3 || code <= 0x2F;

@@ -9,14 +9,14 @@
 namespace tessel::test {
 
 struct AccessUnit {
-  ByteSpan bytes;  // with start codes
+  ByteSpan bytes;  // including start codes
   bool key = false;
 };
 
-// Annex B data of H.264 or H.265. The units point into `stream`.
+// Cuts a byte stream of H.264 or H.265. The units point into `stream`.
 std::vector<AccessUnit> CutAccessUnits(ByteSpan stream, CodecId codec);
 
-// MPEG-2, MPEG-4 Part 2 and MJPEG streams as ffmpeg writes them.
+// Cuts an MPEG-2, MPEG-4 Part 2 or MJPEG stream that ffmpeg has written. The frames point into `stream`.
 std::vector<ByteSpan> CutFrames(ByteSpan stream, CodecId codec);
 
 }  // namespace tessel::test

@@ -37,7 +37,7 @@ struct ByteWriter {
   }
 };
 
-// Fields that are not whole bytes, most significant bit first.
+// Writes fields of any number of bits, most significant bit first.
 class BitWriter {
  public:
   BitWriter& Bits(uint64_t value, int count) {
@@ -50,7 +50,7 @@ class BitWriter {
     }
     return *this;
   }
-  BitWriter& Ue(uint32_t value) {  // Exp-Golomb
+  BitWriter& Ue(uint32_t value) {  // writes an unsigned Exp-Golomb code
     int length = 0;
     while ((uint64_t{value} + 1) >> (length + 1)) ++length;
     return Bits(0, length).Bits(uint64_t{value} + 1, length + 1);

@@ -31,7 +31,7 @@ std::vector<uint8_t> Damage(ByteSpan good, std::mt19937& random) {
   std::vector<uint8_t> bytes(good.begin(), good.end());
   const auto below = [&](size_t limit) { return limit == 0 ? 0 : random() % limit; };
   for (size_t hits = 1 + below(4); hits > 0 && !bytes.empty(); --hits) {
-    // Headers are worth more hits than pictures.
+    // About half of the damage is in the first 256 bytes, because errors in headers do the most harm.
     const size_t at = below(below(2) ? bytes.size() : std::min<size_t>(bytes.size(), 256));
     const size_t some = 1 + below(std::min<size_t>(bytes.size() - at, 64));
     const auto here = bytes.begin() + static_cast<ptrdiff_t>(at);
@@ -63,7 +63,7 @@ std::vector<uint8_t> Damage(ByteSpan good, std::mt19937& random) {
   return bytes;
 }
 
-// The input of the call under way, in a file that outlives a crash.
+// Keeps the input of the running call in a file, which remains after a crash.
 class LastInput {
  public:
   LastInput() : name_(StreamFolder() / ("damaged-" + std::to_string(getpid()))) {
@@ -83,7 +83,7 @@ class LastInput {
   int descriptor_;
 };
 
-// Ends the program when a call does not come back.
+// Ends the program if a call takes too long.
 class Watchdog {
  public:
   explicit Watchdog(double seconds) : limit_(seconds), thread_([this] { Run(); }) {}
@@ -129,7 +129,7 @@ long PeakMemoryMb() {
 }
 
 #ifdef TESSEL_FUZZER
-// libFuzzer ends its process, so each call gets one of its own.
+// Lets libFuzzer generate the inputs. It ends its process, so each call gets a child process.
 std::string Fuzz(const std::filesystem::path& corpus, ByteSpan good, const std::function<void(ByteSpan)>& parse,
                  double seconds, const DamageLimits& limits) {
   static int calls = 0;
@@ -141,11 +141,11 @@ std::string Fuzz(const std::filesystem::path& corpus, ByteSpan good, const std::
     waitpid(child, &status, 0);
     return status == 0 ? "" : "libFuzzer has kept an input beside " + corpus.string();
   }
-  constexpr int kOfTheSanitizer = 2048;
+  constexpr int kSanitizerMb = 2048;
   std::string words[] = {"fuzz",
                          "-max_total_time=" + std::to_string(1 + static_cast<int>(seconds)),
                          "-timeout=" + std::to_string(2 * static_cast<int>(limits.slowest_call)),
-                         "-rss_limit_mb=" + std::to_string(kOfTheSanitizer + limits.memory_mb),
+                         "-rss_limit_mb=" + std::to_string(kSanitizerMb + limits.memory_mb),
                          "-artifact_prefix=" + corpus.string() + "-",
                          corpus};
   std::vector<char*> arguments;
@@ -153,10 +153,11 @@ std::string Fuzz(const std::filesystem::path& corpus, ByteSpan good, const std::
   int count = static_cast<int>(arguments.size());
   char** list = arguments.data();
   static const auto* const target = &parse;
-  LLVMFuzzerRunDriver(&count, &list, [](const uint8_t* data, size_t size) noexcept {  // a failed check ends it too
-    (*target)({data, size});
-    return 0;
-  });
+  LLVMFuzzerRunDriver(&count, &list,
+                      [](const uint8_t* data, size_t size) noexcept {  // an exception must end the process
+                        (*target)({data, size});
+                        return 0;
+                      });
   _exit(0);
 }
 #endif
@@ -173,7 +174,7 @@ std::string TryDamaged(ByteSpan good, const std::function<void(ByteSpan)>& parse
   std::mt19937 random(limits.seed);
   LastInput last;
   Watchdog watchdog(limits.slowest_call);
-  std::ofstream("/proc/self/clear_refs") << "5";  // the peak counts from here
+  std::ofstream("/proc/self/clear_refs") << "5";  // resets the peak
   const long memory_before = PeakMemoryMb();
   size_t tried = 0;
   for (; Clock::now() < end; ++tried) {

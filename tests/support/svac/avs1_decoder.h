@@ -1,4 +1,5 @@
-// libavcodec's decoder of AVS1, the reference for what SVAC has in common with it. Whoever includes this links it.
+// Decodes AVS1 with libavcodec, as a reference for what SVAC has in common with it. A program that includes this header
+// must link libavcodec.
 #pragma once
 
 extern "C" {

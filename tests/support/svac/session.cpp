@@ -8,7 +8,8 @@
 namespace tessel::test {
 namespace {
 
-std::vector<uint8_t> Woven(const std::vector<uint8_t>& fields, size_t width, size_t height) {
+// Converts two fields, one above the other, to a frame with alternating lines.
+std::vector<uint8_t> Interleaved(const std::vector<uint8_t>& fields, size_t width, size_t height) {
   ByteWriter frame;
   for (const size_t shift : {0, 1, 1}) {
     const size_t plane = frame.bytes.size(), row_size = width >> shift, rows = height >> shift;
@@ -34,7 +35,7 @@ SvacSession::SvacSession(int width, int height, bool layers) {
 }
 
 CodecResult SvacSession::Decode(ByteSpan unit) {
-  const auto copy = std::make_unique_for_overwrite<uint8_t[]>(unit.size());  // of exactly its size, and not null
+  const auto copy = std::make_unique_for_overwrite<uint8_t[]>(unit.size());  // never null, and without spare bytes
   std::ranges::copy(unit, copy.get());
   io.input = copy.get();
   io.input_length = static_cast<uint32_t>(unit.size());
@@ -57,7 +58,8 @@ CodedVideo MakeSvacVideo(const SvacRecipe& recipe) {
   SvacSession session(format);
   for (uint32_t place = 0; std::vector<uint8_t> & unit : WriteSvac(MakeSvacScript(recipe))) {
     if (session.Decode(unit) != CODEC_OK) throw std::runtime_error("the SVAC stream does not decode");
-    video.shown.push_back(format.fields ? Woven(session.Picture(), video.width, video.height) : session.Picture());
+    video.shown.push_back(format.fields ? Interleaved(session.Picture(), video.width, video.height)
+                                        : session.Picture());
     video.units.push_back({std::move(unit), place % recipe.key_distance == 0 ? kFrameI : kFrameP, place});
     ++place;
   }

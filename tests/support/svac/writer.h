@@ -8,15 +8,16 @@
 
 namespace tessel::test {
 
-// Start code, header and the payload with its stop bit; escaped unless it is a parameter set.
+// Returns a unit with start code, header, and the payload with its stop bit. Only parameter sets are not escaped.
 std::vector<uint8_t> SvacUnit(uint32_t type, BitWriter payload);
 std::vector<uint8_t> SvacParameterSets(const SvacFormat& format);
 std::vector<uint8_t> SvacSliceUnit(const SvacFormat& format, const SvacPictureScript& picture,
                                    const SvacSliceScript& slice);
 std::vector<std::vector<uint8_t>> WriteSvac(const SvacScript& script);
 
-// The same decisions as pictures of AVS1-P2 (GB/T 20090.2), from which SVAC has its inter and 8x8 intra prediction and
-// its variable-length codes. For frames of one slice in the styles kCamera and kAvs1.
+// Writes a script as access units of AVS1-P2 (GB/T 20090.2). SVAC has adopted its inter prediction, its 8x8 intra
+// prediction and its variable-length codes. The script must be in the style kCamera or kAvs1, and have one slice in
+// each frame.
 std::vector<std::vector<uint8_t>> WriteAvs1(const SvacScript& script);
 
 }  // namespace tessel::test
