@@ -1,4 +1,5 @@
-// A surface in the layout of graphics cards: larger than its picture, with padded rows and interleaved chroma.
+// A surface in the layout of graphics cards. It may be larger than its picture, with padded rows and interleaved
+// chroma.
 #pragma once
 
 #include <algorithm>

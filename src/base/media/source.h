@@ -58,7 +58,7 @@ class ISource {
   virtual void StartIndex() {}
   virtual bool IsFileSource() const { return false; }
   virtual bool HasKeyFrameIndex() { return false; }
-  // Moves to the key frame from which `place` can be decoded, which may be well before it. The caller drops the
+  // Moves to where decoding must begin in order to show `place`, which may be well before it. The caller drops the
   // pictures in between. Times count from the first key frame, frame numbers from the track's first_frame. The splitter
   // learns its new position with the next bytes. Without an index, only ratios and time or frame 0 are possible.
   virtual ResultCode SetPosition(_TQ_POS_TYPE_ /*kind*/, const _TQ_POS_INFO_& /*place*/) { return TQ_OK; }
