@@ -15,8 +15,8 @@ constexpr Ms kPatience{300};    // how long a device may play nothing; longer th
 // A device gets this much more than it takes at a time, in case our thread wakes up late.
 constexpr Ms kInDevice{100};
 
-// The reserve is what a device still has to play when a block arrives. The first value is for the start of the sound,
-// the second for later.
+// The reserve is what a device still has to play when a block arrives. kFirstReserve applies when the sound begins, and
+// kReserve afterwards.
 constexpr Ms kFirstReserve{60}, kReserve{25};
 
 constexpr Ms kWatch{300};              // how often the sound is compared with its time

@@ -174,7 +174,7 @@ std::string TryDamaged(ByteSpan good, const std::function<void(ByteSpan)>& parse
   std::mt19937 random(limits.seed);
   LastInput last;
   Watchdog watchdog(limits.slowest_call);
-  std::ofstream("/proc/self/clear_refs") << "5";  // resets the peak
+  std::ofstream("/proc/self/clear_refs") << "5";  // resets the peak memory use
   const long memory_before = PeakMemoryMb();
   size_t tried = 0;
   for (; Clock::now() < end; ++tried) {

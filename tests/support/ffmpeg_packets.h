@@ -30,7 +30,7 @@ inline std::vector<FfmpegPacket> FfmpegPackets(const std::filesystem::path& file
   std::vector<FfmpegPacket> packets;
   size_t at = 0, reported_end = 0;
   for (std::string line; std::getline(lines, line);) {
-    if (line.empty()) continue;  // side data
+    if (line.empty()) continue;  // ffprobe prints empty lines for side data
     std::istringstream fields(line);
     std::string stamp, size, flags;
     std::getline(fields, stamp, ',');

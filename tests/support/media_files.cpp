@@ -77,7 +77,7 @@ std::string VideoCommand(const TestVideo& video) {
   const std::string source =
       video.numbered ? "color=black:size=" + size + ":rate=" + rate + ",geq=lum='24+mod(N*5,200)':cb=128:cr=128"
                      : "testsrc2=size=" + size + ":rate=" + rate;
-  // One thread, so that every machine gets the same bytes.
+  // ffmpeg uses a single thread, so that its output is the same on every machine.
   return "ffmpeg -nostdin -y -v error -f lavfi -i \"" + source + "\" -frames:v " + std::to_string(video.frames) +
          " -pix_fmt " + (video.codec == "mjpeg" ? "yuvj420p" : "yuv420p") + " -c:v " + video.codec + " -g " +
          std::to_string(video.key_distance) + " -threads 1 " +

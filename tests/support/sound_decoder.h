@@ -23,7 +23,7 @@ class SoundDecoder {
   explicit SoundDecoder(const AudioLibrary& library, const AudioDecParam& param = {}) : library_(library) {
     AudioMemTab table;
     library.get_mem_size(&param, &table);
-    memory_.assign(table.size, 0xA5);  // a library must not expect zeros
+    memory_.assign(table.size, 0xA5);  // not zeros, because a library must not rely on them
     table.base = memory_.data();
     created_ = library.create(&param, &table, &handle_);
   }

@@ -30,7 +30,7 @@ struct PictureInfo {
   uint32_t absolute_stamp_ms = 0;  // the container's own value
   uint32_t running_time_ms = 0;    // only in streams with kFlagRunningTime
   uint32_t stream_flags = 0;       // kFlagRunningTime and kFlagLayered
-  uint32_t frame_number = 0;       // since the first video frame
+  uint32_t frame_number = 0;       // counted from the first video frame
   float frame_rate = 0;
   _TQ_SYSTEM_TIME_ time;
   uint32_t absolute_frame_number = 0;  // the stream's own number

@@ -15,9 +15,9 @@ std::vector<uint8_t> SvacSliceUnit(const SvacFormat& format, const SvacPictureSc
                                    const SvacSliceScript& slice);
 std::vector<std::vector<uint8_t>> WriteSvac(const SvacScript& script);
 
-// Writes a script as access units of AVS1-P2 (GB/T 20090.2). SVAC has adopted its inter prediction, its 8x8 intra
-// prediction and its variable-length codes. The script must be in the style kCamera or kAvs1, and have one slice in
-// each frame.
+// Writes a script as access units of AVS1-P2 (GB/T 20090.2). SVAC has adopted the inter prediction, the 8x8 intra
+// prediction and the variable-length codes of that standard. The script must be in the style kCamera or kAvs1, and have
+// one slice in each frame.
 std::vector<std::vector<uint8_t>> WriteAvs1(const SvacScript& script);
 
 }  // namespace tessel::test
