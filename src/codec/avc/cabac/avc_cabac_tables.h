@@ -1,4 +1,4 @@
-// Constants of the arithmetic decoder, as the standard's tables give them.
+// Constants of the arithmetic decoder, from the tables of the standard.
 #pragma once
 
 #include <cstdint>
@@ -21,15 +21,15 @@ inline constexpr uint8_t kRangeLps[64][4] = {
     {8, 10, 12, 14},      {8, 9, 11, 13},       {7, 9, 11, 12},       {7, 9, 10, 12},       {7, 8, 10, 11},
     {6, 8, 9, 11},        {6, 7, 9, 10},        {6, 7, 8, 9},         {2, 2, 2, 2}};
 
-// transIdxLPS (Table 9-45); after a most probable bin pStateIdx grows by one up to 62.
+// transIdxLPS (Table 9-45). There is no table for transIdxMPS, which just increments pStateIdx up to 62.
 inline constexpr uint8_t kNextLps[64] = {0,  0,  1,  2,  2,  4,  4,  5,  6,  7,  8,  9,  9,  11, 11, 12,
                                          13, 13, 15, 15, 16, 16, 18, 18, 19, 19, 21, 21, 22, 22, 23, 24,
                                          24, 25, 26, 26, 27, 27, 28, 29, 29, 30, 30, 30, 31, 32, 32, 33,
                                          33, 33, 34, 34, 35, 35, 35, 36, 36, 36, 37, 37, 37, 38, 38, 63};
 
-inline constexpr int kContextCount = 460;  // those of 4:2:0 frames and fields
+inline constexpr int kContextCount = 460;  // the contexts that 4:2:0 frames and fields use
 
-// m and n of Tables 9-12 to 9-33: of I slices, then of cabac_init_idc 0, 1 and 2.
+// m and n of Tables 9-12 to 9-33, for I slices and then for cabac_init_idc 0, 1 and 2.
 inline constexpr int8_t kContextInit[4][kContextCount][2] = {
     {{20, -15},  {2, 54},    {3, 74},    {20, -15},  {2, 54},    {3, 74},    {-28, 127}, {-23, 104}, {-6, 53},
      {-1, 54},   {7, 51},    {0, 0},     {0, 0},     {0, 0},     {0, 0},     {0, 0},     {0, 0},     {0, 0},
@@ -240,13 +240,14 @@ inline constexpr int8_t kContextInit[4][kContextCount][2] = {
      {-11, 68},  {9, -2},    {30, -10},  {31, -4},   {33, -1},   {33, 7},    {31, 12},   {37, 23},   {31, 38},
      {20, 64}}};
 
-// ctxIdxInc of the 8x8 significance map (Table 9-43), by field_pic_flag for significant_coeff_flag.
+// ctxIdxInc of significant_coeff_flag in 8x8 blocks (Table 9-43), by field_pic_flag.
 inline constexpr uint8_t kSignificant8x8[2][63] = {
     {0, 1, 2,  3,  4,  5,  5, 4, 4, 3, 3,  4,  4, 4, 5, 5,  4,  4,  4,  4, 3, 3,  6,  7, 7,  7,  8,  9,  10, 9,  8, 7,
      7, 6, 11, 12, 13, 11, 6, 7, 8, 9, 14, 10, 9, 8, 6, 11, 12, 13, 11, 6, 9, 14, 10, 9, 11, 12, 13, 11, 14, 10, 12},
     {0,  1,  1,  2,  2,  3,  3,  4,  5,  6,  7,  7,  7, 8,  4,  5,  6,  9,  10, 10, 8,
      11, 12, 11, 9,  9,  10, 10, 8,  11, 12, 11, 9,  9, 10, 10, 8,  11, 12, 11, 9,  9,
      10, 10, 8,  13, 13, 9,  9,  10, 10, 8,  13, 13, 9, 9,  10, 10, 14, 14, 14, 14, 14}};
+// ctxIdxInc of last_significant_coeff_flag in 8x8 blocks (Table 9-43).
 inline constexpr uint8_t kLast8x8[63] = {0, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 2, 2, 2, 2, 2,
                                          2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 3, 3, 3, 3, 3, 3, 3, 3, 4, 4,
                                          4, 4, 4, 4, 4, 4, 5, 5, 5, 5, 6, 6, 6, 6, 7, 7, 7, 7, 8, 8, 8};

@@ -5,7 +5,7 @@
 namespace tessel {
 namespace {
 
-// A line here is all that a new set needs to be chosen, tested and timed.
+// A new set only needs a line here to be used, tested and benchmarked.
 constexpr AvcKernelSet kSets[] = {
     {"portable", 0, AvcInstallPortable},
 #ifdef __x86_64__
