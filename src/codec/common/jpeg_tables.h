@@ -1,4 +1,4 @@
-// The typical tables of ISO/IEC 10918-1, Annex K, and the Huffman codes that follow from them.
+// The typical tables of ISO/IEC 10918-1, Annex K, and the Huffman codes derived from them.
 #pragma once
 
 #include <array>
@@ -7,7 +7,7 @@
 
 namespace tessel {
 
-// K.1 and K.2, in rows.
+// The quantisation tables K.1 and K.2, row by row.
 inline constexpr std::array<uint8_t, 64> kLumaSteps = {
     16, 11,  10,  16, 24, 40, 51, 61, 12,  12,  14,  19,  26, 58, 60, 55,  14,  13,  16,  24, 40, 57,
     69, 56,  14,  17, 22, 29, 51, 87, 80,  62,  18,  22,  37, 56, 68, 109, 103, 77,  24,  35, 55, 64,
@@ -19,11 +19,11 @@ inline constexpr std::array<uint8_t, 64> kChromaSteps = {
 
 template <size_t kSymbols>
 struct HuffmanSpec {
-  std::array<uint8_t, 16> counts;  // of the codes of 1 to 16 bits
+  std::array<uint8_t, 16> counts;  // how many codes have 1 to 16 bits
   std::array<uint8_t, kSymbols> symbols;
 };
 
-// K.3 to K.6.
+// The Huffman tables K.3 to K.6.
 inline constexpr HuffmanSpec<12> kLumaDc = {{0, 1, 5, 1, 1, 1, 1, 1, 1, 0, 0, 0, 0, 0, 0, 0},
                                             {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11}};
 inline constexpr HuffmanSpec<12> kChromaDc = {{0, 3, 1, 1, 1, 1, 1, 1, 1, 1, 1, 0, 0, 0, 0, 0},

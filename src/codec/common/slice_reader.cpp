@@ -7,7 +7,7 @@ namespace {
 
 constexpr uint8_t kEmulationByte = 3;
 
-// The place of the 3 in the next 00 00 03 at or after `from`, or `size`.
+// Returns the position of the 3 in the next 00 00 03 at or after `from`, or `size` if there is none.
 size_t FindEmulationByte(const uint8_t* data, size_t size, size_t from) {
   for (size_t at = from + 2; at < size; ++at) {
     const void* const three = std::memchr(data + at, kEmulationByte, size - at);
