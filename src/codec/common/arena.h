@@ -18,7 +18,7 @@ namespace tessel {
 // the boundaries inside a block, so its builds have a poisoned gap after each part. The block must then be on the heap.
 class Arena {
  public:
-  static constexpr size_t kAlignment = 64;  // alignment of each part, if the block itself is aligned like that
+  static constexpr size_t kAlignment = 64;  // of each part, if the block itself has this alignment
 
   explicit Arena(uint8_t* base) : base_(base) {}
 
@@ -30,8 +30,8 @@ class Arena {
     if (part) std::memset(static_cast<void*>(part), 0, count * sizeof(T));
     return part;
   }
-  // Like Take, but the caller must clear the part before use. This allows it to do so later, since touching the pages
-  // of a new block is slow.
+  // Like Take, but the caller must clear the part before use. It can do this later, because touching the pages of a new
+  // block is slow.
   template <class T = uint8_t>
   T* TakeUncleared(size_t count) {
     const size_t size = count * sizeof(T), room = (size + kGap + kAlignment - 1) / kAlignment * kAlignment;

@@ -57,7 +57,7 @@ template <Prefixes kPrefixes>
       }
     }
     const int length = prefix + 1 + size;
-    code += static_cast<int>(window >> (64 - length)) - (1 << size);  // without the 1 that ends the prefix
+    code += static_cast<int>(window >> (64 - length)) - (1 << size);  // subtracts the 1 that ends the prefix
     bits.Drop(length);
     const int magnitude = (code >> 1) + least, sign = -(code & 1);
     level[i] = static_cast<int16_t>((magnitude ^ sign) - sign);

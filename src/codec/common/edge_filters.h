@@ -61,11 +61,11 @@ LANES_INLINE V MoveSecond(V p2, V p1, V edge, V tc0) {
 template <typename V>
 LANES_INLINE void Filter(std::array<V, 8>& lines, const LimitsIn<V>& limits) {
   auto& [p3, p2, p1, p0, q0, q1, q2, q3] = lines;
-  const V stays = Unfiltered(p1, p0, q0, q1, limits);
+  const V unchanged = Unfiltered(p1, p0, q0, q1, limits);
   const V rough_p = Unless(Margin(p2, p0, limits.beta)), rough_q = Unless(Margin(q2, q0, limits.beta));
-  const V tc0 = limits.tc0 & ~stays, edge = Average(p0, q0);
-  // tC is one more than tC0 for each side that is not rough. The masks are -1 for rough lines.
-  MoveTogether(p1, p0, q0, q1, (limits.tc0 + 2 + rough_p + rough_q) & ~stays);
+  const V tc0 = limits.tc0 & ~unchanged, edge = Average(p0, q0);
+  // tC is tC0 plus 1 for each side that is not rough. The masks are -1 for rough lines, which cancels the 1.
+  MoveTogether(p1, p0, q0, q1, (limits.tc0 + 2 + rough_p + rough_q) & ~unchanged);
   p1 = MoveSecond(p2, p1, edge, tc0 & ~rough_p);
   q1 = MoveSecond(q2, q1, edge, tc0 & ~rough_q);
 }
@@ -77,7 +77,8 @@ LANES_INLINE void Filter(ChromaLines& lines, const Limits& limits) {
 
 // Returns the new p2, p1 and p0 for an edge of strength 4 (8.7.2.4). For the other side, the caller passes the lines in
 // reverse order.
-LANES_INLINE std::array<U8x16, 3> StrongSide(const LumaLines& lines, U8x16 stays, U8x16 steep, const Limits& limits) {
+LANES_INLINE std::array<U8x16, 3> StrongSide(const LumaLines& lines, U8x16 unchanged, U8x16 steep,
+                                             const Limits& limits) {
   const auto& [p3, p2, p1, p0, q0, q1, q2, q3] = lines;
   const auto flat = [&lines](auto widen) {
     const I16x8 inner = widen(lines[2]) + widen(lines[3]) + widen(lines[4]) + 2, sum = inner + widen(lines[1]);
@@ -85,23 +86,23 @@ LANES_INLINE std::array<U8x16, 3> StrongSide(const LumaLines& lines, U8x16 stays
                       (sum + inner + widen(lines[5])) >> 3};
   };
   const auto low = flat([](U8x16 v) { return WidenLow(v); }), high = flat([](U8x16 v) { return WidenHigh(v); });
-  const U8x16 rough = stays | steep | Unless(Margin(p2, p0, limits.beta));
+  const U8x16 rough = unchanged | steep | Unless(Margin(p2, p0, limits.beta));
   return {Keep(rough, p2, Pack(low[0], high[0])), Keep(rough, p1, Pack(low[1], high[1])),
-          Keep(rough, Keep(stays, p0, Smooth(p0, p1, q1)), Pack(low[2], high[2]))};
+          Keep(rough, Keep(unchanged, p0, Smooth(p0, p1, q1)), Pack(low[2], high[2]))};
 }
 
 LANES_INLINE void FilterStrongly(LumaLines& lines, const Limits& limits) {
   const auto [p3, p2, p1, p0, q0, q1, q2, q3] = lines;
-  const U8x16 stays = Unfiltered(p1, p0, q0, q1, limits), steep = Unless(Margin(p0, q0, (limits.alpha >> 2) + 2));
-  const auto p = StrongSide(lines, stays, steep, limits);
-  const auto q = StrongSide({q3, q2, q1, q0, p0, p1, p2, p3}, stays, steep, limits);
+  const U8x16 unchanged = Unfiltered(p1, p0, q0, q1, limits), steep = Unless(Margin(p0, q0, (limits.alpha >> 2) + 2));
+  const auto p = StrongSide(lines, unchanged, steep, limits);
+  const auto q = StrongSide({q3, q2, q1, q0, p0, p1, p2, p3}, unchanged, steep, limits);
   lines = {p3, p[0], p[1], p[2], q[2], q[1], q[0], q3};
 }
 
 LANES_INLINE void FilterStrongly(ChromaLines& lines, const Limits& limits) {
   const auto [p1, p0, q0, q1] = lines;
-  const U8x16 stays = Unfiltered(p1, p0, q0, q1, limits);
-  lines = {p1, Keep(stays, p0, Smooth(p0, p1, q1)), Keep(stays, q0, Smooth(q0, q1, p1)), q1};
+  const U8x16 unchanged = Unfiltered(p1, p0, q0, q1, limits);
+  lines = {p1, Keep(unchanged, p0, Smooth(p0, p1, q1)), Keep(unchanged, q0, Smooth(q0, q1, p1)), q1};
 }
 
 }  // namespace edge_filters

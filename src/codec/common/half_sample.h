@@ -26,17 +26,17 @@ LANES_INLINE void PredictStrip(const uint8_t* src, uint8_t* dst, ptrdiff_t step,
   if constexpr (HalfX && HalfY) {
     // The average of two averages can be one too high, because each of them rounds up. The bits that they dropped show
     // where that has happened. To round down instead, the samples are inverted first and the result is inverted back.
-    const U8x16 turn = -down;
+    const U8x16 invert = -down;
     const auto along_row = [&](U8x16& odd) {
       const U8x16 left = LoadBytes<N>(src), right = LoadBytes<N>(src + 1);
       odd = left ^ right;
-      return Average(left ^ turn, right ^ turn);
+      return Average(left ^ invert, right ^ invert);
     };
     U8x16 odd_above, odd_below, above = along_row(odd_above);
     for (; rows > 0; --rows, dst += step) {
       src += step;
       const U8x16 below = along_row(odd_below);
-      StoreRow<N, S>(dst, (Average(above, below) - ((odd_above | odd_below) & (above ^ below) & 1)) ^ turn);
+      StoreRow<N, S>(dst, (Average(above, below) - ((odd_above | odd_below) & (above ^ below) & 1)) ^ invert);
       above = below;
       odd_above = odd_below;
     }

@@ -53,7 +53,7 @@ inline uint64_t Byte(uint64_t word, int index) { return word >> 8 * index & 0xFF
 // Returns the successor of each sample along a line. The last sample is its own successor.
 inline U8x16 Next(U8x16 line) { return ShiftDown<1>(line) | (line & ShiftUp<15>(SplatBytes(0xFF))); }
 
-// The samples around a block. The compiler removes the loading of those that a mode doesn't use.
+// The samples around a block. The compiler drops the loads of those that a mode doesn't use.
 template <int N>
 struct Neighbours {
   U8x16 top;  // 2N samples, then copies of the last one
@@ -95,7 +95,7 @@ struct Slopes {
 
 // Filters the line that runs from the lowest left sample up to the corner, which is sample N, and then along the top.
 template <int N>
-LANES_INLINE Slopes RoundTheCorner(const Neighbours<N>& n) {
+LANES_INLINE Slopes AroundTheCorner(const Neighbours<N>& n) {
   const uint64_t upwards = __builtin_bswap64(n.left) >> (64 - 8 * N);
   const U8x16 next = FromWord(upwards >> 8 | uint64_t{n.corner} << 8 * (N - 1)) | ShiftUp<N>(n.top);
   return {ShiftUp<1>(next) | FromWord(upwards & 0xFF), next};
@@ -129,10 +129,10 @@ LANES_INLINE void PredictBlock(uint8_t* dst, ptrdiff_t step, const Neighbours<N>
     U8x16 row = Slopes(n.top).three;
     for (int y = 0; y < N; ++y, row = ShiftDown<1>(row)) StoreBytes<N>(dst + y * step, row);
   } else if constexpr (M == Mode::DiagonalDownRight) {
-    U8x16 row = RoundTheCorner(n).three;
+    U8x16 row = AroundTheCorner(n).three;
     for (int y = N - 1; y >= 0; --y, row = ShiftDown<1>(row)) StoreBytes<N>(dst + y * step, row);
   } else if constexpr (M == Mode::VerticalRight) {
-    const Slopes slopes = RoundTheCorner(n);
+    const Slopes slopes = AroundTheCorner(n);
     const uint64_t left = FirstSamples<N>(slopes.three);
     uint64_t rows[2] = {FirstSamples<N>(ShiftDown<N>(slopes.two)), FirstSamples<N>(ShiftDown<N - 1>(slopes.three))};
     for (int y = 0; y < N; ++y) {
@@ -140,7 +140,7 @@ LANES_INLINE void PredictBlock(uint8_t* dst, ptrdiff_t step, const Neighbours<N>
       put(y, rows[y % 2]);
     }
   } else if constexpr (M == Mode::HorizontalDown) {
-    const Slopes slopes = RoundTheCorner(n);
+    const Slopes slopes = AroundTheCorner(n);
     uint64_t row = FirstSamples<N>(ShiftDown<N>(slopes.three));
     for (int y = 0; y < N; ++y) put(y, row = row << 16 | slopes.Pair(N - 1 - y));
   } else if constexpr (M == Mode::VerticalLeft) {

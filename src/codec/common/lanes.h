@@ -2,8 +2,8 @@
 // processor. Operations for which C++ has no operator call SSE2 intrinsics, because g++ doesn't find these instructions
 // by itself.
 //
-// A source file that defines TESSEL_GENERIC_LANES before it includes this gets the same functions without SSE2. One
-// that defines TESSEL_AVX2_LANES also gets vectors of 32 bytes. Because source files differ in this and in their
+// A source file that defines TESSEL_GENERIC_LANES before it includes this header gets the same functions without SSE2.
+// One that defines TESSEL_AVX2_LANES also gets vectors of 32 bytes. Because source files differ in this and in their
 // processor flags, everything here has internal linkage. The same applies to all headers with kernels that include this
 // one.
 #pragma once
@@ -22,7 +22,7 @@
 #include <immintrin.h>
 #endif
 
-// For parts of kernels, because a real call would pass their vectors through memory.
+// Parts of kernels must be inlined, because a real call would pass their vectors through memory.
 #define LANES_INLINE [[gnu::always_inline]] inline
 
 namespace tessel::lanes {

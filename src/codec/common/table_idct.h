@@ -45,7 +45,8 @@ LANES_INLINE I16x8 TransformRow(I16x8 x, int32_t rounder) {
 
 LANES_INLINE IdctRows TransformColumns(const IdctRows& x) {
   constexpr auto add = AddSaturated, sub = SubtractSaturated;
-  // tan(k pi / 16) times 2^16, less 2^16 for the third so that it fits, and cos(pi / 4) times 2^15.
+  // These are tan(k pi / 16) times 2^16, with 2^16 subtracted from the third so that it fits, and cos(pi / 4) times
+  // 2^15.
   const I16x8 tan1 = Splat(13036), tan2 = Splat(27146), tan3 = Splat(-21746), cos4 = Splat(23170);
   const I16x8 y17 = add(MultiplyHigh(x[7], tan1), x[1]), z17 = sub(MultiplyHigh(x[1], tan1), x[7]);
   const I16x8 y35 = add(add(MultiplyHigh(x[5], tan3), x[5]), x[3]),
@@ -81,7 +82,7 @@ LANES_INLINE IdctRows TableIdct(int16_t* block) {
     ((x[Row] = TransformRow<Row>(x[Row], Rounder.by_row[Row])), ...);
   };
   transform(std::integer_sequence<int, 0, 1, 2, 3>{});
-  if (Any(x[4] | x[5] | x[6] | x[7])) transform(std::integer_sequence<int, 4, 5, 6, 7>{});  // else they stay zero
+  if (Any(x[4] | x[5] | x[6] | x[7])) transform(std::integer_sequence<int, 4, 5, 6, 7>{});  // otherwise they stay zero
   if constexpr (Lanes == kWholeRegister) return TransformColumns(x);
 
   IdctRows right;

@@ -59,8 +59,8 @@ constexpr int kLevelEscape = 15, kMvdEscape = 9;
 constexpr int kMaxSuffixOnes = 16;  // no 16-bit value has more
 constexpr int kMaxKeptMvd = 127;  // contexts only distinguish sums up to 32, and the sum of two kept values fits a byte
 
-// Bit masks of the neighbouring blocks in the grid.
 constexpr uint64_t Bit(int place) { return uint64_t{1} << place; }
+// Bit masks of the places in the grid where neighbouring blocks are.
 constexpr uint64_t kLumaLeft = Bit(AvcLumaPlace(-1, 0)) * 0x01010101, kLumaTop = Bit(AvcLumaPlace(0, -1)) * 0xF;
 constexpr uint64_t kChromaLeft = (Bit(AvcChromaPlace(0, -1, 0)) | Bit(AvcChromaPlace(1, -1, 0))) * 0x0101;
 constexpr uint64_t kChromaTop = (Bit(AvcChromaPlace(0, 0, -1)) | Bit(AvcChromaPlace(1, 0, -1))) * 0x3;
@@ -211,8 +211,8 @@ class CabacSource : public AvcElementSource {
     return value;
   }
 
-  // Returns how many bins are 1 before one is 0, up to `limit`. The first bin uses context `first`, the second `next`,
-  // and all others the one after `next`.
+  // Reads a unary number, which is at most `limit`. The first bin uses context `first`, the second `next`, and all
+  // others the one after `next`.
   [[gnu::always_inline]] uint32_t Unary(int first, int next, uint32_t limit) {
     if (!Decision(first)) return 0;
     uint32_t value = 1;

@@ -3,8 +3,8 @@
 namespace tessel {
 namespace {
 
-// Stops the decoder and ends all waits. Threads that wait for a token are refused it. Threads that wait for rows
-// continue, because every picture stops after its current row and then publishes all of its rows.
+// Stops the decoder and ends all waits. For threads that wait for a token, Await returns false. Threads that wait for
+// rows continue, because every picture stops after its current row and then publishes all of its rows.
 void AVCDEC_AbortAll(AvcDecoder& decoder) {
   JobPool_Stop(decoder.pool);
   decoder.abort_word = true;

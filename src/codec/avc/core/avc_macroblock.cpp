@@ -36,7 +36,7 @@ bool AVCDEC_CheckIntraModes(AvcDecContext& c) {
 }
 
 void AVCDEC_LoadIntraModeNeighbours(const AvcDecContext& c, int8_t (&ipred_cache)[kAvcGridSize]) {
-  // A neighbour without such modes is treated as DC. A neighbour that may not be used gets -1, which makes DC the
+  // A neighbour that is not I_NxN is treated as DC. A neighbour that may not be used gets -1, which makes DC the
   // predicted mode (clause 8.3.1.1).
   static constexpr int8_t kDc[16] = {2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2};
   static constexpr int8_t kNone[16] = {-1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1};

@@ -32,7 +32,7 @@ void AvcRowProgress::Publish(int rows) {
   if (rows < wanted_) return;
   {
     const std::lock_guard guard(lock_);
-    wanted_ = kNobody;
+    wanted_ = kNoWaiter;
   }
   published_.notify_all();
 }

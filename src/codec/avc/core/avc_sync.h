@@ -46,12 +46,12 @@ class AvcRowProgress {
   int Await(int rows);
 
  private:
-  static constexpr int kNobody = kAllRows + 1;
+  static constexpr int kNoWaiter = kAllRows + 1;
 
   int slack_ = 0;
   std::atomic<int> rows_{kAllRows};
   // The smallest number of rows that a sleeping thread waits for. Written under the lock.
-  std::atomic<int> wanted_{kNobody};
+  std::atomic<int> wanted_{kNoWaiter};
   std::mutex lock_;
   std::condition_variable published_;
 };

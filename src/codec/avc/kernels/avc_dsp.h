@@ -45,8 +45,8 @@ inline constexpr const auto& AvcFlatDequant8x8 = kAvcFlatDequant.for8x8;
 // --- Residual ---
 
 // The residual kernels dequantise levels, transform them and add the result to the prediction in dst. They zero the
-// levels that they have used. Levels are stored column by column: that in row i and column j is at 4j + i, or at 8j + i
-// in an 8x8 block. Values that don't fit 16 bits, which only invalid streams contain, wrap.
+// levels that they have used. Levels are stored column by column: row i of column j is at 4j + i, or at 8j + i in an
+// 8x8 block. Values that don't fit 16 bits, which only invalid streams contain, wrap.
 //   flat    the row of AvcFlatDequant4x4 or AvcFlatDequant8x8 for the QP, in streams without scaling matrices
 //   scale   LevelScale for QP % 6, which has 16 or 64 factors in the order of the levels; qp is the QP itself
 using AvcResidualFn = void (*)(uint8_t* dst, ptrdiff_t step, int16_t* coef, const int16_t* flat);
@@ -70,12 +70,13 @@ struct AvcIntraPredTable {
 // --- Inter prediction ---
 
 // Interpolates a block. `src` is the position of the block itself in the reference plane, to which the kernel adds the
-// vector. Put kernels write the prediction. Avg kernels average it with the samples in dst (list 1 after list 0). Luma
-// kernels read up to 2 columns to the left of the block, 3 to the right, 2 rows above and 3 below, but none in a
-// direction in which the vector has no fraction. Chroma kernels read one more pair to the right and one more row below.
+// vector. Put kernels write the prediction. Avg kernels average it with the samples in dst, to combine list 1 with list
+// 0. Luma kernels read up to 2 columns to the left of the block, 3 to the right, 2 rows above and 3 below, but none in
+// a direction in which the vector has no fraction. Chroma kernels read one more pair to the right and one more row
+// below.
 using AvcMcFn = void (*)(const uint8_t* src, uint8_t* dst, ptrdiff_t src_step, ptrdiff_t dst_step, AvcMv mv);
 
-// The row step of the predictions that the weighting kernels read. They write to the picture.
+// The row step of the predictions that the weighting kernels read. The result is written to the picture.
 inline constexpr ptrdiff_t kAvcPredictionStep = 16;
 
 // The weight and offset of a luma block at index 0, or of the Cb and Cr samples of a chroma block at indices 0 and 1.
@@ -187,7 +188,7 @@ struct AvcDspTable {
   AvcBiWeightFn AvcBiWeightChroma8x8, AvcBiWeightChroma8x4, AvcBiWeightChroma4x8, AvcBiWeightChroma4x4,
       AvcBiWeightChroma2x2;
 
-  // Which one to call depends on whether the macroblock is intra-predicted.
+  // Compute the strengths of all edges of an intra macroblock, or of an inter macroblock.
   AvcBoundaryStrengthFn AvcIntraBoundaryStrength, AvcInterBoundaryStrength;
   // Filters the edges of a macroblock. This changes up to 3 columns of its left neighbour and 3 rows of the upper one.
   void (*AvcDeblockMb)(const AvcDeblockInput& in, const AvcMbBoundaryStrengths& strengths, uint8_t* luma,

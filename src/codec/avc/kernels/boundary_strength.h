@@ -11,8 +11,8 @@ namespace {
 
 using namespace lanes;
 
-// The strength is 1 if the motion differs, 2 if one of the blocks has coefficients, and 3 if one of them is
-// intra-predicted, or 4 at the edge of a macroblock.
+// The strength is 1 if the motion differs, 2 if one of the two blocks has coefficients, 3 if one is intra-predicted,
+// and 4 if one is intra-predicted at the edge of a macroblock.
 constexpr int kCodedStrength = 2;
 constexpr uint32_t kIntraEdge = 0x03030303, kIntraMbEdge = 0x04040404;
 

@@ -42,10 +42,10 @@ LANES_INLINE Limits MakeLimits(uint32_t strengths, const Thresholds& luma) {
 }
 
 LANES_INLINE Limits MakeLimits(uint32_t strengths, const Thresholds& even, const Thresholds& odd) {
-  const auto in_turn = [](int a, int b) { return (U8x16)Splat(a | b << 8); };
+  const auto alternate = [](int a, int b) { return (U8x16)Splat(a | b << 8); };
   const U8x16 strength = ByLine(strengths), tc0 = ZipLow<4>(LoadBytes<4>(&even.tc0), LoadBytes<4>(&odd.tc0));
-  return {in_turn(even.alpha, odd.alpha) & ~(U8x16)(strength == 0), in_turn(even.beta, odd.beta),
-          Shuffle(tc0, strength + in_turn(0, sizeof(Tc0Row)))};
+  return {alternate(even.alpha, odd.alpha) & ~(U8x16)(strength == 0), alternate(even.beta, odd.beta),
+          Shuffle(tc0, strength + alternate(0, sizeof(Tc0Row)))};
 }
 #else
 LANES_INLINE U8x16 ByLine(uint32_t even, uint32_t odd) {

@@ -13,14 +13,14 @@ using namespace avc_transforms;
 constexpr int kBlock = 16;             // levels of a 4x4 block
 constexpr int kBlockRow = 4 * kBlock;  // levels of four such blocks: a row of luma blocks, or a chroma component
 
-// The residual is (x + 32) >> 6, where x is the output of the transform. The 32 is added to the DC, which is part of
-// every sample.
+// The residual is (x + 32) >> 6, where x is the output of the transform. The 32 is added to the DC, which contributes
+// equally to every sample.
 constexpr int kRounding = 32, kFractionBits = 6;
 
 // --- Scaling ---
 
-// A scaling class computes the coefficients k to k + 7 of a block from their levels, and the DC of a block from f, its
-// result of the DC transform. Flat is the class for streams without scaling lists.
+// A scaling class computes the coefficients k to k + 7 of a block from their levels, and the DC of a block from f,
+// which is the result of the DC transform. Flat is the class for streams without scaling lists.
 struct Flat {
   const int16_t* factors;  // a sixteenth of LevelScale << (QP / 6)
 
@@ -93,9 +93,9 @@ LANES_INLINE BlockPair<V> WithDc(BlockPair<V> pair, const int16_t* a, const int1
   return pair;
 }
 
-// Whether the samples of two blocks are next to each other or alternate in the 8 bytes of a row. The value is the unit
-// of the transposition that has this result.
-enum Layout { kSideBySide = 2, kInTurn = 4 };
+// How the samples of two blocks are arranged in the 8 bytes of a row. The value is the unit of the transposition that
+// produces this arrangement.
+enum Layout { kSideBySide = 2, kAlternating = 4 };
 
 // Adds rows of a residual to the picture. The second half of a wider vector goes beside the first one if rows have 16
 // bytes, otherwise below it.
@@ -214,7 +214,7 @@ void AddChroma(uint8_t* dst, ptrdiff_t step, int16_t* coef, Factors... factors) 
   using V = WidestWords;
   for (int i = 0; i < 4; i += kHalvesOf<V>, coef += kHalvesOf<V> * kBlock) {
     const auto pair = Pair(TakeBlock<V>(coef, cb, kBlock), TakeBlock<V>(coef + kBlockRow, cr, kBlock));
-    AddPair<kInTurn, kWidestLanes>(dst + i / 2 * 4 * step + i % 2 * 8, step, WithDc(pair, &dc_cb[i], &dc_cr[i]));
+    AddPair<kAlternating, kWidestLanes>(dst + i / 2 * 4 * step + i % 2 * 8, step, WithDc(pair, &dc_cb[i], &dc_cr[i]));
   }
 }
 
