@@ -11,7 +11,8 @@ namespace tessel::test {
 
 class CabacEncoder {
  public:
-  void Encode(uint8_t& state, bool bin) {  // 2 * pStateIdx + valMPS
+  // `state` is 2 * pStateIdx + valMPS.
+  void Encode(uint8_t& state, bool bin) {
     const int index = state >> 1, mps = state & 1;
     const uint32_t lps = avc_cabac::kRangeLps[index][range_ >> 6 & 3];
     range_ -= lps;
@@ -28,7 +29,7 @@ class CabacEncoder {
     low_ = 2 * low_ + (bin ? range_ : 0);
     PutCarry(2);
   }
-  // After a 1 the code is complete and ends on a whole byte.
+  // Writes a bin that ends the arithmetic code if it is 1. The code is then padded to a whole byte.
   void Terminate(bool bin) {
     range_ -= 2;
     if (bin) {
@@ -57,7 +58,8 @@ class CabacEncoder {
       low_ *= 2;
     }
   }
-  // Settles the top bit of low_, which has 10 bits times `scale`.
+  // Writes the highest bit of low_, or counts it as outstanding if a later carry may still change it. `scale` is 2 if
+  // low_ has already been doubled.
   void PutCarry(uint32_t scale) {
     if (low_ >= 512 * scale) {
       low_ -= 512 * scale;

@@ -8,7 +8,7 @@
 
 namespace tessel::test::avc {
 
-// Clause 9.2. nC is -1 for chroma DC.
+// Writes a block with CAVLC (clause 9.2). `nc` is nC, or -1 for chroma DC.
 void WriteCavlcBlock(std::span<const int> levels, int nc, BitWriter& bits);
 
 class CabacWriter : public CabacEncoder {
@@ -19,9 +19,9 @@ class CabacWriter : public CabacEncoder {
     Encode(states_[context], bin);
     return bin;
   }
-  // The Exp-Golomb suffix of order k.
+  // Writes an Exp-Golomb suffix of order k.
   void PutSuffix(int value, int k);
-  // What follows a coded_block_flag of 1; `category` is ctxBlockCat.
+  // Writes what follows a coded_block_flag of 1. `category` is ctxBlockCat.
   void PutBlock(std::span<const int> levels, int category);
 
  private:

@@ -20,7 +20,7 @@ int References::Age(const Frame& frame, int frame_num) const {
   return (frame_num - frame.frame_num) & ((1 << sps_.log2_max_frame_num) - 1);
 }
 
-// PicNum or LongTermPicNum.
+// Returns PicNum or LongTermPicNum.
 int References::Number(const Slice& slice, Reference reference) const {
   const int number = reference.frame->long_term.value_or(slice.frame_num - Age(*reference.frame, slice.frame_num));
   return slice.structure == kFrame ? number : 2 * number + (reference.structure == slice.structure);
