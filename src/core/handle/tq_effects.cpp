@@ -8,7 +8,7 @@ namespace {
 
 using enum CHandleLock::Use;
 
-// Without a video renderer there are no fisheye views.
+// Calls an operation of the renderer's fisheye views. Fails if there is no video renderer, which owns them.
 template <class Operation, class... Arguments>
 ResultCode OnFisheye(CRenderer& renderer, Operation operation, Arguments... arguments) {
   const std::shared_ptr<IFisheye> fisheye = renderer.GetFisheye();
@@ -86,7 +86,7 @@ ResultCode TQ_GetFECCaptureData(PlayerHandle handle, uint32_t sub_port, uint32_t
   });
 }
 
-// A drag in the view's own window is not mirrored.
+// The drag happened in the window of the view itself, so there is no second view to convert it from.
 ResultCode TQ_FEC_PTZ2Window(PlayerHandle handle, uint32_t sub_port, tagPTZParam point, tagPTZParam from,
                              tagPTZParam to, float* x, float* y) {
   return TQ_FEC_PTZ2WindowEx(handle, sub_port, sub_port, point, from, to, x, y);
