@@ -1,4 +1,4 @@
-// Finds a video stamp in live bytes as they come in, without parsing the stream.
+// Finds the stamps of pictures in live input as it arrives, without parsing the whole stream.
 #pragma once
 
 #include <cstdint>
@@ -13,8 +13,8 @@ class ArrivalStamps {
  public:
   explicit ArrivalStamps(const _TQ_MEDIA_INFO_& stream);
 
-  // Milliseconds as the device wrote them, to be compared with a picture's absolute stamp. Empty when the bytes hold no
-  // whole video stamp.
+  // Returns the first complete video stamp in the bytes, if there is one. It is in milliseconds and has the device's
+  // own origin, like a picture's absolute stamp.
   std::optional<uint32_t> Find(ByteSpan bytes);
 
   SystemFormat Format() const { return format_; }

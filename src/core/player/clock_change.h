@@ -1,4 +1,4 @@
-// The moment at which a device sets its clock for daylight saving. The dates of its pictures jump there.
+// The moment at which a device changes its clock for daylight saving, so that the dates of its pictures jump.
 #pragma once
 
 #include <array>
@@ -12,11 +12,11 @@ using ClockChangeRule = std::array<uint8_t, 12>;  // as ISplitter::GetExtraInfo 
 // Times are milliseconds since 1970 by the device's clock.
 class ClockChange {
  public:
-  // Empty when the device sends no rule, or one with a field out of range.
+  // Returns the change in the given year. Empty if the device sends no rule, or one with a field out of range.
   static std::optional<ClockChange> Of(const ClockChangeRule& rule, uint16_t year);
 
-  bool IsNear(int64_t time_ms, bool backwards) const;  // play is about to reach the change
-  bool IsOver(int64_t time_ms, bool backwards) const;  // play has passed the change
+  bool IsNear(int64_t time_ms, bool backwards) const;  // whether play is about to reach the change
+  bool IsOver(int64_t time_ms, bool backwards) const;  // whether play has passed the change
 
  private:
   ClockChange(int64_t moment_s, int64_t shifted_s) : moment_s_(moment_s), shifted_s_(shifted_s) {}

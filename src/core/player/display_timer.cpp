@@ -42,7 +42,7 @@ uint32_t DisplayTimer::GetDisplayPeriod() {
   return Period();
 }
 
-// The interval comes from the stream, which may claim any rate.
+// Returns the timer's period within sensible limits, because a stream may state any frame rate.
 uint32_t DisplayTimer::Period() const {
   constexpr float kLongestPeriodMs = 16 * 16000;
   if (live_) return kLivePeriodMs;

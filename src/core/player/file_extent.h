@@ -7,13 +7,14 @@
 
 namespace tessel {
 
-// At least 1; exactly 1 also while a file whose pictures carry no numbers has not been scanned.
+// Returns the number of pictures, which is at least 1. If the pictures of a file have no numbers, the result is 1 until
+// the file has been scanned.
 uint64_t GetFileFrameCount(const VideoTrackInfo& video);
 
-// Milliseconds from the first picture to the last one.
+// Returns the milliseconds from the first picture to the last one.
 uint64_t GetFileDuration(const VideoTrackInfo& video);
 
-// Milliseconds from start to end; 0 when the end is not after the start.
+// Returns the milliseconds from start to end, or 0 if the end is not after the start.
 uint64_t CalculateFiletimeByGolbeTime(const _TQ_SYSTEM_TIME_& start, const _TQ_SYSTEM_TIME_& end);
 
 }  // namespace tessel
