@@ -1,4 +1,4 @@
-// Overlays and fisheye views of one camera at once. The picture in the README is this test's screenshot.
+// Tests overlays and fisheye views of one camera at the same time. The picture in the README is this test's screenshot.
 #include "overlays/scene.h"
 
 namespace tessel::test {
@@ -6,7 +6,7 @@ namespace {
 
 constexpr int kSide = 480, kViewWidth = 600, kPtzHeight = 320;
 
-// A tiled room with lettered walls and a crate on the floor, seen from its ceiling.
+// Returns a fisheye video of a tiled room with labelled walls and a crate on the floor, seen from the ceiling.
 TestVideo Room() {
   std::string faces = "scale=2304:384,format=rgb24,drawbox=c=0x6B6258:t=fill";
   for (int face = 0; const char* wall : {"EAST", "WEST", "", "", "NORTH", "SOUTH"}) {
