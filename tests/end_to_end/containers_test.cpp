@@ -18,7 +18,8 @@ struct Case {
   const char* name;
   Container container;
   ClipContent content;
-  CodedVideo (*coded)() = nullptr;   // if set, makes the video: 50 pictures a second with several key frames
+  // If set, creates the video instead of `content`. It must have 50 pictures a second and several key frames.
+  CodedVideo (*coded)() = nullptr;
   uint32_t numbers_per_picture = 1;  // 2 if the fields of a picture are numbered separately
 
   Clip Make() const { return coded ? MakeClip(container, coded(), content.sound) : MakeClip(container, content); }

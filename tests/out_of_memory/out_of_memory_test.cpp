@@ -1,5 +1,5 @@
-// Makes each memory allocation fail in turn, and the start of threads. A call may then fail and pictures may be lost,
-// but the port must continue to work.
+// Makes memory allocations fail one after another, and the creation of threads too. A call may then fail, and pictures
+// may be lost, but the port must continue to work.
 #include <dlfcn.h>
 #include <gtest/gtest.h>
 #include <pthread.h>

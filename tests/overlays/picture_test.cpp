@@ -190,8 +190,8 @@ TEST(Snapshots, AndOverlaySwitchesWorkOnAnyThread) {
   }));
 }
 
-// Pascal's run-time library turns them on in the main program, and in the first callback on each thread. The player
-// must not inherit this setting, or damaged data would end the program.
+// Pascal's run-time library turns on floating-point exceptions in the main program, and in the first callback on each
+// thread. The player must not inherit this setting, or damaged data would end the program.
 TEST(Callbacks, MayTurnOnFloatingPointExceptions) {
   static constexpr int kExceptions = FE_INVALID | FE_DIVBYZERO | FE_OVERFLOW;
   struct Program {

@@ -70,7 +70,7 @@ void Stepper::OnShown(const _KAVRA_DISPLAY_INFO_* info) {
 
 void Stepper::StepTo(uint32_t frame) {
   while (Kavra_GetPlayedTimeEx(port_) < frame * kIntervalMs) {
-    bool stepped = false;  // a step in a stream fails while the next picture was not decoded yet
+    bool stepped = false;  // a step fails while a stream's next picture has not been decoded
     ASSERT_TRUE(Comes([&] { return stepped = stepped || Kavra_OneByOne(port_); })) << frame;
   }
 }

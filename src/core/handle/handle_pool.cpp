@@ -11,7 +11,7 @@ namespace tessel {
 // The pool is never destroyed, because players may still run and call the application while the process exits.
 CHandlePool& CHandlePool::Get() {
   static CHandlePool& pool = *new CHandlePool;
-  // The lock is recreated in a forked child: the thread that may have held it does not exist there.
+  // The lock is recreated in a forked child, because a thread that held it during the fork does not exist there.
   [[maybe_unused]] static const int forks = pthread_atfork(nullptr, nullptr, [] { new (&pool.mutex_) std::mutex; });
   return pool;
 }

@@ -86,7 +86,7 @@ ResultCode TQ_GetFECCaptureData(PlayerHandle handle, uint32_t sub_port, uint32_t
   });
 }
 
-// The drag happened in the window of the view itself, so there is no second view to convert it from.
+// Handles a drag in the view's own window, whose coordinates need no conversion.
 ResultCode TQ_FEC_PTZ2Window(PlayerHandle handle, uint32_t sub_port, tagPTZParam point, tagPTZParam from,
                              tagPTZParam to, float* x, float* y) {
   return TQ_FEC_PTZ2WindowEx(handle, sub_port, sub_port, point, from, to, x, y);

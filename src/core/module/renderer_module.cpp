@@ -51,7 +51,7 @@ ResultCode CRenderer::SetVideoWindow(WindowHandle window, uint32_t region) {
 
 ResultCode CRenderer::SetVideoDisplayRegion(const _TQ_RECT_* rect, uint32_t region) {
   if (region >= kMaxRegions) return TQ_ERR_PARAM;
-  if (rect && HasHardwareEngine()) return TQ_ERR_NOT_SUPPORTED;  // null is always allowed: each new window sets it
+  if (rect && HasHardwareEngine()) return TQ_ERR_NOT_SUPPORTED;  // null is allowed, and set for every new window
   return player_.settings.Change([&](PlayerSettings& all) { return all.regions[region].SetPart(rect); });
 }
 

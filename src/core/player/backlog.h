@@ -14,7 +14,8 @@ class Backlog {
     uint32_t time_ms = 0;
   };
 
-  // Reports an arrival. The view is behind once more than `most_ms` of the stream has been waiting for a second.
+  // Must be called for each arrival. The view is behind once more than `most_ms` of the stream has been waiting to be
+  // shown for over a second.
   void OnArrival(const Arrival& arrival, int most_ms);
   void OnRefused() { refused_ = true; }  // input was refused because the source buffer is full
 

@@ -68,7 +68,7 @@ class Display : private CatchUp::Queues {
   Ms RepaintShown(Ms now);
   Ms Repaint(Ms now, bool black);
 
-  // The queues as CatchUp uses them.
+  // These functions implement CatchUp::Queues.
   bool Look(Pictures* pictures) override;
   bool SkipPicture() override;
   bool ShowPicture() override;

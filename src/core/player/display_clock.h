@@ -1,6 +1,6 @@
-// Converts stamps into times. One picture, the anchor, has a known time. Any other picture is due after the difference
-// between their stamps plus the latency target, divided by the speed. The class is passed the current time instead of
-// reading it, and is guarded by the display's turn.
+// Converts stamps into times. The anchor is a picture whose time is known. The time of any other picture follows from
+// the difference between their stamps, the latency target and the speed. The caller passes in the current time, and
+// must hold the display's turn.
 #pragma once
 
 #include <atomic>

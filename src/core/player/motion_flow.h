@@ -1,6 +1,5 @@
-// The loop between pump and display that doubles the frame rate. It takes the pictures that the renderer diverts and
-// passes them on to the display queue. Before each, it inserts a computed picture halfway between that and the previous
-// one.
+// The loop between pump and display that doubles the frame rate. It takes the pictures that the renderer diverts,
+// computes one halfway between each two of them, and passes all on to the display queue.
 #pragma once
 
 #include <optional>
@@ -22,8 +21,8 @@ class MotionFlowThread {
   MotionFlowThread(ModuleChain& chain, const PlayStatus& status)
       : chain_(chain), status_(status), loop_(chain.link.flow_bell) {}
 
-  // Pump and display must be stopped while these two functions are called. The thread runs no application code, so
-  // StopMotionFlow waits no longer than one step takes.
+  // Pump and display must be stopped while StartMotionFlowThread or StopMotionFlow is called. The thread runs no
+  // application code, so stopping it takes no longer than one step.
   bool StartMotionFlowThread();
   void StopMotionFlow();
   bool IsOn() const { return work_.has_value(); }

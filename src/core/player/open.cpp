@@ -105,7 +105,7 @@ ResultCode CPlayer::ReopenStream(const uint8_t* header, uint32_t length) {
   if (result == TQ_OK) result = Play();
   if (result != TQ_OK) return result;
   if (motion_flow) MotionFlow(1);
-  return status_.IsIdle() ? TQ_OK : SetPlaySpeed(speed);  // idle until the format is known, if the header has none
+  return status_.IsIdle() ? TQ_OK : SetPlaySpeed(speed);  // idle while the stream's format is still unknown
 }
 
 ResultCode CPlayer::OpenStreamAdvanced(std::string_view session_description) {

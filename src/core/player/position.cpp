@@ -110,7 +110,7 @@ std::optional<ResultCode> CPlayer::StepOverGap() {
     if (chain_.decoder.HasGap()) GoBackTo(shown);
     return {};
   }
-  // Reverse play keeps only some pictures of a long group.
+  // In reverse play, the next picture may be missing too, because only some pictures of a long group are kept.
   const bool follows =
       backwards ? chain_.renderer.GetNextFrameInfo(&next) == TQ_OK && next.frame_number == shown.frame_number - 1
                 : !chain_.decoder.HasGap();

@@ -16,7 +16,7 @@
 
 namespace tessel {
 
-// A place, expressed in a way in which this file can be searched. Without an index, that is always a ratio of its
+// A place, expressed in a unit by which the file can be searched. Without an index, that is always a ratio of its
 // bytes.
 struct SeekTarget {
   _TQ_POS_TYPE_ kind = kPosFrame;
@@ -37,12 +37,13 @@ class Seeker {
  public:
   explicit Seeker(ModuleChain& chain);
 
-  // Converts a place that the application has passed in, or fails if the file has no such place. Moves nothing.
+  // Converts a place that the application has requested. Fails if the file has no such place.
   ResultCode FindTarget(_TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place, SeekTarget* target);
 
   // The caller of the functions below must hold the turns of display and pump.
 
-  // Moves the source to the key frame before the target and empties the chain. If it fails, neither has changed.
+  // Moves the source to the key frame before the target and empties the chain. If the source cannot move there, the
+  // chain is left as it was.
   ResultCode SetPositionDirect(const SeekTarget& target);
   // Decodes up to the target and calls `show` once its picture is the next one in the display queue. The pump can
   // continue from there.
@@ -58,7 +59,7 @@ class Seeker {
 
   ResultCode Move(const Start& start);
   ResultCode MoveByBytes(_TQ_POS_INFO_ place);
-  std::optional<ParsedFrameInfo> FindKeyFrame(const _TQ_POS_INFO_& place);  // finds the first one after a ratio
+  std::optional<ParsedFrameInfo> FindKeyFrame(const _TQ_POS_INFO_& place);  // finds the next one after a ratio
   uint32_t GuessFrameNumber(const ParsedFrameInfo& frame) const;
   uint32_t FirstFrame() const { return static_cast<uint32_t>(video_.first_frame); }
   uint32_t IndexPlace(const SeekTarget& target) const;

@@ -11,8 +11,8 @@
 
 namespace tessel {
 
-// How long a loop sleeps if every event that it waits for rings its bell. The limit turns a missed ring into a short
-// delay.
+// How long a loop sleeps if every event that it waits for rings its bell. There is a limit so that a missed ring only
+// causes a short delay.
 inline constexpr Ms kUntilRung{100};
 
 class StepLoop {

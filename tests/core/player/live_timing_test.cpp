@@ -36,7 +36,7 @@ struct Camera {
   double slow = 0;      // for how long each picture takes 120 ms to show
   double recovery = 0;  // for how long the lag may then exceed its limit
   bool native_format = false;
-  double stored = 0;  // how much older video the stream begins with
+  double stored = 0;  // length of the stored video with which the stream begins
 };
 
 struct Result {
@@ -48,7 +48,7 @@ struct Result {
 struct Frame {
   uint32_t number = 0, own_stamp_ms = 0;
   double taken = 0, arrives = 0;
-  uint32_t stamp_ms = 0;  // the stamp that the splitter has counted
+  uint32_t stamp_ms = 0;  // the stamp that the splitter passes on
 };
 
 // The pictures that have arrived and were not shown yet. The first ones are in the display queue, the others in the

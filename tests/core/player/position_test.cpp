@@ -388,7 +388,8 @@ std::vector<uint8_t> StreamWithSeekPoints(bool gaps) {
   const auto units = CutAccessUnits(video, kCodecH264);
   ProgramStream stream({.our_device = true, .width = 128, .height = 96});
   for (size_t i = 0; i < units.size(); ++i) {
-    // A stream with gaps repeats the pictures that follow the key frame, because those refer only to recent ones.
+    // A stream with gaps repeats the first ten pictures after the key frame, so that each tenth refers to the key
+    // frame.
     const ByteSpan unit = units[i % 50 < 10 || !gaps ? i : i / 50 * 50 + i % 10 + 1].bytes;
     std::vector<uint8_t> frame(unit.begin(), unit.end());
     if (gaps && units[i].key) AllowNumberGaps(&frame);

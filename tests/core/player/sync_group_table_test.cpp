@@ -198,7 +198,8 @@ struct Change {
   ClockChangeRule rule;
   _TQ_SYSTEM_TIME_ moment;
   bool backwards;
-  std::vector<std::pair<int64_t, bool>> pictures;  // milliseconds from the moment, and whether the own clock is used
+  // For each picture, the milliseconds from the moment, and whether the member is then timed by its own clock.
+  std::vector<std::pair<int64_t, bool>> pictures;
 };
 constexpr ClockChangeRule Rule(uint8_t month, uint8_t week, uint8_t weekday, uint8_t hour = 2, uint8_t minute = 0) {
   return {1, 60, 0, 0, 0, 0, 0, static_cast<uint8_t>(month - 1), static_cast<uint8_t>(week - 1), weekday, hour, minute};
