@@ -54,8 +54,7 @@ class CRenderer final : public StageModule<CRenderer, IRenderer, CRendererInput>
   ResultCode EnableFisheye();
   ResultCode SetEnhancement(int32_t modules, bool on);
 
-  // GetFisheye and GetEnhancement return null while there is no video renderer. The returned pointer keeps the renderer
-  // alive.
+  // GetFisheye and GetEnhancement return null if there is no video renderer. The result keeps the renderer alive.
   std::shared_ptr<IFisheye> GetFisheye();
   std::shared_ptr<IEnhancement> GetEnhancement();
 

@@ -10,8 +10,7 @@ namespace {
 
 constexpr Ms kAtOnce{0};
 constexpr Ms kStall{100};  // a picture that is later than this was delayed by more than jitter
-// How often the picture on the screen is redrawn if the application has a drawing callback, whose drawing may be
-// animated.
+// How often the picture on the screen is redrawn for a drawing callback, which may draw an animation.
 constexpr Ms kRedrawInterval{40};
 // How often the picture on the screen is redrawn otherwise, in case a window was covered.
 constexpr Ms kRepaintInterval{100};

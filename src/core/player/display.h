@@ -91,8 +91,7 @@ class Display : private CatchUp::Queues {
   DisplayClock clock_;
   SoundPacer sound_;
   CatchUp catch_up_{*this, status_, latency_, clock_};
-  // The last time at which a picture was shown, or at which none was expected. The window turns black kBlackAfter
-  // later.
+  // The last time at which a picture was shown or none was expected. The window turns black kBlackAfter later.
   Ms no_picture_since_{0};
   Ms last_shown_{0};
   Ms last_step_{0};                         // when the loop last went to sleep, for kUntilRung at most

@@ -43,9 +43,8 @@ ResultCode CPlayer::SetPlayPosition(_TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& pla
   return status_.IsBackwards() ? chain_.decoder.SetPlayMode(kPlayUpTo, place.value) : TQ_OK;
 }
 
-// Decodes and shows the target on this thread. Play then continues from there in the same direction. If it is paused,
-// reverse play is set up only when it resumes, so that until then steps and seeks can use the pictures that the decoder
-// has kept.
+// Decodes and shows the target on this thread. Play then continues from there in the same direction. If reverse play is
+// paused, it is set up only when it resumes, so that steps and seeks can use the pictures that the decoder has kept.
 ResultCode CPlayer::MoveTo(const SeekTarget& target) {
   if (!chain_.DecodesPictures()) return TQ_ERR_NOT_SUPPORTED;
   Seeker seeker(chain_);
@@ -62,8 +61,7 @@ ResultCode CPlayer::MoveTo(const SeekTarget& target) {
 
 // ---- skipped pictures
 
-// Starts over at the picture on the screen if fast play has skipped pictures, because those that were read ahead may be
-// seconds apart.
+// Starts over at the picture on the screen if fast play has skipped pictures. Those read ahead may be seconds apart.
 void CPlayer::FillGap() {
   _TQ_FRAME_INFO_ shown;
   if (!chain_.decoder.HasGap() || pump_.EndReported()) return;

@@ -16,8 +16,7 @@
 
 namespace tessel {
 
-// A place, expressed in a unit by which the file can be searched. Without an index, that is always a ratio of its
-// bytes.
+// A place in a unit by which the file can be searched. Without an index, that is always a ratio of the file's bytes.
 struct SeekTarget {
   _TQ_POS_TYPE_ kind = kPosFrame;
   _TQ_POS_INFO_ place;  // frames count from 0

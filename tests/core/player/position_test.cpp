@@ -239,8 +239,7 @@ TEST(OnlySound, CannotBeSeeked) {
   EXPECT_EQ(player.SeekRatio(0.2f), TQ_ERR_NOT_SUPPORTED);
 }
 
-// In an open group, the pictures that follow the key frame in the stream but precede it in time need the previous
-// group.
+// In an open group, pictures that follow the key frame in the stream but precede it in time need the previous group.
 TEST(Groups, StepsBackReachEveryPictureOfOpenOnesAndThoseWithInnerIntraPictures) {
   TestVideo video = SmallVideo(40);
   video.key_distance = 11;
@@ -388,8 +387,7 @@ std::vector<uint8_t> StreamWithSeekPoints(bool gaps) {
   const auto units = CutAccessUnits(video, kCodecH264);
   ProgramStream stream({.our_device = true, .width = 128, .height = 96});
   for (size_t i = 0; i < units.size(); ++i) {
-    // A stream with gaps repeats the first ten pictures after the key frame, so that each tenth refers to the key
-    // frame.
+    // With gaps, the first ten pictures after the key frame are repeated, so that each tenth refers to the key frame.
     const ByteSpan unit = units[i % 50 < 10 || !gaps ? i : i / 50 * 50 + i % 10 + 1].bytes;
     std::vector<uint8_t> frame(unit.begin(), unit.end());
     if (gaps && units[i].key) AllowNumberGaps(&frame);
