@@ -17,7 +17,7 @@ class Backlog {
   // Must be called for each arrival. The view is behind once more than `most_ms` of the stream has been waiting to be
   // shown for over a second.
   void OnArrival(const Arrival& arrival, int most_ms);
-  void OnRefused() { refused_ = true; }  // input was refused because the source buffer is full
+  void OnRefused() { refused_ = true; }  // called when input is refused because the source buffer is full
 
   // Called by the display with the picture on the screen and the duration of the queued pictures. `queued_ms` is empty
   // if further pictures may be waiting before the display queue.

@@ -17,8 +17,8 @@ class CatchUp {
     struct Pictures {
       uint32_t shown_stamp_ms = 0;  // the container's own stamp of the picture on the screen
       uint32_t next_stamp_ms = 0;   // the stamp of the next picture, as the display's clock knows it
-      uint32_t queued = 0;          // nodes of the display queue
-      uint32_t free = 0;
+      uint32_t queued = 0;          // used nodes of the display queue
+      uint32_t free = 0;            // unused nodes
     };
     virtual bool Look(Pictures* pictures) = 0;  // returns false if no picture has been shown yet
     virtual bool SkipPicture() = 0;  // drops the next picture; returns false if that is the newest, which stays

@@ -18,7 +18,7 @@ class DisplayClock {
   static constexpr Ms kSoon{1};   // a picture that is due within this time is shown at once
   static constexpr Ms kLate{15};  // a picture that was due longer ago may be dropped
 
-  struct Head {  // the next picture
+  struct Head {  // the next picture of the display queue
     uint32_t stamp_ms = 0;
     FrameDistance distance = {};
   };

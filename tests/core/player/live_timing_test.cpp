@@ -98,7 +98,8 @@ Result Watch(const Camera& camera) {
     const double taken = number * kInterval / (1 + camera.drift) - camera.stored;
     const double troubles = std::max(std::floor(taken / (10 * kMinute)), 0.0);
     const double line_free = troubles > 0 ? troubles * 10 * kMinute + camera.outage : 0;
-    const double delay = camera.jitter * std::pow(std::uniform_real_distribution()(random), 3);  // mostly short
+    const double delay =
+        camera.jitter * std::pow(std::uniform_real_distribution()(random), 3);  // most delays are short
     const uint32_t stamp_ms = number * 40 + static_cast<uint32_t>(static_cast<int32_t>(troubles) * camera.jump);
     return Frame{number, kFirstStamp + stamp_ms, taken, std::max({taken + delay, line_free, last_arrival})};
   };
@@ -115,7 +116,7 @@ Result Watch(const Camera& camera) {
       ++shown;
     }
     last = {frame, now};
-    now += std::fmod(now, 10 * kMinute) < camera.slow && now >= 10 * kMinute ? 120 : 2;  // showing takes time
+    now += std::fmod(now, 10 * kMinute) < camera.slow && now >= 10 * kMinute ? 120 : 2;  // showing a picture takes time
   };
   for (Frame next = take(0, 0); now < kHour;) {
     for (; next.arrives <= now; next = take(next.number + 1, next.arrives)) {
