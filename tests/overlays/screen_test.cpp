@@ -131,7 +131,7 @@ TEST_F(Screen, ASeekShowsTheRuleOfItsKeyFrame) {
   EXPECT_FALSE(Find(scene.See(5, screen_, window_), kGreen));
 }
 
-TEST_F(Screen, AnApplicationThatTakesTheDataDrawsItItself) {
+TEST_F(Screen, AnApplicationThatReceivesTheDataDrawsItItself) {
   Stepper port(Scene().Make(Container::kProgramStream), window_);
   const auto has_box = [&] { return Find(screen_.Look(window_), kGreen).has_value(); };
   Recorder<uint32_t> ids;

@@ -94,7 +94,7 @@ class Display : private CatchUp::Queues {
   // The last time at which a picture was shown or none was expected. The window turns black kBlackAfter later.
   Ms no_picture_since_{0};
   Ms last_shown_{0};
-  Ms last_step_{0};                         // when the loop last went to sleep, which it never does for long
+  Ms last_step_{0};                         // when the last step ended; the next one begins within kUntilRung
   std::optional<Ms> waits_for_data_since_;  // set while the next picture waits for its analysis data
   Ms last_repaint_{0};
   uint32_t skipped_ = 0;  // the decoder's count of skipped pictures when the display last had none to show

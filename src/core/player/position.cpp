@@ -141,15 +141,15 @@ ResultCode CPlayer::WaitForPicture() {
     const bool has_picture = chain_.renderer.HasFrame();
     if (has_picture && chain_.renderer.SkipComputed()) continue;  // steps never show computed pictures
     if (has_picture && (InCallback::Of(this) || !display_.DataMayFollow())) return TQ_OK;
-    const bool none_comes = !has_picture && queued == 0;
-    if (none_comes && status_.IsStream() && waited.ElapsedMs() >= kStepPoll.count()) return TQ_ERR_NEED_DATA;
+    const bool none_follows = !has_picture && queued == 0;
+    if (none_follows && status_.IsStream() && waited.ElapsedMs() >= kStepPoll.count()) return TQ_ERR_NEED_DATA;
     if (waited.ElapsedMs() >= kLongestBusy.count() && chain_.decoder.IsBusy()) {
       return has_picture ? TQ_OK : TQ_ERR_DECODE;
     }
     if (waited.ElapsedMs() >= kLongestStepMs) return TQ_ERR_ORDER;
     if (ended || !pump_.IsRunning()) return TQ_ERR_ORDER;
     // Inside one of the player's own callbacks, this may be the thread that would have to deliver the picture.
-    if (!chain_.renderer.Get(kPinVideo) || (none_comes && InCallback::Of(this))) return TQ_ERR_ORDER;
+    if (!chain_.renderer.Get(kPinVideo) || (none_follows && InCallback::Of(this))) return TQ_ERR_ORDER;
     PortLock::Waits lends;
     chain_.link.display_bell.Wait(seen, kStepPoll);
   }
