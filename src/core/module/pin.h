@@ -40,7 +40,7 @@ class CBaseOutput : public CBasePin {
  public:
   using CBasePin::CBasePin;
 
-  void Connect(CBaseInput* input) { input_ = input; }  // null disconnects
+  void Connect(CBaseInput* input) { input_ = input; }  // passing null disconnects the pin
   ResultCode Deliver(const uint8_t* data, uint32_t length, const UnitInfo& info) {
     CBaseInput* const input = input_;
     return input ? input->Receive(data, length, info) : TQ_ERR_ORDER;

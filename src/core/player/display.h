@@ -41,7 +41,7 @@ class Display : private CatchUp::Queues {
 
   // The caller of the functions below must hold the turn, unless no loop is running.
 
-  // Does what Resync does, for a jump: the next picture does not follow the last one.
+  // Must be called instead of Resync after a jump, when the next picture does not follow the last one.
   void OnJump();
   // Makes the next picture due at once, because the one on the screen has been shown for long enough.
   void ForgetShown() { clock_.Reset(status_.IsLive()); }
