@@ -22,7 +22,7 @@ namespace tessel {
 
 class Pump {
  public:
-  static constexpr Ms kOutage{1000};  // after a longer wait for data, a recording continues where it was
+  static constexpr Ms kOutage{1000};  // after a longer wait for data, a recording continues instead of catching up
 
   Pump(ModuleChain& chain, const PlayStatus& status) : chain_(chain), status_(status), loop_(chain.link.pump_bell) {}
 
