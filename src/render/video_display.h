@@ -65,7 +65,7 @@ class CVideoDisplay final : public IRenderer {
   int CheckFrameDue(uint32_t* ticks, uint32_t period_ms, int32_t speed) override;
   ResultCode RestartPacing(uint32_t flag) override;
 
-  // Queries and snapshots (frame_questions.cpp).
+  // Queries and snapshots (frame_queries.cpp).
   ResultCode GetNextFrameStamp(uint32_t* stamp_ms) override;
   ResultCode GetNextFrameDistance(FrameDistance* distance) override;
   ResultCode GetNextFrameTime(_TQ_SYSTEM_TIME_* time) override;
