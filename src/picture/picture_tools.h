@@ -18,7 +18,7 @@ class CPictureTools {
   static uint64_t BmpSize(uint32_t width, uint32_t height);
 
   // The two functions below encode a picture. `length` is the capacity of `out`, and receives the number of bytes
-  // written. The result is TQ_ERR_NO_ROOM if the capacity is too small.
+  // written. They return TQ_ERR_NO_ROOM if the capacity is too small.
   ResultCode EncodeJpeg(const SnapshotPicture& picture, uint8_t* out, uint32_t* length) const;
   ResultCode EncodeBmp(const SnapshotPicture& picture, uint8_t* out, uint32_t* length) const;
 

@@ -8,8 +8,8 @@
 namespace tessel {
 namespace {
 
-// Rotates a plane by a quarter turn. The output has height x width samples, and its sample (x, y) is source[from(x,
-// y)]. Working in small squares keeps both the rows read and the rows written in the cache.
+// Rotates a plane by a quarter turn. The output has height x width samples. `from` returns where the output's sample
+// (x, y) is in the source. Working in small squares keeps both the rows read and the rows written in the cache.
 template <class From>
 void QuarterTurn(uint8_t* target, const uint8_t* source, uint32_t width, uint32_t height, From from) {
   constexpr uint32_t kSquare = 16;

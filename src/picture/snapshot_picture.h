@@ -1,4 +1,4 @@
-// A picture of which a snapshot is taken.
+// Describes the picture that a snapshot is taken of.
 #pragma once
 
 #include <cstddef>

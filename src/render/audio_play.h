@@ -40,7 +40,7 @@ class CAudioPlay final : public IRenderer {
   // After EnableSound(false) or DisableAudioOutput, blocks are dropped on arrival. Otherwise they would fill the queue,
   // and a full audio queue stalls the video.
   ResultCode EnableSound(bool on) override;  // pauses or resumes the output
-  ResultCode EnableAudioOutput() override;   // opens a new output and turns sound back on
+  ResultCode EnableAudioOutput() override;   // turns sound back on; the next block opens an output
   ResultCode DisableAudioOutput() override;  // closes the output, because another program may need the sound card
 
  private:

@@ -57,7 +57,8 @@ class Enhancement final : public IEnhancement {
   ResultCode Send(uint32_t modules, const Values& values);
 
   PictureQueue& pictures_;
-  std::mutex mutex_;  // The enhancement lock. Guards the members below; the renderer's lock may be taken under it.
+  // The enhancement lock. Guards the members below. The renderer's lock may be taken under it.
+  std::mutex mutex_;
   SiblingLibrary<Entries>::Reference library_;
   uint32_t modules_ = 0;
   Values first_values_ = DefaultValues();  // the initial values of the next context; an existing one has its own

@@ -18,7 +18,7 @@ bool IsTypicalStep(uint32_t step_ms) {
 
 }  // namespace
 
-// Also works for streams longer than 32 bits of milliseconds, because stamps and times wrap at the same point.
+// Also works after the stamps have wrapped, because the played time is reduced to 32 bits too.
 FramePacing::Due FramePacing::CheckFrameDue(const Frame& next, bool reverse, uint32_t* ticks, uint32_t period_ms,
                                             int32_t speed) {
   const auto ahead = [reverse](uint32_t later, uint32_t earlier) {

@@ -16,8 +16,8 @@ uint32_t CVideoDisplay::StampOf(const PictureInfo& picture) const {
   return !IsLive() && picture.stream_flags == kFlagRunningTime ? picture.running_time_ms : picture.stamp_ms;
 }
 
-// Reads the next picture. If there is none, it reads the last one shown, so that a clock can continue from it, and
-// returns an error.
+// Reads the next picture. If there is none, reads the last one shown, so that a clock can continue from it, and returns
+// an error.
 template <class Read>
 ResultCode CVideoDisplay::LookAhead(Read read) {
   if (pictures_.ReadNext(read)) return TQ_OK;

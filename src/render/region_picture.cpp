@@ -34,7 +34,8 @@ PackedPicture RegionPicture::Prepare(PackedPicture picture, const RegionSettings
   return picture;
 }
 
-// Halves the picture. Sizes that can't be halved stay unchanged, such as one with an odd number of chroma rows.
+// Halves the picture. If its size can't be halved, for example because the number of chroma rows is odd, the picture
+// stays unchanged.
 void RegionPicture::Halve(PackedPicture* picture) {
   if (picture->height % 4 != 0 || !halved_.Resize(picture->Size() / 4)) return;
   if (CPictureTools::HalfScale(picture->data, halved_.data(), picture->width, picture->height) != TQ_OK) return;

@@ -8,7 +8,8 @@
 
 namespace tessel {
 
-struct PackedPicture {  // planes Y, Cr, Cb, rows packed
+// A picture with the planes Y, Cr and Cb, without gaps between the rows.
+struct PackedPicture {
   const uint8_t* data = nullptr;
   uint32_t width = 0;
   uint32_t height = 0;

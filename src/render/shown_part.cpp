@@ -19,7 +19,7 @@ PicturePart RotatePart(const PicturePart& part, int32_t rotation, int32_t width,
   }
 }
 
-// The inverse of RotatePart. Returns where `part` of the rotated picture is in the decoded one of width x height.
+// The inverse of RotatePart. Returns where `part` of the rotated picture is in the decoded picture of width x height.
 PicturePart RotateRegionRect(const PicturePart& part, int32_t rotation, int32_t width, int32_t height) {
   if (!SwapsSides(rotation)) return RotatePart(part, rotation, width, height);
   return RotatePart(part, rotation == kRotateLeft ? kRotateRight : kRotateLeft, height, width);

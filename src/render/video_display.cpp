@@ -63,7 +63,7 @@ ResultCode CVideoDisplay::GetBufferValue(_TQ_BUFFER_ kind, uint32_t* value) {
 }
 
 // Returns how much of the stream is waiting to be shown, which includes pictures in the motion-flow queue. Computed
-// pictures are only counted if there are more of them than nodes in that queue.
+// pictures are counted only if there are more of them than that queue has nodes.
 ResultCode CVideoDisplay::GetQueueCounts(uint32_t* used, uint32_t* free) {
   const std::optional<PictureQueue::Counts> counts = pictures_.GetCounts();
   if (!counts) return TQ_ERR_NO_OBJECT;
@@ -87,7 +87,7 @@ ResultCode CVideoDisplay::ResetBuffer(_TQ_BUFFER_ kind) {
   return TQ_OK;
 }
 
-// Drops all pictures and data, but keeps what the application has switched on and off.
+// Drops all pictures and data, but keeps the application's switches for overlays.
 ResultCode CVideoDisplay::Reset() {
   pictures_.Reset();
   pictures_.ClearShown();

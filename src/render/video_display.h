@@ -118,7 +118,7 @@ class CVideoDisplay final : public IRenderer {
   AnalysisState analysis_;
   PictureText text_;
   std::array<CD3DDisplay, kMaxRegions> displays_;
-  uint64_t picture_count_ = 0;  // counts the pictures shown, to identify each of them
+  uint64_t picture_count_ = 0;  // increases whenever the picture to show changes
   bool blackened_ = false;      // true if the picture on the screen was painted black
   NodeBuffer read_back_;        // the bytes of a surface, read back for the display callback
   uint32_t shown_width_ = 0;

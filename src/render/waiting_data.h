@@ -1,5 +1,5 @@
-// Stores analysis records and raw data until their picture arrives. It may still be in its codec, or later in the
-// stream.
+// Stores analysis records and raw data until their picture arrives. The picture may still be in the codec, or come
+// later in the stream.
 #pragma once
 
 #include <cstdint>

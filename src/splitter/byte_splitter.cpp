@@ -44,8 +44,7 @@ ResultCode ByteSplitter::ParseFrame(ParseRequest* request, ParsedFrame* frame) {
 ResultCode ByteSplitter::EndOfData() {
   DropReady();
   pulling_ = false;
-  // Several streams may have a frame left, and all of these are delivered. If the sound output was full for any of
-  // them, the pump must know.
+  // Delivers each elementary stream's last frame. The pump must know if the sound output was full for any of them.
   ResultCode result = TQ_OK;
   while (ReadNext(nullptr) != TQ_ERR_NEED_DATA) {
     const ResultCode answer = DeliverFrame();

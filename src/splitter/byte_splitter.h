@@ -1,4 +1,5 @@
-// Base class of the splitters that are given a stream's bytes. The pump passes them to InputData, a seek to ParseFrame.
+// Base class of the splitters that are given a stream's bytes. The pump passes the bytes to InputData, and seeks pass
+// them to ParseFrame.
 #pragma once
 
 #include "splitter/splitter_base.h"
@@ -15,14 +16,15 @@ class ByteSplitter : public SplitterBase {
 
  protected:
   // Parses input until a unit is ready, and leaves the unread rest in `bytes`. Returns TQ_ERR_NEED_DATA if no unit is
-  // complete. Any other error means that a unit was lost.
+  // complete, and TQ_ERR_END_OF_DATA at the end of the segment that reverse play is reading. Any other error means that
+  // a unit was dropped.
   virtual ResultCode Parse(ByteSpan* bytes) = 0;
   // Called at the end of the data. Completes a frame whose end was still awaited. Returns the same results as Parse.
   virtual ResultCode Flush() { return TQ_ERR_NEED_DATA; }
 
   bool pulling() const { return pulling_; }     // true during a seek, when sound is skipped
   bool live() const { return timeline_.live; }  // true for a live stream, false for a file
-  // Whether the frame is outside the segment that reverse play is reading.
+  // Whether the frame comes after the segment that reverse play is reading.
   bool IsPastEnd(uint32_t frame_number) const { return end_frame_ != 0 && frame_number + 1 >= end_frame_; }
 
  private:

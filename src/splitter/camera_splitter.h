@@ -38,14 +38,14 @@ class CameraSplitter : public ByteSplitter {
     const DescriptorTrackInfo* track = nullptr;     // describes the payload's stream; set whenever `program` is
   };
 
-  // If this returns TQ_OK but no unit is ready, there is nothing to deliver: pictures are skipped, the stream is
-  // waiting for a key frame, or the unit needs more pictures.
+  // Handles a picture. Returns TQ_OK without making a unit ready if pictures are skipped, the stream is waiting for a
+  // key frame, or the unit needs more pictures.
   ResultCode TakeVideo(const Payload& payload);
   void TakeAudio(const Payload& payload, bool sound_only);  // `sound_only` is true if the stream has no pictures
   // Handles one private packet. `stamp` is the container's own, or empty if the packet belongs to the previous picture.
   ResultCode TakePrivate(const PrivatePacket& packet, std::optional<uint32_t> stamp);
 
-  // Returns a description of the stream's sound. For cameras other than our devices, only the codec is known.
+  // Returns a description of the stream's sound. For other makers' cameras, only the codec is known.
   static AudioTrackInfo SoundOf(CodecId codec, const DescriptorTrackInfo& track) {
     return {codec, track.channels, track.bits_per_sample, track.sample_rate, track.bit_rate};
   }
@@ -76,7 +76,7 @@ class CameraSplitter : public ByteSplitter {
   PictureInfo last_p_picture_;
   std::vector<LeadingPacket> leading_;
   StreamProbe stream_probe_;
-  FrameProbeInfo key_probe_;  // read from the last key frame whose headers gave a size
+  FrameProbeInfo key_probe_;  // read from the last key frame whose headers state a size
   std::optional<uint32_t> running_time_ms_;
   EncryptionType encryption_[2] = {};  // as last reported to the application, for pictures and sound
 

@@ -8,8 +8,7 @@
 
 namespace tessel {
 
-// Returns the offset of the data after the first scan header, which consists of the marker FF DA and a length that
-// includes itself. Returns nothing if there is no scan header, or no data after it.
+// Returns the offset of the data after the first scan header, or nothing if there is no such data.
 inline std::optional<size_t> FindJpegScan(ByteSpan picture) {
   for (size_t at = 0; at + 4 <= picture.size(); ++at) {
     if (picture[at] != 0xFF || picture[at + 1] != 0xDA) continue;

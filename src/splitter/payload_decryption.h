@@ -13,8 +13,8 @@ namespace tessel {
 // The kind of encryption, as stored in containers. All values that are not listed mean AES with three rounds.
 enum EncryptionType : uint32_t { kNotEncrypted = 0, kAesTenRounds = 2 };
 
-// Decrypts a picture, which must not have the player's own frame header. For legacy H.264, `frame` is a
-// single picture with its picture header.
+// Decrypts a picture, which must not have the player's own frame header. For legacy H.264, `frame` is a single picture
+// with its picture header.
 void DecryptVideo(CodecId codec, std::span<uint8_t> frame, EncryptionType encryption, const DecryptKey& key);
 
 // Decrypts a frame of sound. Set `first_block_only` for RTP streams: with three rounds, cameras encrypt only the first

@@ -13,9 +13,9 @@
 namespace tessel {
 namespace {
 
-// Pack stuffing contains the number of each picture, counted from this value. Numbers from 256 to 511 would look like a
-// start code, and players that search the stuffing for start codes would lose pictures. Any first number will do,
-// because readers count from the first one that they see.
+// The stuffing of each pack contains the number of its picture, counted from this value. If the numbers began at 0,
+// players that search the stuffing for start codes would lose pictures, because 256 to 511 look like one. Readers count
+// from the first number that they see.
 constexpr uint32_t kFirstPackNumber = 0x10000;
 
 // Whether a NAL unit gets packets of its own. Slices, parameter sets, delimiters and SEI messages do.
@@ -35,8 +35,8 @@ size_t EndOfPiece(CodecId codec, ByteSpan picture, size_t start) {
   return picture.size();
 }
 
-// Removes the next picture from a unit. Units of legacy H.264 may have several, each with a header that states its
-// length.
+// Removes the next picture from a unit and returns it. Units of legacy H.264 may have several, each with a header that
+// states its length.
 ByteSpan TakePicture(ByteSpan* unit, bool last) {
   const bool takes_all = last || unit->size() < kVideoFrameHeaderSize;
   const ByteSpan picture = takes_all ? *unit : unit->first(std::min<uint64_t>(unit->size(), PictureSize(*unit)));

@@ -21,7 +21,7 @@ struct PreRecordFrame {
   uint32_t stamp_ms = 0;               // the stamp that is written into the recording
   std::optional<uint32_t> number;      // written into the recording; if empty, the pictures are counted
   std::optional<uint32_t> b_pictures;  // how many follow each P picture of legacy H.264; empty if not yet known
-  AudioTrackInfo sound;                // the stream's sound, even if this frame is a picture; codec 0 if not known
+  AudioTrackInfo sound;                // describes the stream's sound, even if this frame is a picture
   std::variant<ParsedFrameInfo, AudioFrameInfo, PrivateFrameInfo> info;
 };
 

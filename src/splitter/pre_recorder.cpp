@@ -100,8 +100,8 @@ ResultCode PreRecorder::Store(const PreRecordFrame& frame) try {
   return TQ_ERR_ALLOC;
 }
 
-// Sets how many B pictures follow each P picture. If the container doesn't say, the count is taken from the last P
-// unit, or is 0 while only key frames arrive.
+// Sets how many B pictures follow each P picture. If the container doesn't say, the count is taken from each P unit, or
+// is 0 if the first two key frames have no P unit between them.
 void PreRecorder::CountBPictures(PreRecordFrame* frame) {
   const auto& info = std::get<ParsedFrameInfo>(frame->info);
   const auto waiting = b_pictures_ ? nodes_.end() : std::ranges::find_if(nodes_, LacksBCount, &Node::frame);

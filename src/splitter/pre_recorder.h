@@ -22,10 +22,11 @@ class PreRecorder {
 
   // Starts to keep frames. A callback that is already registered receives everything from the next key frame on.
   ResultCode TurnOn();
-  // Waits for the thread to end. Returns TQ_ERR_ORDER inside the pre-record callback, which runs on that thread.
+  // Drops the stored frames and waits for the thread to end. Returns TQ_ERR_ORDER inside the pre-record callback, which
+  // runs on that thread.
   ResultCode TurnOff();
-  // Called when a callback is registered. Output begins with the first key frame at or after the stamp. A recording
-  // that has already started continues.
+  // Called when a callback is registered. Output begins with the first key frame at or after the stamp, or in a layered
+  // stream with the first picture that refers only to a key frame. A recording that has already started continues.
   ResultCode StartAt(uint32_t start_stamp_ms);
   // Called when the callback is removed. The next callback gets a new recording.
   ResultCode EndRecording();
@@ -42,8 +43,8 @@ class PreRecorder {
   };
 
   void Run();
-  // Waits for the next frame to output. `reference` is a key frame that must be output first, if any. Returns the
-  // number of the recording that the frames belong to, or nothing if pre-record was turned off.
+  // Waits for the next frame to output. If a key frame must be output before it, `reference` receives that key frame.
+  // Returns the number of the recording that the frames belong to, or nothing if pre-record was turned off.
   std::optional<uint32_t> WaitForFrame(Node* reference, Node* node);
 
   // The caller of the next three functions must hold the lock.
@@ -54,7 +55,8 @@ class PreRecorder {
   IStageOwner& owner_;
   const uint32_t channel_;
 
-  mutable std::mutex mutex_;  // Guards the members below. Only the lock of the callback slot is taken under it.
+  // Guards the members below. Only the lock of the callback slot is taken under it.
+  mutable std::mutex mutex_;
   std::condition_variable changed_;
   State state_ = kOff;
   std::thread thread_;

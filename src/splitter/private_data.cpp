@@ -16,8 +16,8 @@ enum TextMode : uint32_t { kTextFullRounds = 1, kTextFewRounds = 2 };
 enum WatermarkMode : uint32_t { kWatermarkFewRounds = 1, kWatermarkFullRounds = 2 };
 enum SegmentMode : uint32_t { kSegmentsForApplication = 1, kSegmentsForDecoder = 2 };
 
-// Both kinds of header end with these 8 bytes: the mode, a marker, the upper half of a value, a marker and its lower
-// half. Segments store their count and index in the upper half.
+// The headers in program streams and RTP both end with these 8 bytes: the mode, a marker, the upper half of a value, a
+// marker and its lower half. Segments store their count and index in the upper half.
 constexpr size_t kFieldsSize = 8;
 uint32_t ModeOf(ByteSpan fields) { return LoadBe16(&fields[0]); }
 uint32_t ValueOf(ByteSpan fields) { return uint32_t{LoadBe16(&fields[3])} << 16 | LoadBe16(&fields[6]); }
@@ -28,7 +28,8 @@ void DecryptOemText(std::span<uint8_t> text, uint32_t mode) {
   AES_DecryptBlocks(text.data(), text.size(), AES_ExpandKey(GetPrivateKeys().oem_text.data(), rounds));
 }
 
-// Returns the encrypted bytes of a watermark in a program stream, which follow their length. Empty if some are missing.
+// Returns the encrypted bytes of a watermark in a program stream, which follow their length. The result is empty if
+// some are missing.
 std::span<uint8_t> CountedWatermark(std::span<uint8_t> data) {
   ByteReader reader(data);
   reader.Skip(2);

@@ -1,5 +1,5 @@
 // Handles the private packets in our devices' streams: data for the private-data decoder or the application, encrypted
-// texts and watermarks. Program streams and RTP carry the same packets with headers of different size.
+// texts and watermarks. Program streams and RTP carry the same packets, but with headers of different sizes.
 #pragma once
 
 #include <array>
@@ -17,11 +17,11 @@
 
 namespace tessel {
 
-// The size of a packet's header. In program streams, the 8 bytes that RTP has are preceded by the sub-type and the
-// length.
+// The size of a packet's header in bytes. Program streams put the sub-type and the length before the 8 bytes that RTP
+// also has.
 enum class PrivateHeader : uint32_t { kRtp = 8, kProgramStream = 12 };
 
-// Converts a unit back to a private packet. Returns an empty packet for the kinds that are not recorded.
+// Converts a unit back to a private packet. Returns an empty packet for data that isn't recorded.
 std::vector<uint8_t> WritePrivatePacket(const PrivateFrameInfo& info, ByteSpan data);
 
 struct PrivatePacket {
@@ -36,8 +36,7 @@ class PrivateData {
       : owner_(owner), channel_(static_cast<int32_t>(channel)), header_(static_cast<size_t>(header)) {}
 
   // Handles one packet. `unit` receives the data for the decoder, and `info` describes it. The data is in the packet or
-  // in this object, and valid until the next call. `unit` is empty if only the application gets the data, or if the
-  // packet is shorter than its header.
+  // in this object, and valid until the next call. `unit` is empty if there is nothing for the decoder.
   ResultCode Take(const PrivatePacket& packet, ByteSpan* unit, PrivateFrameInfo* info);
 
   Watermark& watermark() { return watermark_; }

@@ -68,7 +68,7 @@ class SplitterBase : public ISplitter {
     skipped_sound_ = false;
   }
   // Makes the waiting picture ready if its time is certain, or returns false. In a file, a picture whose stamp jumps
-  // waits for the next one, which shows whether there was a pause. `at_end` says that there is no next one.
+  // waits for the next one, which shows whether there was a pause. `at_end` says that no picture follows.
   bool ReleaseWaiting(bool at_end);
   bool HasReady() const { return ready_.codec != kCodecNone; }
   // Whether the input has produced a unit. Sound that isn't played is treated as one, because otherwise a file with

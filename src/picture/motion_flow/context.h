@@ -37,12 +37,14 @@ struct MotionFlowContext {
   static constexpr int32_t kBlock = 16;
   static constexpr int32_t kBorderColumns = 2, kBorderRows = 1;
 
-  struct Digest {                  // computed once for the band of each picture
+  // Computed once for the band of each picture.
+  struct Digest {
     uint32_t* integral = nullptr;  // luma sums above and to the left, modulo 2^32; width + 1 per line
     uint8_t* quarter = nullptr;    // every fourth sample of every fourth line
     int64_t total = 0;             // the sum of the band's luma
   };
-  struct LargeVectors {  // statistics of the macroblocks with a large vector
+  // Statistics of the macroblocks with a large vector.
+  struct LargeVectors {
     int32_t count = 0;
     int64_t x_sum = 0;
     int64_t y_sum = 0;

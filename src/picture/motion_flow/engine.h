@@ -46,7 +46,7 @@ MotionFlowResult MOTIONFLOW_GetMemSize(MotionFlowMemTab* memory, const MotionFlo
 MotionFlowResult MOTIONFLOW_Create(const MotionFlowMemTab* memory, const MotionFlowParam* param, uint32_t flag,
                                    MotionFlowContext** handle);
 
-// Writes the picture between two others. The later one must be the earlier one of the next call, because the engine
+// Writes the picture between two others. The later picture must be the earlier one of the next call, because the engine
 // keeps what it has computed for it.
 MotionFlowResult MOTIONFLOW_Process(MotionFlowContext* handle, const MotionFlowIo* io);
 

@@ -40,8 +40,8 @@ void Fisheye::ForgetPicture() {
   picture_ = nullptr;
 }
 
-// Draws all views that have a window. PTZ views come first, because the other views mark the area that these show,
-// which depends on the current shape of their windows.
+// Draws all views that have a window. PTZ views come first. The other views mark the area that each PTZ view shows,
+// which depends on the current shape of its window.
 void Fisheye::DrawViews() {
   const int repaint = std::exchange(repaint_, false);
   for (const bool ptz : {true, false}) {

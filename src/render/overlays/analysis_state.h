@@ -26,7 +26,7 @@ class AnalysisState {
   bool IsEmpty() const { return !stored_ || stored_->mask == 0; }
   // Returns the analysis data, whose mask lists the sections to draw. The state must not be empty.
   const PrivateInfoRecord& Sections() const { return *stored_; }
-  // Returns the thermal section, or null if there is none. Other threads may keep it.
+  // Returns the thermal section, or null if there is none. Other threads may keep the pointer.
   const std::shared_ptr<const PrivateInfoRecord::Thermal>& GetPrivateSection() const { return thermal_; }
 
   bool IsTargetInAlarm(uint32_t id) const { return targets_.Holds(id, stamp_ms_); }

@@ -36,9 +36,8 @@ class View {
 
   Pixel Map(Place place) const;  // in whole pixels
   Place AtPicturePixel(double x, double y) const { return {x / picture_width, y / picture_height}; }
-  double Zoom() const {  // canvas rows per row of the picture
-    return height / static_cast<double>(part_.Height());
-  }
+  // Returns the number of canvas rows per row of the picture.
+  double Zoom() const { return height / static_cast<double>(part_.Height()); }
   bool Holds(Pixel pixel) const { return pixel.x >= 0 && pixel.x < width && pixel.y >= 0 && pixel.y < height; }
 
   const uint32_t picture_width, picture_height;

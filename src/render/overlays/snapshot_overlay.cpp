@@ -67,7 +67,7 @@ ResultCode SnapshotOverlay::SetOverlayPriInfoFlag(uint32_t flags, bool on) {
   auto library = wanted ? SiblingLibrary<PixmendEntries>::Acquire() : nullptr;
   const bool done = known && (library || !wanted);
   std::lock_guard lock(mutex_);
-  std::swap(library, library_);  // the old library is released after the lock
+  std::swap(library, library_);  // the old library is released outside the lock
   return done ? TQ_OK : TQ_ERR_NOT_SUPPORTED;
 }
 

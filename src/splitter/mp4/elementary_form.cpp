@@ -93,7 +93,7 @@ bool ElementaryForm::AppendSets(FrameBuffer* frame) const {
   return std::ranges::all_of(sets_, [frame](const auto& set) { return AppendNal(set.second, frame); });
 }
 
-// Puts all parameter sets at the start of a key frame, so that decoding can start there.
+// Appends an H.264 sample. A key frame begins with all parameter sets, so that decoding can start there.
 bool ElementaryForm::AppendAvc(ByteSpan sample, bool key, FrameBuffer* frame) {
   const uint32_t begin = frame->size();
   bool sets_due = key, sets_changed = false;

@@ -66,8 +66,7 @@ struct PsMuxParam {
 
 enum class PsMuxKind : uint8_t { kVideoB, kVideoP, kVideo, kVideoKey, kAudio, kPrivate };
 
-// One piece of a frame. Each NAL unit of a picture is a piece of its own. The first and last packet of a piece may be
-// marked.
+// One piece of a frame, such as a NAL unit of a picture. The first and last packet of a piece may be marked.
 struct PsMuxFrame {
   PsMuxKind kind = PsMuxKind::kVideo;
   bool first_piece = true;

@@ -18,7 +18,7 @@ class PacketOrder {
     constexpr uint32_t kOldestPackets = 100, kOldestMs = 500;  // larger differences mean that the sender has restarted
     const uint16_t age = next_.value_or(packet.sequence) - packet.sequence;
     if (age == 0 || age > kOldestPackets) return false;
-    // A repeated number with a different stamp is not a duplicate either: some senders don't number their packets.
+    // A repeated number with a different stamp isn't a duplicate, because some senders don't number their packets.
     const int64_t oldest = age == 1 ? 0 : int64_t{kOldestMs} * (ticks_per_second / 1000);
     // An old packet may also have a later stamp, because pictures are not always sent in display order.
     return std::abs(int64_t{static_cast<int32_t>(packet.stamp - last_stamp_)}) <= oldest;

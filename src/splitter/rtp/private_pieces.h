@@ -41,10 +41,11 @@ class PrivatePieces {
 
   std::array<Gathered, 2> gathered_;  // the second is for overlay pictures, which arrive in the middle of other data
   PacketOrder order_;
+  // The last gap in the sequence numbers.
   struct {
     int missing = 0;     // in packets
     uint32_t stamp = 0;  // the stamp of the packet after the gap
-  } gap_;                // the last gap in the sequence numbers
+  } gap_;
 };
 
 }  // namespace tessel

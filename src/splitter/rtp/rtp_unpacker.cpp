@@ -5,7 +5,8 @@
 namespace tessel {
 namespace {
 
-// Returns false if the packet completes a frame before it, and must be passed again once that has been taken.
+// Passes a packet to the track that it belongs to. Returns false if the packet completes the frame before it, and must
+// be passed again after that frame has been taken.
 bool TakePacket(ByteSpan bytes, RtpUnpackIo* io, RtpUnpackContext* context) {
   RtpPacket packet;
   if (!ParseRtpPacket(bytes, &packet)) return true;  // not an RTP packet, such as the media header
