@@ -9,7 +9,7 @@
 #include <thread>
 
 #include "picture/rotate.h"
-#include "render/stand.h"
+#include "render/player_stand_in.h"
 #include "render/video_display.h"
 #include "support/xvfb.h"
 
@@ -24,7 +24,7 @@ constexpr uint32_t kWidth = 1920, kHeight = 1080;
 
 struct Player {
   Player(int window_width, int window_height) : width(window_width), height(window_height) {
-    stand.SetWindow(0, server.OpenWindow(width, height));
+    owner.SetWindow(0, server.OpenWindow(width, height));
     std::ranges::copy(test::Noise(kWidth, kHeight, 1).bytes, picture.get());
     Show();
     std::this_thread::sleep_for(std::chrono::milliseconds(300));  // until refreshes no longer repaint the new window
@@ -39,8 +39,8 @@ struct Player {
 
   const int width, height;
   test::Xvfb server;
-  test::Stand stand;
-  CVideoDisplay display{stand, 0};
+  test::PlayerStandIn owner;
+  CVideoDisplay display{owner, 0};
   const std::shared_ptr<uint8_t[]> picture{new uint8_t[PictureBytes(kWidth, kHeight)]};
   PictureColours colours;
   uint32_t number = 0;
@@ -91,14 +91,14 @@ BENCHMARK(ShowFullRange);
 
 void ShowTurned(benchmark::State& state) {
   Player player(540, 960);
-  player.stand.SetRegion(0, &RegionSettings::SetRotation, kRotateLeft);
+  player.owner.SetRegion(0, &RegionSettings::SetRotation, kRotateLeft);
   BesideSwscale(state, player, [&] { player.Show(); });
 }
 BENCHMARK(ShowTurned);
 
 void ShowBrightened(benchmark::State& state) {
   Player player(960, 540);
-  player.stand.SetRegion(0, &RegionSettings::SetEffect, kVideoEffectBrightness, 80);
+  player.owner.SetRegion(0, &RegionSettings::SetEffect, kVideoEffectBrightness, 80);
   BesideSwscale(state, player, [&] { player.Show(); });
 }
 BENCHMARK(ShowBrightened);
@@ -107,7 +107,7 @@ BENCHMARK(ShowBrightened);
 void Refresh(benchmark::State& state) {
   Player player(960, 540);
   if (state.range(0) != 0) {
-    player.stand.callbacks.draw[0].Set([](PlayerHandle, DrawingContext, void*, int32_t, int32_t) {}, nullptr);
+    player.owner.callbacks.draw[0].Set([](PlayerHandle, DrawingContext, void*, int32_t, int32_t) {}, nullptr);
   }
   BesideSwscale(state, player, [&] {
     player.display.Invalidate(0);

@@ -5,12 +5,12 @@
 #include <chrono>
 #include <thread>
 
-#include "render/stand.h"
+#include "render/player_stand_in.h"
 
 namespace tessel {
 namespace {
 
-using test::Stand;
+using test::PlayerStandIn;
 
 // 40 ms of sound with 8,000 samples per second.
 constexpr AudioBlockFormat kTelephone = {.channels = 1,
@@ -63,8 +63,8 @@ class AudioPlay : public testing::Test {
     return samples;
   }
 
-  Stand stand_;
-  CAudioPlay sound_{stand_, 1};
+  PlayerStandIn player_;
+  CAudioPlay sound_{player_, 1};
   std::vector<Heard> heard_;
 };
 
@@ -78,9 +78,9 @@ TEST_F(AudioPlay, PassesOnEveryBlockOnRequest) {
   EXPECT_EQ(TQ_OK, sound_.GetNextFrameStamp(&value));
   EXPECT_EQ(0u, value);
 
-  const uint64_t seen = stand_.bell.Look();
+  const uint64_t seen = player_.bell.Look();
   EXPECT_EQ(TQ_OK, sound_.DisplayFrame(0));
-  EXPECT_NE(seen, stand_.bell.Look());
+  EXPECT_NE(seen, player_.bell.Look());
   PlayAll();
   ASSERT_EQ(15u, heard_.size());
   for (uint8_t i = 0; i < 15; ++i) EXPECT_EQ(std::vector<uint8_t>(640, i), heard_[i].pcm);
@@ -93,7 +93,7 @@ TEST_F(AudioPlay, KeepsRefusedBlocksExceptInALiveView) {
   EXPECT_EQ(TQ_OK, sound_.DisplayFrame(0));
   for (uint8_t i = 0; i < 15; ++i) Put(i, slow);
   for (const auto& [live, left] : {std::pair{false, 15u}, {true, 14u}, {true, 13u}}) {
-    stand_.settings.Set(&PlayerSettings::live, live);
+    player_.settings.Set(&PlayerSettings::live, live);
     EXPECT_EQ(TQ_ERR_AUDIO_DEVICE, sound_.DisplayFrame(0));
     uint32_t used = 0, free = 0;
     EXPECT_EQ(TQ_OK, sound_.GetQueueCounts(&used, &free));
@@ -152,11 +152,11 @@ TEST_F(AudioPlay, DropsBlocksWhileSoundIsOff) {
 }
 
 TEST_F(AudioPlay, PassesOnUntimedBlocksAtOnce) {
-  stand_.settings.Set(&PlayerSettings::sound_timed, false);
+  player_.settings.Set(&PlayerSettings::sound_timed, false);
   Put(1);
-  stand_.settings.Set(&PlayerSettings::sound_timed, true);
+  player_.settings.Set(&PlayerSettings::sound_timed, true);
   Put(2);
-  stand_.settings.Set(&PlayerSettings::sound_timed, false);
+  player_.settings.Set(&PlayerSettings::sound_timed, false);
   Put(3);  // also passes on the block before it
   EXPECT_EQ((std::vector<int>{1, 2, 3}), HeardSamples());
 }

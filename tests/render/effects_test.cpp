@@ -7,7 +7,7 @@
 
 #include "capi/port.h"
 #include "platform/fake_surface.h"
-#include "render/stand.h"
+#include "render/player_stand_in.h"
 #include "render/video_display.h"
 #include "support/xvfb.h"
 
@@ -19,7 +19,7 @@ using Bytes = std::vector<uint8_t>;
 class Effects : public testing::Test {
  protected:
   Effects() {
-    stand_.callbacks.display[0].Set(
+    player_.callbacks.display[0].Set(
         [](PlayerHandle, const _TQ_FRAME_INFO_* info, void* user, int32_t, int32_t) {
           static_cast<Bytes*>(user)->assign(info->data, info->data + info->data_size);
         },
@@ -37,9 +37,9 @@ class Effects : public testing::Test {
     return display_->GetFisheye()->Capture(1, KAVRA_FEC_CAPTURE_BMP, reinterpret_cast<char*>(bmp->data()));
   }
 
-  test::Stand stand_;
+  test::PlayerStandIn player_;
   Bytes shown_;
-  std::optional<CVideoDisplay> display_{std::in_place, stand_, 0};
+  std::optional<CVideoDisplay> display_{std::in_place, player_, 0};
   int32_t view_ = 0;
 };
 
@@ -52,7 +52,7 @@ TEST_F(Effects, DependOnTheKindOfPicture) {
   ASSERT_EQ(display_->GetFisheye()->Enable(), TQ_OK);
   ASSERT_EQ(display_->GetFisheye()->GetPort(KAVRA_FEC_PLACE_FLOOR, KAVRA_FEC_CORRECT_360, &view_), TQ_OK);
   ASSERT_EQ(display_->GetEnhancement()->SetModuConfig(KAVRA_VIE_ALL, true), TQ_OK);
-  stand_.settings.Set(&PlayerSettings::decode_engine, kEngineHardware);
+  player_.settings.Set(&PlayerSettings::decode_engine, kEngineHardware);
   Show(surface.AsData(), of_surface);
   EXPECT_TRUE(shown_ == picture.bytes);
   Bytes from_surface, from_planes;
@@ -72,7 +72,7 @@ TEST_F(Effects, DependOnTheKindOfPicture) {
 TEST_F(Effects, WipeWhatTheApplicationHasDrawnOnARefresh) {
   test::Xvfb screen;
   const uintptr_t window = screen.OpenWindow(40, 40);
-  stand_.SetWindow(0, 0);
+  player_.SetWindow(0, 0);
   ASSERT_EQ(display_->GetFisheye()->Enable(), TQ_OK);
   ASSERT_EQ(display_->GetFisheye()->GetPort(0, 0, &view_), TQ_OK);
   ASSERT_EQ(display_->GetFisheye()->SetWnd(view_, window), TQ_OK);
@@ -110,16 +110,16 @@ TEST_F(Effects, ContinueWhileAViewIsCaptured) {
 }
 
 TEST_F(Effects, ReleaseTheLibraryEvenWithSurfaces) {
-  stand_.settings.Set(&PlayerSettings::decode_engine, kEngineHardware);
+  player_.settings.Set(&PlayerSettings::decode_engine, kEngineHardware);
   for (int i = 0; i < 5; ++i) {
-    display_.emplace(stand_, 0);
+    display_.emplace(player_, 0);
     EXPECT_EQ(display_->GetFisheye()->Enable(), TQ_OK);
   }
 }
 
 TEST_F(Effects, ReportTheSizeOfASharedPictureAndDoNotChangeIt) {
   int sizes = 0;
-  stand_.callbacks.video_dimension.Set(
+  player_.callbacks.video_dimension.Set(
       [](PlayerHandle, void* user, uint32_t, uint32_t, int32_t) { ++*static_cast<int*>(user); }, &sizes);
   ASSERT_EQ(display_->GetEnhancement()->SetModuConfig(KAVRA_VIE_SHADOWS, true), TQ_OK);
   for (const uint32_t side : {32, 48}) {

@@ -3,7 +3,7 @@
 #include <thread>
 
 #include "render/picture_queue.h"
-#include "render/stand.h"
+#include "render/player_stand_in.h"
 
 namespace tessel {
 namespace {

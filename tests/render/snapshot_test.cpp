@@ -5,7 +5,7 @@
 #include <filesystem>
 #include <optional>
 
-#include "render/stand.h"
+#include "render/player_stand_in.h"
 #include "render/video_display.h"
 
 namespace tessel {
@@ -13,8 +13,8 @@ namespace {
 
 using test::FourCorners;
 using test::Picture;
+using test::PlayerStandIn;
 using test::RecordOf;
-using test::Stand;
 
 class Snapshots : public testing::Test {
  protected:
@@ -42,8 +42,8 @@ class Snapshots : public testing::Test {
     return true;
   }
 
-  Stand stand_;
-  CVideoDisplay display_{stand_, 0};
+  PlayerStandIn player_;
+  CVideoDisplay display_{player_, 0};
 };
 
 TEST_F(Snapshots, NeedAPictureAndALargeEnoughBuffer) {
@@ -142,7 +142,7 @@ TEST_F(Snapshots, AreBlackAfterAStallButDoNotChangeTheDecodersPicture) {
 
   std::vector<uint8_t> bmp(64 * 48 * 4 + 54);
   uint32_t length = static_cast<uint32_t>(bmp.size());
-  stand_.SetWindow(0, 0);
+  player_.SetWindow(0, 0);
   EXPECT_EQ(TQ_OK, display_.ShowBlackFrame());
   EXPECT_EQ(TQ_OK, display_.GetPictureData({kPictureBmp, 80, bmp.data(), &length}));
   EXPECT_TRUE(IsNear(Pixel(bmp, 64, 48, 5, 5), 0));

@@ -2,7 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/fake_surface.h"
-#include "render/stand.h"
+#include "render/player_stand_in.h"
 #include "render/video_display.h"
 
 namespace tessel {
@@ -13,15 +13,15 @@ using test::FakeSurface;
 class Surfaces : public testing::Test {
  protected:
   Surfaces() {
-    stand_.settings.Set(&PlayerSettings::decode_engine, kEngineHardware);
+    player_.settings.Set(&PlayerSettings::decode_engine, kEngineHardware);
     record_.kind = kKindSurface;
   }
 
   template <class Action>
   void OnDisplay(Action* action) {
-    stand_.callbacks.display[0].Set([](PlayerHandle, const _TQ_FRAME_INFO_* info, void* user, int32_t,
-                                       int32_t) { (*static_cast<Action*>(user))(*info); },
-                                    action);
+    player_.callbacks.display[0].Set([](PlayerHandle, const _TQ_FRAME_INFO_* info, void* user, int32_t,
+                                        int32_t) { (*static_cast<Action*>(user))(*info); },
+                                     action);
   }
   void Show(const FakeSurface& surface) {
     record_.storage = surface.Lend();
@@ -34,8 +34,8 @@ class Surfaces : public testing::Test {
     return display_.GetPictureData({kPictureBmp, 80, bmp->data(), &length});
   }
 
-  test::Stand stand_;
-  CVideoDisplay display_{stand_, 0};
+  test::PlayerStandIn player_;
+  CVideoDisplay display_{player_, 0};
   const test::Picture picture_ = test::Noise(64, 40, 1);
   DecodedFrameRecord record_ = test::RecordOf(64, 40, 0);
   FakeSurface surface_{picture_, 80, 48, 8192};
@@ -77,7 +77,7 @@ TEST_F(Surfaces, AreReturnedWhenReplacedDroppedOrBlackened) {
     record.storage = {surface_.AsData(), [&](const uint8_t*) { --lent; }};
     EXPECT_EQ(TQ_OK, display_.InputData(surface_.AsData(), 1, &record));
   };
-  stand_.SetWindow(0, 0);
+  player_.SetWindow(0, 0);
   for (int i = 0; i < 3; ++i) lend();
   display_.DisplayFrame(0);
   EXPECT_EQ(3, lent);

@@ -2,7 +2,7 @@
 #include "core/player/motion_flow.h"
 
 #include "core/player/test_player.h"
-#include "render/stand.h"
+#include "render/player_stand_in.h"
 
 namespace tessel::test {
 namespace {

@@ -6,7 +6,7 @@
 #include <functional>
 #include <memory>
 
-#include "render/stand.h"
+#include "render/player_stand_in.h"
 #include "support/byte_writer.h"
 #include "support/private_units.h"
 
@@ -15,7 +15,7 @@ namespace {
 
 using Record = PrivateInfoRecord;
 
-class AnalysisDecoder : public testing::Test, protected Stand {
+class AnalysisDecoder : public testing::Test, protected PlayerStandIn {
  protected:
   struct Delivery {
     uint32_t code, stamp_ms, mask;
@@ -48,7 +48,7 @@ class AnalysisDecoder : public testing::Test, protected Stand {
   bool connected_ = false;
   Deliveries deliveries_;
   const std::unique_ptr<Record> last_ = std::make_unique<Record>();
-  const std::unique_ptr<CZorIntelDec> decoder_ = std::make_unique<CZorIntelDec>(static_cast<Stand&>(*this));
+  const std::unique_ptr<CZorIntelDec> decoder_ = std::make_unique<CZorIntelDec>(static_cast<PlayerStandIn&>(*this));
 };
 
 const std::vector<TestTarget> kTwoTargets = {{5, {0.1, 0.2, 0.3, 0.4}}, {0x1234, {0.5, 0.25, 0.125, 0}, 3}};

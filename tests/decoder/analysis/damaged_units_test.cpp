@@ -4,7 +4,7 @@
 #include <memory>
 
 #include "decoder/analysis/analysis_decoder.h"
-#include "render/stand.h"
+#include "render/player_stand_in.h"
 #include "render/video_display.h"
 #include "support/damage.h"
 #include "support/private_units.h"
@@ -15,7 +15,7 @@ namespace {
 
 constexpr uint32_t kWidth = 176, kHeight = 144;
 
-class Chain : public Stand {
+class Chain : public PlayerStandIn {
  public:
   explicit Chain(uintptr_t window) {
     SetWindow(0, window);

@@ -1,4 +1,4 @@
-// Replaces the player around a renderer.
+// Replaces the player around a renderer. Also has functions for tests that look at windows.
 #pragma once
 
 #include <cstdint>
@@ -36,7 +36,7 @@ inline ResultCode Refresh(IRenderer& renderer, uint32_t region) {
   });
 }
 
-class Stand : public ModuleStandIn {
+class PlayerStandIn : public ModuleStandIn {
  public:
   ResultCode Deliver(uint32_t, const uint8_t*, uint32_t, const UnitInfo&) override { return TQ_ERR_ORDER; }
   void OnFrameInterval(uint32_t interval_ms) override { intervals.push_back(interval_ms); }
