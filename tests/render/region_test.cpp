@@ -109,7 +109,7 @@ TEST_P(Parts, FillTheWindow) {
   ExpectCorners(Look(window, c.name), c.corners);
 }
 
-// The parts are corners of 176 x 144 pixels, or of 144 x 176 in a rotated picture.
+// Most parts are corners of 176 x 144 pixels, or of 144 x 176 in a rotated picture.
 constexpr _TQ_RECT_ kAroundRed = {0, 0, 176, 144};
 constexpr std::array<uint32_t, 4> kAll = {kRed, kGreen, kBlue, kYellow};
 INSTANTIATE_TEST_SUITE_P(
@@ -221,7 +221,7 @@ TEST_F(Regions, ARefreshShowsWhatHasChanged) {
   EXPECT_EQ(TQ_ERR_NO_OBJECT, display_.ShowBlackFrame());
 
   Put(FourCorners(kWidth, kHeight));
-  display_.PopFrame();  // late pictures are dropped like this
+  display_.PopFrame();  // this is how late pictures are dropped
   test::Refresh(display_, 0);
   ExpectCorners(Look(window, "dropped"), kAll);
   player_.SetRegion(0, &RegionSettings::SetRotation, kRotateHalf);

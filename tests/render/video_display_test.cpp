@@ -66,7 +66,7 @@ TEST_F(VideoDisplay, ReportsEachPictureUnchanged) {
 
   const uint64_t seen = player_.bell.Look();
   EXPECT_EQ(TQ_OK, display_.DisplayFrame(0));
-  EXPECT_NE(seen, player_.bell.Look());  // there is room again
+  EXPECT_NE(seen, player_.bell.Look());  // it was rung, because there is room again
   for (int i = 1; i < 6; ++i) EXPECT_EQ(TQ_OK, display_.DisplayFrame(0));
   EXPECT_EQ(TQ_OK, display_.DisplayFrame(0));  // nothing is left
   ASSERT_EQ(6u, shown_.size());

@@ -140,12 +140,12 @@ TEST(SavedLiveStream, PlaysWithItsSound) {
   }
 }
 
-class KeptFramesTest : public RefreshStreamTest {
+class KeptFramesTest : public LayeredStreamTest {
  protected:
   void TearDown() override { splitter_.SetPreRecordFlag(false); }
   // Plays the stream, followed by a frame that remains incomplete.
   void PlayLive() {
-    Refresh(kStep, 0);
+    LayeredPicture(kStep, 0);
     Feed(&splitter_, std::exchange(stream_, {}), kRandomChunks);
   }
   void Register() {
@@ -170,7 +170,7 @@ class KeptFramesTest : public RefreshStreamTest {
 TEST_F(KeptFramesTest, BeginWithTheKeyFrameRequested) {
   ASSERT_EQ(splitter_.SetPreRecordFlag(true), TQ_OK);
   uint32_t stamp = 0;
-  for (const uint8_t nal : {kKey, kStep, kKey, kStep, kStep}) Refresh(nal, stamp += 40);
+  for (const uint8_t nal : {kKey, kStep, kKey, kStep, kStep}) LayeredPicture(nal, stamp += 40);
   PlayLive();
   EXPECT_EQ(pieces_.size(), 0u);  // kept until a callback is registered
   start_ = 60;
@@ -179,10 +179,10 @@ TEST_F(KeptFramesTest, BeginWithTheKeyFrameRequested) {
   EXPECT_EQ(Recorded(), (std::vector<uint8_t>{kKey, kStep, kStep}));
 }
 
-TEST_F(KeptFramesTest, BeginWithARefreshAndItsKeyFrame) {
+TEST_F(KeptFramesTest, BeginWithTheKeyFrameOfALaterPicture) {
   ASSERT_EQ(splitter_.SetPreRecordFlag(true), TQ_OK);
   uint32_t stamp = 0;
-  for (const uint8_t nal : {kKey, kStep, kOnKeyFrame, kStep}) Refresh(nal, stamp += 40);
+  for (const uint8_t nal : {kKey, kStep, kOnKeyFrame, kStep}) LayeredPicture(nal, stamp += 40);
   PlayLive();
   start_ = 60;
   Register();
@@ -192,8 +192,8 @@ TEST_F(KeptFramesTest, BeginWithARefreshAndItsKeyFrame) {
 
 TEST_F(KeptFramesTest, BeginAgainWithTheLatestKeyFrame) {
   ASSERT_EQ(splitter_.SetPreRecordFlag(true), TQ_OK);
-  Refresh(kKey, 0);
-  Refresh(kKey, 40);
+  LayeredPicture(kKey, 0);
+  LayeredPicture(kKey, 40);
   start_ = 40;
   PlayLive();
   Register();
@@ -202,7 +202,7 @@ TEST_F(KeptFramesTest, BeginAgainWithTheLatestKeyFrame) {
   ASSERT_EQ(splitter_.SetPreRecordStart({}), TQ_OK);
   pieces_.Clear();
 
-  Refresh(kOnKeyFrame, start_ = 120);
+  LayeredPicture(kOnKeyFrame, start_ = 120);
   PlayLive();
   Register();
   ASSERT_TRUE(pieces_.WaitFor(3));
@@ -213,7 +213,7 @@ TEST_F(KeptFramesTest, BeginAgainWithTheLatestKeyFrame) {
 
 TEST_F(KeptFramesTest, AreTheLastTwoHundred) {
   ASSERT_EQ(splitter_.SetPreRecordFlag(true), TQ_OK);
-  for (uint32_t i = 0; i < 300; ++i) Refresh(kKey, i * 40);
+  for (uint32_t i = 0; i < 300; ++i) LayeredPicture(kKey, i * 40);
   PlayLive();
   Register();
   ASSERT_TRUE(pieces_.WaitFor(201));
@@ -234,7 +234,7 @@ TEST_F(KeptFramesTest, CannotBeTurnedOffFromTheirCallback) {
       },
       &call);
   ASSERT_EQ(splitter_.SetPreRecordStart(0), TQ_OK);
-  Refresh(kKey, 0);
+  LayeredPicture(kKey, 0);
   PlayLive();
   ASSERT_TRUE(call.results.WaitFor(1));
   EXPECT_EQ(call.results.Entries()[0], TQ_ERR_ORDER);

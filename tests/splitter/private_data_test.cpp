@@ -145,7 +145,7 @@ class WatermarkTest : public PrivateDataTest {
   void SetUp() override {
     owner_.Callbacks().watermark.Set(
         [](PlayerHandle, const _TQ_FRAME_INFO_* info, void* user, int32_t) {
-          EXPECT_EQ(info->extra_kind, 0u) << "only the display's callback gets 1";
+          EXPECT_EQ(info->extra_kind, 0u) << "this is 1 only if the display reports the watermark";
           static_cast<std::vector<uint8_t>*>(user)->assign(info->extra.begin(), info->extra.end());
         },
         &shown_);
@@ -154,7 +154,7 @@ class WatermarkTest : public PrivateDataTest {
     for (uint32_t i = 0; i < 100; ++i) frame.U8(i);
     frame_ = frame.bytes;
   }
-  // Encrypts a watermark like a camera does. The last part of the key is a checksum of the frame's first and last slice
+  // Encrypts a watermark as a camera does. The last part of the key is a checksum of the frame's first and last slice
   // bytes.
   std::vector<uint8_t> Encrypted(const std::vector<uint8_t>& text) const {
     ByteWriter clear, sum;

@@ -60,7 +60,8 @@ class UnitCollector : public ModuleStandIn {
 
 inline constexpr size_t kRandomChunks = 0;
 
-// Feeds a stream as the pump does. Every call passes all unread bytes, which are `chunk` more than before.
+// Feeds a stream as the pump does. In each round, `chunk` more bytes become available, and every call passes all unread
+// ones.
 inline void Feed(ISplitter* splitter, ByteSpan stream, size_t chunk, bool live = false) {
   std::mt19937 random(1);
   size_t read = 0;

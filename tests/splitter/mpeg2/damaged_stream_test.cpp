@@ -1,5 +1,5 @@
-// Damage must only lose the pictures that it affects. It must not cause crashes, hangs or unlimited use of memory, and
-// playback must resume at the next key frame.
+// Only damaged pictures may be lost, and playback must resume at the next key frame. Damage must not cause crashes,
+// hangs or unlimited use of memory.
 #include <gtest/gtest.h>
 
 #include "splitter/mpeg2/mpeg2_splitter.h"

@@ -1,4 +1,4 @@
-// Feeds a program stream with tiny frames to the splitter. It reads only their sequence and picture headers, or the
+// Feeds a program stream with tiny frames to the splitter, which reads only their sequence and picture headers, or the
 // first bits of a slice.
 #pragma once
 
@@ -97,11 +97,11 @@ class LegacyH264StreamTest : public Mpeg2SplitterTest {
 };
 
 // Writes layered H.264. The header of a picture's first NAL unit says which pictures it refers to.
-class RefreshStreamTest : public Mpeg2SplitterTest {
+class LayeredStreamTest : public Mpeg2SplitterTest {
  protected:
   static constexpr uint8_t kKey = 0x65, kOnKeyFrame = 0x41, kStep = 0x21;
 
-  RefreshStreamTest() : Mpeg2SplitterTest(Param()) {}
+  LayeredStreamTest() : Mpeg2SplitterTest(Param()) {}
   static PsMuxParam Param() {
     PsMuxParam param{.video_type = 0x1B, .descriptors = kWriteTime | kWriteVideo};
     param.video.width = 352;
@@ -109,7 +109,7 @@ class RefreshStreamTest : public Mpeg2SplitterTest {
     param.video.layered = true;
     return param;
   }
-  void Refresh(uint8_t nal, uint32_t stamp_ms) {
+  void LayeredPicture(uint8_t nal, uint32_t stamp_ms) {
     ByteWriter frame;
     frame.U32(1).U8(nal).U8(nal == kKey ? 0x88 : 0x98).Fill(40, next_++);  // slice types 7 (I) and 5 (P)
     Add(nal == kKey ? PsMuxKind::kVideoKey : PsMuxKind::kVideoP, frame.bytes, stamp_ms, nal == kKey);
