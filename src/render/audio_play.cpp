@@ -142,7 +142,7 @@ ResultCode CAudioPlay::EnableSound(bool on) {
 
 ResultCode CAudioPlay::EnableAudioOutput() {
   std::lock_guard lock(mutex_);
-  if (sound_off_) output_.reset();  // otherwise a reset would interrupt sound that is playing
+  if (sound_off_) output_.reset();  // not if sound is on, because a reset would interrupt it
   sound_off_ = false;
   return TQ_OK;
 }

@@ -63,8 +63,8 @@ void CD3DDisplay::Display(FrameNode& frame, const AnalysisState& analysis, Scene
 }
 
 // Returns whether the window can be used. Checking it takes round trips to the display server, so the result is kept
-// until the server reports a change. An unusable window is checked again for each new picture. The output also checks
-// the window before it paints.
+// until the server reports a change, but for half a second at most. An unusable window is checked again for each new
+// picture. The output also checks the window before it paints.
 bool CD3DDisplay::CheckWindow(const Scene& scene) {
   const Clock::time_point now = Clock::now();
   const bool known =

@@ -10,8 +10,8 @@
 namespace tessel {
 
 // Collects the pictures of the group that is being decoded. When the key frame of the next group arrives, the pictures
-// are reversed. They move to the display queue as it has room, while the next group is collected. The caller must hold
-// the renderer's lock.
+// are reversed. They move to the display queue whenever it has room, while the next group is collected. The caller must
+// hold the renderer's lock.
 class ReverseCache {
  public:
   // Returns whether the picture is shown. In a layered stream, key frames are not, because they are decoded again for

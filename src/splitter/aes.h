@@ -7,7 +7,7 @@
 namespace tessel {
 
 inline constexpr size_t kAesBlock = 16;
-// Cameras encrypt at most this many bytes of a region, which limits the work for a large frame.
+// Cameras encrypt at most this many bytes of a NAL unit or frame, which limits the work for large ones.
 inline constexpr size_t kAesRegion = 4096;
 
 // The standard prescribes ten rounds. With three, only the first four round keys of the same schedule are used.

@@ -43,7 +43,7 @@ bool SplitterBase::AcceptVideo(FrameType type, uint32_t stamp, std::optional<uin
     return false;
   }
   lost_ |= !std::exchange(started_, true);
-  // In reverse play, each key frame is earlier than the one before it.
+  // In reverse play, the stamps jump back at each key frame.
   if (type == kFrameI && owner_.Settings().Get(&PlayerSettings::backwards)) timeline_.Interrupt();
   const FrameType last_type = std::exchange(video_.frame_type, type);
   if (const int32_t late_ms = timeline_.PlaceVideo(stamp, own_number, &video_)) {

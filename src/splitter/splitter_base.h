@@ -53,8 +53,8 @@ class SplitterBase : public ISplitter {
   void LoseTrack() { lost_ |= Skips(kSkipDamaged); }
   void AwaitKeyFrame();
 
-  // The next three functions make a unit ready, replacing one that was not delivered. Its bytes must stay valid until
-  // the next input.
+  // The next three functions make a unit ready, replacing one that was not delivered. The new unit's bytes must stay
+  // valid until the next input.
   //
   // A video unit begins with kVideoFrameHeaderSize free bytes, which are filled here. A unit of legacy H.264 begins
   // with its own picture header instead. video_.time must be set for key frames only; that of other pictures is counted

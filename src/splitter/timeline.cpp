@@ -8,7 +8,7 @@ namespace tessel {
 namespace {
 
 constexpr int64_t kInaudibleMs = 100;         // a difference between picture and sound that nobody notices
-constexpr int64_t kFarthestMs = 10000;        // between a picture and its sound in any container
+constexpr int64_t kFarthestMs = 10000;        // the longest distance between a picture and its sound in any container
 constexpr int64_t kLongestMismatchMs = 1000;  // how long pictures and sound may disagree after a clock change
 constexpr int64_t kLatestDataMs = 1000;       // how long after its picture private data may arrive
 

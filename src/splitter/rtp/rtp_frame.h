@@ -17,7 +17,7 @@ struct RtpFrame {
   bool damaged = false;      // part of the frame is missing
   bool in_unit = false;      // true if the last NAL unit continues in the next packet
   uint32_t missing = 0;      // bytes of an AAC frame that haven't arrived yet
-  uint32_t waited = 0;       // AAC: samples for which the sender held the packet's first frame until the last was ready
+  uint32_t waited = 0;       // for AAC: how long the sender held the packet's first frame, in samples
 
   void Clear() {
     bytes.Clear();

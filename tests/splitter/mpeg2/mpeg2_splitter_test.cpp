@@ -211,7 +211,7 @@ TEST_F(RecorderStreamTest, LosesNothingAfterARecordersOwnBytes) {
 }
 
 // Some recorders write another pack header, or a header of their own, before each packet. The last frame number before
-// the wrap looks like a missing one, and some recorders write no numbers at all.
+// the wrap looks like plain stuffing, and some recorders write no numbers at all.
 TEST_F(RecorderStreamTest, KeepsPicturesInSeveralPacketsTogether) {
   PsMuxParam param = Param();
   param.largest_packet = 200;

@@ -377,7 +377,7 @@ TEST(RtpSound, BelongsToThePictureThatItIsSentWith) {
     RtpTrack video(kCodecH264, 96), sound(kCodecG711Mu, c.payload_type, mu_law.size());
     Packets packets;
     for (uint32_t i = 0; i < 100; ++i) {
-      if (i % 8 == 0) {  // the first one comes before any picture
+      if (i % 8 == 0) {  // the first packet of sound comes before any picture
         packets.push_back(sound.Packets(c.payload, c.first_stamp + i * 32 * (c.sample_rate / 1000))[0]);
         if (i / 8 >= c.marked) packets.back()[1] &= 0x7F;
       }
