@@ -400,7 +400,7 @@ TEST_F(Mpeg2SplitterTest, SkipsThePrivateDataOfSkippedPictures) {
         splitter_.EndOfData();
       }
       const std::vector<DeliveredUnit> units = owner_.Of(kPinPrivate);
-      ASSERT_EQ(units.size(), pulled ? 2u : 4u);  // data pulled after the picture is returned to the caller
+      ASSERT_EQ(units.size(), pulled ? 2u : 4u);  // in a seek, the caller gets the data after the picture
       for (size_t i = 0; i < 2; ++i) {
         EXPECT_EQ(units[i].bytes[0], 99);
         EXPECT_EQ(units[i].private_data.stamp_ms, jump_ms);
