@@ -95,8 +95,8 @@ void CZOADecoder::DropUnfinished() {
   restart_ = codec_ && codec_->restarts_after_loss;
 }
 
-// Joins a unit with the beginning of a frame that the last unit ended with. After a loss, the unit does not continue
-// that frame. Its stamp is then too late for it, and the sound gets the stamp of the new unit.
+// Joins the incomplete frame at the end of the last unit with this unit, which usually continues it. If the unit's
+// stamp is too late for that, other units were lost in between, and the sound gets the stamp of this unit.
 void CZOADecoder::JoinCutFrame(Unit* unit) {
   constexpr int32_t kLongestFrameMs = 130;  // an AAC frame at 8 kHz lasts 128 ms
   if (cut_frame_.empty()) return;
@@ -108,8 +108,8 @@ void CZOADecoder::JoinCutFrame(Unit* unit) {
   unit->continues_frame = static_cast<int32_t>(unit->info.stamp_ms - next_.stamp_ms) <= kLongestFrameMs;
 }
 
-// Moves the start of `unit` to the bytes that the library gets next, and returns how many these are. Returns 0 if no
-// whole frame is left.
+// Removes everything before the next frame from `unit`, and returns how many bytes the library gets next. Returns 0 if
+// no whole frame is left.
 size_t CZOADecoder::FindFrame(ByteSpan* unit) {
   return codec_->frames == AudioFrames::kAdts ? adts_.FindFrame(unit) : std::min(unit->size(), codec_->longest_input);
 }

@@ -46,12 +46,12 @@ class CZOADecoder final : public IDecoder {
   const uint32_t channel_;
   const AudioCodec* const codec_;  // null if the codec is not supported
 
-  // The members below are used only by the pump's step.
+  // The members below are guarded by the pump's turn.
   bool created_ = false;
   AlignedBytes library_memory_;
   void* handle_ = nullptr;
-  uint32_t created_bit_rate_ = 0;  // the bit rate of the unit that the library was made for
-  bool restart_ = false;           // the library must be reset at its next call
+  uint32_t created_bit_rate_ = 0;  // the bit rate for which the library was created
+  bool restart_ = false;           // the library's state must be reset at the next call
   AdtsStream adts_;
   std::vector<uint8_t> cut_frame_;  // the beginning of a frame that continues in the next unit
   std::vector<uint8_t> joined_;     // the beginning of a cut frame and the unit that continues it

@@ -19,8 +19,8 @@ class KeptUnits {
   void Add(const VideoUnit& unit);
   void Clear();
 
-  // Removes all units and returns those from the key frame of the picture with this stamp on. Returns none if that key
-  // frame is no longer kept.
+  // Removes all units. Returns the key frame from which the picture with this stamp is decoded, and all units after it,
+  // or nothing if that key frame is no longer kept.
   std::deque<VideoUnit> TakeFrom(uint32_t stamp_ms);
 
  private:

@@ -86,7 +86,7 @@ DecodedUnit PictureOutput::HandOut(Picture picture) {
   handed_out_ = std::move(picture);
   DecodedFrameRecord& record = handed_out_.record;
   record.watermark = handed_out_.watermark;
-  if (record.layer == kLayerNeeded) record.play_can_begin = false;  // a seek must begin at the last key frame
+  if (record.layer == kLayerNeeded) record.play_can_begin = false;  // a seek must begin at the last key frame instead
   if (PictureMemory deinterlaced = Deinterlace(record)) {
     record.storage = std::move(deinterlaced);
     record.deinterlace = false;

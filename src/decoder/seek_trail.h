@@ -31,6 +31,7 @@ class SeekTrail {
   void Reset();   // does the same as Forget, and ends any seek
 
   // ---- during a seek
+
   void Expect(const SeekPlace& place) { next_place_ = place; }  // called before the first unit of a seek
   bool IsExpected() const { return next_place_.has_value(); }
   // Must be called with the first unit of a seek. Returns true if the codec has already decoded the units from there
@@ -49,7 +50,7 @@ class SeekTrail {
 
   // ---- units that the codec has already decoded
 
-  // Whether the codec has already decoded this unit, so that it must not get it again.
+  // Whether the codec has already decoded this unit, and must not get it again.
   bool Repeats(const ParsedFrameInfo& info);
   bool IsRepeating() const { return repeating_; }
   void EndRepeating() { repeating_ = false; }  // called at the end of the data
@@ -78,7 +79,7 @@ class SeekTrail {
   bool repeating_ = false;
   KeptPictures pictures_;
   std::deque<Picture> repeated_;  // pictures of repeated units that have not been output again yet
-  uint32_t next_repeated_ = 0;    // the frame number of the kept picture that comes after them
+  uint32_t next_repeated_ = 0;    // the frame number of the first kept picture after those in repeated_
 
   std::optional<SeekPlace> next_place_;  // the place of a seek whose first unit has not arrived yet
   SeekPlace place_;                      // the place of the current seek

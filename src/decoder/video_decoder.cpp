@@ -66,7 +66,7 @@ void FitShownSize(const ParsedFrameInfo& info, VideoStream* stream) {
   fit(info.height == 608 ? 600 : info.height == 128 ? 120 : info.height, &stream->height);
 }
 
-// Returns false for pictures larger than any level of H.264 or H.265 allows. They would only waste memory.
+// Returns false for pictures that are empty or larger than level 6.2 of H.264 and H.265 allows.
 bool HasUsableSize(const VideoStream& stream) {
   constexpr uint64_t kMaxSamples = 35'651'584;  // luma samples of a picture
   constexpr uint64_t kMaxReferences = 8;        // for pictures of the maximum size
@@ -142,7 +142,7 @@ ResultCode CZOVDecoder::Accept(ByteSpan unit, const ParsedFrameInfo& info, bool 
   std::vector<uint8_t> bytes = std::move(taken.prefix);
   bytes.insert(bytes.end(), payload.begin(), payload.end());
   taken.bytes = std::make_shared<const std::vector<uint8_t>>(std::move(bytes));
-  if (std::optional<VideoUnit> lone = fields_.TakeLone(taken)) Enqueue(std::move(*lone));  // counted, not decoded
+  if (std::optional<VideoUnit> lone = fields_.TakeLone(taken)) Enqueue(std::move(*lone));  // to be counted, not decoded
   if (!fields_.Join(&taken)) return TQ_OK;
   fast_play_.OnFrame(taken);
   kept_.Add(taken);
@@ -248,8 +248,8 @@ CodecSettings CZOVDecoder::Settings() const {
           .skip_level = static_cast<uint32_t>(std::popcount(flags & (kDecodeDropB1 | kDecodeDropB2)))};
 }
 
-// Passes units to the codec and finished pictures to the renderer until either has no room. The codec gets its units
-// first, so that it decodes while pictures are delivered.
+// Passes on units to the codec and finished pictures to the renderer, as long as they have room. The codec gets its
+// units first, so that it decodes while pictures are delivered.
 ResultCode CZOVDecoder::Advance() {
   ResultCode result = TQ_OK;
   for (;;) {
@@ -354,7 +354,7 @@ ResultCode CZOVDecoder::GetOutput(DecodedUnit* out, bool at_end) try {
     trail_.PopRepeated();
     return TQ_ERR_PICTURE_PENDING;
   }
-  if (trail_.IsRepeating() && !at_end) return TQ_ERR_NEED_DATA;  // the codec's pictures come after the repeated units
+  if (trail_.IsRepeating() && !at_end) return TQ_ERR_NEED_DATA;  // the codec's pictures come after the repeated ones
   if (at_end || trail_.HasArrived()) queue_->ReleaseHeldBack();
   // A seek to a known place waits for the codec only once all units that the wanted picture needs have arrived.
   const bool has_place = trail_.HasPlace();

@@ -89,7 +89,7 @@ class CZOVDecoder final : public IDecoder {
   std::atomic<bool> empty_{true};          // the decoder holds neither units nor pictures
   std::atomic<bool> busy_{false};          // the hardware decoder was too busy to take its last unit
 
-  // The members below are used only by the pump's step or by a seek.
+  // The members below are guarded by the pump's turn.
   std::unique_ptr<VideoLibrary> library_;
   VideoStream stream_;            // described by the last queued key frame
   ParsedFrameInfo previous_;      // the record of the last unit

@@ -7,7 +7,7 @@
 
 namespace tessel {
 
-// Reads zero bits past the end of the unit, because devices omit a last byte that is 0.
+// Reads zero bits past the end of the unit. The last field of a valid unit may extend up to 7 bits past the end.
 class FieldReader : public SliceReader {
  public:
   using SliceReader::SliceReader;
@@ -24,7 +24,7 @@ class FieldReader : public SliceReader {
     return (1u << zeros) - 1 + (zeros > 0 ? Bits(zeros) : 0);
   }
 
-  // Whether the unit was long enough for everything that was read, except for up to 7 bits.
+  // Whether at most 7 of the bits that were read are missing from the unit.
   bool HadAllFields() const { return BitsLeft() > -8; }
 };
 

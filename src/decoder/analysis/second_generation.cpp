@@ -10,7 +10,7 @@ using Record = PrivateInfoRecord;
 float ReadFraction(FieldReader& fields) { return static_cast<float>(fields.Bits(16) / 65535.0); }
 PrivatePoint ReadPoint(FieldReader& fields) { return {ReadFraction(fields), ReadFraction(fields)}; }
 
-// Reads how many bits of extensions each entry of a list ends with. The callers skip these.
+// Reads the size in bits of the extension that ends each entry of a list. The callers skip the extensions.
 uint32_t ReadExtraBits(FieldReader& fields) { return 4 * (fields.Bits(4) & 7); }
 
 }  // namespace

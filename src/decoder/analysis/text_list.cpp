@@ -16,7 +16,7 @@ bool ReadItem(ByteReader& unit, uint32_t header_size, TextItem* item) {
   ByteReader header(unit.Take(header_size));
   item->x = header.L32();
   item->y = header.L32();
-  item->length = header.L16() - header_size;  // wraps, and is refused below, if the size is less than the header's
+  item->length = header.L16() - header_size;  // wraps if the stated size is too small, and is refused below
   item->attribute = header.U8();
   if (item->length > sizeof item->text) return false;
   std::ranges::copy(unit.Take(item->length), item->text);

@@ -26,10 +26,10 @@ struct AudioCodec {
   uint32_t law = 0;                  // see AudioDecIo::law
   bool follows_bit_rate = false;     // the library is created for the bit rate in the unit's record
   bool keeps_sample_size = false;    // samples have the size in the unit's record, instead of 16 bits
-  bool restarts_after_loss = false;  // other codecs recover better from the state they have
+  bool restarts_after_loss = false;  // after a loss, the state is reset; other codecs recover better without that
 };
 
-// Returns null if it is not an audio codec.
+// Returns null if `id` is not that of an audio codec.
 const AudioCodec* FindAudioCodec(CodecId id);
 
 }  // namespace tessel

@@ -132,7 +132,7 @@ int Adpcm::Decode(const Rate& rate, int code) {
   return signal;
 }
 
-// Encodes a signal. The encoder also decodes its own codes, so that it adapts exactly as the decoder does.
+// Encodes one sample. The encoder also decodes its own codes, so that it adapts exactly as the decoder does.
 int Adpcm::Encode(int signal) {
   constexpr int kUpperLevelFrom = 261;  // the quantiser's only threshold: 2.04, in units of 1/128
   const int difference = signal - Estimate(SumOfZeros());

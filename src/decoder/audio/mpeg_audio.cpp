@@ -90,7 +90,7 @@ AudioDecResult Decoder::Decode(AudioDecIo* io) {
     size_t consumed = 0;
     const AudioDecResult result = DecodePiece(last ? rest : rest.first(kMpegAudioLongestFrame), &consumed);
     if (result == AUDIO_DEC_MORE_DATA && !last) {
-      rest = rest.subspan(std::max<size_t>(consumed, 1));  // no frame is longer than a piece
+      rest = rest.subspan(std::max<size_t>(consumed, 1));  // at least 1, because no frame is longer than a piece
       continue;
     }
     io->consumed = static_cast<uint32_t>(io->input_length - rest.size() + consumed);
@@ -148,8 +148,8 @@ bool Decoder::DecodeFrame() {
   const bool decoded = mad_frame_decode(&frame_, &stream_) == 0;
   next_sync = hidden;
   if (decoded || stream_.error != MAD_ERROR_BADDATAPTR) return decoded;
-  // The frame's main data began before the first frame that we have. It is muted, because skipping it would make all
-  // later sound early.
+  // The frame's main data began before the first frame that we have. The frame is muted, because skipping it would make
+  // all later sound early.
   mad_frame_mute(&frame_);
   return true;
 }

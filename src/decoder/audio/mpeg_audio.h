@@ -21,7 +21,11 @@ AudioDecResult MPADEC_Create(const AudioDecParam* param, const AudioMemTab* memo
 // not consumed, at most kMpegAudioLongestFrame, may be the beginning of a frame and must be put before the next input.
 AudioDecResult MPADEC_Decode(void* handle, AudioDecIo* io);
 
-// The player does not call GetVersion and ProbeHeader. They complete the library's interface.
+// Rounds a sample of libmad, which has 28 fraction bits, to 16 bits. Adds triangular dither; `state` is that of the
+// random number generator.
+int16_t MPADEC_DitherSample(int32_t sample, uint32_t* state);
+
+// The player does not call the functions below. They complete the library's interface.
 uint32_t MPADEC_GetVersion();
 
 struct MpegAudioProbe {
@@ -35,9 +39,5 @@ bool MPADEC_ProbeHeader(MpegAudioProbe* probe, const uint8_t* data, uint32_t len
 
 // Returns 0 for a valid header, otherwise -1. Reads up to six bytes.
 int MPADEC_ParseHeader(mad_header* header, mad_bitptr* bits);
-
-// Rounds a sample of libmad, which has 28 fraction bits, to 16 bits. Adds triangular dither; `state` is that of the
-// random number generator.
-int16_t MPADEC_DitherSample(int32_t sample, uint32_t* state);
 
 }  // namespace tessel

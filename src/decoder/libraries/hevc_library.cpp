@@ -53,7 +53,7 @@ class HevcCodec final : public VideoCodec {
     const CodecJob::Outcome outcome = result == CODEC_OK              ? CodecJob::kDone
                                       : result == CODEC_ERR_BITSTREAM ? CodecJob::kLostUnreferenced
                                                                       : CodecJob::kFailed;
-    if (outcome == CodecJob::kFailed) HEVCDEC_Reset(handle);  // drops the units that depend on the failed one
+    if (outcome == CodecJob::kFailed) HEVCDEC_Reset(handle);  // stops the decoder, which will be replaced
     static_cast<HevcCodec*>(user)->Finish(job, outcome);
   }
 
@@ -75,8 +75,8 @@ class HevcLibrary final : public NalLibrary {
   NalRole RoleOf(ByteSpan nal) const override {
     BitReader bits(nal, BitReader::kSkipEmulation);
     const NalHeader header = ReadNalHeader(bits);
-    // The codec ignores these units. After damage, pictures may contain start codes of the container, and that of an
-    // audio packet looks like a VPS.
+    // The codec ignores NAL units of other layers and those with the forbidden bit. After damage, pictures may contain
+    // start codes of the container, and the start code of an audio packet looks like a VPS with this bit set.
     if (header.layer != 0 || header.forbidden) return {.unreferenced = true};
     if (IsHevcSlice(header.type)) {
       return {.kind = NalRole::kSlice,
@@ -109,7 +109,7 @@ class HevcLibrary final : public NalLibrary {
     if (header.type == kHevcEndOfSequence || header.type == kHevcEndOfBitstream) tracker_.EndSequence();
     if (!IsHevcSlice(header.type)) return 0;
     const TrackedPicture picture = tracker_.TakeSlice(header, bits).value_or(TrackedPicture());
-    const bool may_lead_idr = header.type >= kHevcRadlN && header.type < kHevcRaslN;  // with a negative order
+    const bool may_lead_idr = header.type >= kHevcRadlN && header.type < kHevcRaslN;  // its order is then negative
     if (picture.fate != TrackedPicture::kShown || may_lead_idr || picture.order_range == 0) return 0;
     const uint32_t shown = static_cast<uint32_t>(picture.order) % picture.order_range;  // since the last IDR picture
     return std::min(AtLeast(shown, picture.order_range), picture.order_range / 2);

@@ -35,7 +35,7 @@ class Mpeg2Library final : public VideoLibrary {
 
     summary->has_picture = true;
     if (sequence_.empty()) return TQ_ERR_DECODE;
-    summary->headers = sequence_;  // only for new instances, because it resets matrices that extensions have loaded
+    summary->headers = sequence_;  // only for new instances, because it would reset matrices loaded by extensions
     if (std::exchange(has_pending_sequence_, false)) summary->prefix = sequence_;
     summary->stream = stream_;
     summary->closed = info.closed_gop;
@@ -60,7 +60,7 @@ class Mpeg2Library final : public VideoLibrary {
   }
 
   std::vector<uint8_t> sequence_;      // the last sequence header, with its extensions
-  bool has_pending_sequence_ = false;  // sequence_ was in a unit without a picture, which the codec did not get
+  bool has_pending_sequence_ = false;  // the codec did not get sequence_, because its unit had no picture
   VideoStream stream_;
 };
 

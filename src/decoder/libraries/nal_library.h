@@ -52,7 +52,8 @@ class NalLibrary : public VideoLibrary {
   static uint32_t AtLeast(uint32_t count, uint32_t range) { return count == 0 ? range : count; }
 
  private:
-  // All NAL units are passed without their start code.
+  // The functions below get NAL units without their start code.
+
   virtual NalRole RoleOf(ByteSpan nal) const = 0;
   // Reads the parameter sets of a stream. Returns false if the library cannot decode the stream.
   virtual bool ReadStream(ByteSpan sequence_set, ByteSpan picture_set, VideoStream* stream) = 0;

@@ -217,7 +217,7 @@ struct HardwareFault {
 };
 
 // Reads the units of a stream and creates instances of its codec. Remembers the stream's headers, so each stream needs
-// its own.
+// a VideoLibrary of its own.
 class VideoLibrary {
  public:
   explicit VideoLibrary(LibraryTraits traits = {}) : traits(traits) {}

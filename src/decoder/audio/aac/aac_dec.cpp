@@ -50,7 +50,7 @@ AudioDecResult Decoder::Decode(AudioDecIo* io) {
   if (result == AUDIO_DEC_OK) result = ParseBlock(bits, &found);
   if (result == AUDIO_DEC_OK && found == 0) result = AACDEC_ERR_NO_CHANNELS;
   if (result != AUDIO_DEC_OK) {
-    header_.blocks = 0;  // the next input must begin with a header
+    header_.blocks = 0;  // so that an ADTS stream continues at the next header
     return result;
   }
 
@@ -82,8 +82,8 @@ AudioDecResult Decoder::ReadHeader(ByteSpan input, SliceReader& bits) {
   }
   if (format_ == kBareBlocks) return AUDIO_DEC_OK;
   const size_t start = FindAdts(input);
-  // The announced blocks are decoded without a header, unless one follows: a damaged header may have announced too many
-  // blocks, and no block looks like a header at its start.
+  // The last header may have announced further blocks, which follow without headers. But if the input begins with a
+  // header, that number was damaged, because no block begins like a header.
   if (header_.blocks > 0 && start > 0) return AUDIO_DEC_OK;
   bits.Skip(8 * start);
   const int channels = header_.channels;

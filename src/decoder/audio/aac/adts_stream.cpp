@@ -14,7 +14,7 @@ constexpr uint32_t kAdif = 1;               // the value of header_ for a stream
 
 bool BeginsWithSync(ByteSpan bytes) { return bytes[0] == 0xFF && (bytes.size() == 1 || (bytes[1] & 0xF6) == 0xF0); }
 
-// Whether the bytes begin with a header whose kRepeated fields equal those of `header`. Bytes that are missing match.
+// Whether the bytes begin with a header whose kRepeated fields equal those of `header`. Missing bytes match.
 bool Repeats(ByteSpan bytes, uint32_t header) {
   for (size_t i = 0; i < std::min(bytes.size(), sizeof header); ++i) {
     const size_t shift = 24 - 8 * i;

@@ -112,7 +112,7 @@ void FourierTransform(const Tables& tables, Complex* data) {
         const Product d = at[3 * quarter] * turn3;
         const Product even = a + c, even_difference = a - c;
         const Product odd = b + d;
-        const Product odd_difference = {b.im - d.im, d.re - b.re};  // (b - d) turned by a quarter
+        const Product odd_difference = {b.im - d.im, d.re - b.re};  // (b - d), rotated by a quarter turn
         at[0] = Narrow<kFactorBits + 2>(even + odd);
         at[quarter] = Narrow<kFactorBits + 2>(even_difference + odd_difference);
         at[2 * quarter] = Narrow<kFactorBits + 2>(even - odd);
@@ -169,7 +169,7 @@ void Synthesise(const Channel& channel, Overlap* overlap, int16_t* out, int stri
   const Tables& tables = GetTables();
   const WindowInfo& window = channel.window;
   const int32_t* old = overlap->samples;
-  int32_t sound[kBlockSamples + kLongPoints];  // this block, and its part of the next one
+  int32_t sound[kBlockSamples + kLongPoints];  // this block, and what it contributes to the next one
 
   if (window.Short()) {
     int32_t rising[kShortPoints];

@@ -28,7 +28,7 @@ AudioDecResult ReadAdts(SliceReader& bits, StreamHeader* header) {
   if (has_crc) bits.Skip(16);
   if (bits.BitsLeft() < 0) return AACDEC_ERR_SHORT;
   if (layer != 0 || object_type != kObjectLowComplexity || rate_index >= kRates) return AACDEC_ERR_ADTS;
-  if (has_crc && blocks > 1) return AACDEC_ERR_ADTS;  // checksums between the blocks; no known encoder writes them
+  if (has_crc && blocks > 1) return AACDEC_ERR_ADTS;  // checksums between the blocks, which no known encoder writes
   *header = {static_cast<int>(rate_index), kChannels[channel_configuration], blocks};
   return AUDIO_DEC_OK;
 }

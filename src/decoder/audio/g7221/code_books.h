@@ -29,7 +29,7 @@ class CodeBook {
     }
   }
 
-  // Returns the code at the top of the window. Any sequence of bits begins with a code.
+  // Returns the code at the top of the window. Every sequence of bits begins with a valid code.
   Code Find(uint64_t window) const {
     const auto bits = static_cast<uint16_t>(window >> (64 - kLongestCode));
     const int first = first_[bits >> 8];

@@ -25,7 +25,7 @@ class Decoder {
   const uint32_t frame_bytes_;
   const uint32_t frames_per_call_;
   NoiseSigns noise_;
-  Spectrum last_good_;  // replaces that of a damaged frame, once
+  Spectrum last_good_;  // replaces the spectrum of a damaged frame, but only once
   Overlap overlap_{};
 };
 

@@ -13,7 +13,7 @@ namespace {
 constexpr int kRegionSize = 20;
 constexpr int kLowestPower = -15, kHighestPower = 24;
 constexpr int kHighestControl = 15;
-constexpr int kFirstNoisy = 5;  // the first category with noise instead of coefficients that are 0
+constexpr int kFirstNoisy = 5;  // the first category whose zero coefficients are replaced by noise
 constexpr int kExpectedBits[kNoiseOnly + 1] = {52, 47, 43, 37, 29, 22, 16, 0};
 
 using ByRegion = std::array<int, kRegions>;
@@ -174,7 +174,7 @@ uint16_t NoiseSigns::Next() {
 }
 
 bool ReadSpectrum(ByteSpan frame, NoiseSigns* noise, Spectrum* spectrum) {
-  uint8_t in_order[kLongestFrame];  // the frame's words are little-endian
+  uint8_t in_order[kLongestFrame];  // a frame consists of little-endian 16-bit words
   for (size_t i = 0; i < frame.size(); ++i) in_order[i] = frame[i ^ 1];
   SliceReader bits({in_order, frame.size()});
 

@@ -36,7 +36,7 @@ constexpr int8_t kBias[kFrameSamples] = {
 struct Tables {
   Tables();
 
-  double core[kCoreSize][kCoreSize];  // integers; doubles, because the sums of their products can exceed 32 bits
+  double core[kCoreSize][kCoreSize];  // whole numbers, stored as doubles because sums of products can exceed 32 bits
   // In `cosine` and `sine`, the factors for a block of n values begin at n / 2.
   int16_t cosine[kFrameSamples];
   int16_t sine[kFrameSamples];
@@ -95,8 +95,8 @@ void DctOfHalves(const Tables& tables, const int16_t* halves, int16_t* out) {
 template <int kSize>
 void Dct(const Tables& tables, const int16_t* in, int16_t* out) {
   if constexpr (kSize == kCoreSize) {
-    // All sums must be rounded down, but a conversion to int does this only with positive ones. So an offset is added
-    // first and subtracted again afterwards.
+    // The sums are rounded to the nearest integer. A conversion to int rounds towards zero, so an offset makes all sums
+    // positive first.
     constexpr int kLift = 1 << 20;
     double sums[kCoreSize] = {};
     for (int i = 0; i < kCoreSize; ++i) {
