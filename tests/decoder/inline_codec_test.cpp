@@ -18,8 +18,8 @@ constexpr int kLighter = 50;
 // A unit begins with its type (I, P, B, or T for three pictures) and a digit, its place in display order, which becomes
 // the luma of its picture. Any of these marks may follow: '*' is a closed key frame, 'x' a damaged unit, 'd' low delay,
 // 'v' another variant of the stream, '^' a top field, '_' a bottom field, 'w' a watermark, and 'g' a gap before the
-// unit that the splitter has noticed. 'n' (kWoven) and 'q' (kWovenForDisplay) are pictures with woven rows, of which
-// the odd ones are lighter.
+// unit that the splitter has noticed. 'n' (kWoven) and 'q' (kWovenForDisplay) say how the picture's rows are arranged.
+// The odd rows of every picture are lighter.
 bool Has(ByteSpan unit, char mark) { return std::ranges::count(unit, mark) > 0; }
 
 struct Log {
@@ -247,7 +247,7 @@ TEST(InlineCodec, LegacyH264HasItsOwnSettingsAndKeyFrameStamps) {
   ParsedFrameInfo info = player.InfoOf("I0");
   info.track_flags = 1;
   player.Decode("I0*", info);
-  EXPECT_FALSE(player.log.settings.deflicker) << "the stream only asks for it, the application decides";
+  EXPECT_FALSE(player.log.settings.deflicker) << "the stream only asks for de-flickering; the application decides";
   player.owner.settings.Set(&PlayerSettings::deflicker, 1);
   player.Play("T4");
   EXPECT_TRUE(player.log.settings.deflicker);

@@ -16,7 +16,7 @@ using Pictures = std::vector<Bytes>;
 CodedVideo OpenGroups(int width, int height, const std::string& options = "") {
   return EncodeMpeg2({.width = width, .height = height, .frames = 13, .key_distance = 6, .more = "-bf 2 " + options});
 }
-constexpr size_t kSecondKey = 4, kSecondKeyPlace = 6;  // its number as a unit, and its place in display order
+constexpr size_t kSecondKey = 4, kSecondKeyPlace = 6;  // the key frame's unit number and place in display order
 
 Pictures From(const CodedVideo& video, size_t place) { return {video.shown.begin() + place, video.shown.end()}; }
 

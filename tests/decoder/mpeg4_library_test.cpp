@@ -27,7 +27,7 @@ TEST(Mpeg4Library, KeepsTheLayerHeaderForKeyFramesWithoutOne) {
   };
   summarise(vop, TQ_ERR_DECODE);
   EXPECT_FALSE(summarise(header, TQ_OK).has_picture);
-  summarise(ByteWriter().Add(Mpeg4Layer{.tools = "1"}.Header()).Add(vop).bytes, TQ_ERR_DECODE);  // sprites
+  summarise(ByteWriter().Add(Mpeg4Layer{.tools = "1"}.Header()).Add(vop).bytes, TQ_ERR_DECODE);  // uses sprites
   for (const bool closed : {false, true}) {
     const UnitSummary key = summarise(ByteWriter().U32(0x1B3).U24(closed ? 0x1027 : 0x1007).Add(vop).bytes, TQ_OK);
     EXPECT_EQ(key.closed, closed) << closed;

@@ -40,7 +40,7 @@ class RendererStandIn : public ModuleStandIn {
     return TQ_OK;
   }
 
-  // Passes on a unit as the pump does: first with empty calls, as long as the decoder holds pictures, then the unit.
+  // Passes on a unit as the pump does: makes empty calls until the decoder has room, then passes the unit.
   void Pump(CZOVDecoder& decoder, const std::vector<uint8_t>& unit, const ParsedFrameInfo& info) {
     WaitWhile([&] { return decoder.Decode(nullptr, 0, {}) == TQ_ERR_VIDEO_OUT_FULL; });
     decoder.Decode(unit.data(), static_cast<uint32_t>(unit.size()), &info);

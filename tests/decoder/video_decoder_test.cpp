@@ -136,9 +136,9 @@ TEST_P(VideoStreamTest, ASeekCanReachTheLastPicture) {
   std::vector<uint8_t> last;
   DecodedUnit out;
   const auto keep = [&](ResultCode result) {
-    const bool came = result == TQ_OK || result == TQ_ERR_PICTURE_PENDING;
-    if (came) last.assign(out.data, out.data + out.length);
-    return came;
+    const bool found = IsPicture(result);
+    if (found) last.assign(out.data, out.data + out.length);
+    return found;
   };
   for (const VideoUnitData& unit : stream.units) {
     keep(decoder.DecodeDirect(unit.bytes.data(), static_cast<uint32_t>(unit.bytes.size()), unit.info, &out));
@@ -389,7 +389,7 @@ TEST_F(VideoDecoderTest, PicturesAfterALostKeyFrameAreNotShownWithOldReferences)
   }
 }
 
-// After the loss, an older recording continues in the middle of a group, and its frame numbers happen to match.
+// After a loss, an older recording continues in the middle of a group, and its frame numbers happen to match.
 TEST_F(VideoDecoderTest, PicturesOfAnotherRecordingAreNotShownWithOldReferences) {
   constexpr uint32_t kLast = 22, kCycle = 16;  // frame numbers repeat after a cycle
   for (const TestVideo& video :

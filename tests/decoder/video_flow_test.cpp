@@ -1,5 +1,5 @@
-// Tests what the decoder front end does around a codec. The codec is scripted: the text of each unit says how it is
-// decoded.
+// Tests the decoder front end with a codec that may finish units later, as one with threads does. The codec is
+// scripted: the text of each unit says how it is decoded.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -469,7 +469,7 @@ TEST_F(VideoFlowTest, AfterASkippedPictureALayeredStreamContinuesAtTheNextNeeded
   owner_.SetDecodeFlags(0);
   decode("I*");
   owner_.SetDecodeFlags(kDecodeVideo);
-  decoder_->Reset();  // the codec has not got the last key frame
+  decoder_->Reset();  // the codec never received the last key frame
   EXPECT_EQ(decode("j", kLayerNeeded), TQ_ERR_DECODE);
   EXPECT_EQ(Shown(), "Adegh");
 }

@@ -42,7 +42,7 @@ TEST(MpegAudio, MatchesFfmpegWithOneFramePerCall) {
   }
 }
 
-// Returns a mono frame of 32 kHz and 32 kbit/s. Only the lowest subband has samples, and all of them are equal, which
+// Returns a mono frame at 32 kHz and 32 kbit/s. Only the lowest subband has samples, and all of them are equal, which
 // gives a constant level.
 std::vector<uint8_t> Layer1Frame() {
   BitWriter frame;
