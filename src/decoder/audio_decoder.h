@@ -56,7 +56,8 @@ class CZOADecoder final : public IDecoder {
   std::vector<uint8_t> cut_frame_;  // the beginning of a frame that continues in the next unit
   std::vector<uint8_t> joined_;     // the beginning of a cut frame and the unit that continues it
   AudioFrameInfo next_;             // describes the next block
-  // A decoded frame that did not fit into the block. It is stored after the block in `pcm_`, and begins the next block.
+  // A decoded frame that did not fit into the block or has another format. It is stored after the block in `pcm_`, and
+  // begins the next block.
   AudioDecIo ahead_;
   bool connected_ = false;
   bool held_ = false;  // the renderer had no room for the block

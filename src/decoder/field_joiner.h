@@ -10,10 +10,10 @@ namespace tessel {
 
 class FieldJoiner {
  public:
-  // Returns the waiting first field if the next unit is not its second one, which means that the second one was lost.
+  // Returns the waiting first field if its second field was lost, which is the case if the next unit is not that field.
   std::optional<VideoUnit> TakeLone(const VideoUnit& next);
-  // Joins a second field with the waiting first one, whose record the frame gets. Returns false for a first field,
-  // which then waits here. Other units stay unchanged.
+  // Joins a second field with the waiting first one. The frame gets the record of the first field. Returns false for a
+  // first field, which then waits here. Other units stay unchanged.
   bool Join(VideoUnit* unit);
   void Reset() { first_.reset(); }
 

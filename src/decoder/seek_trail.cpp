@@ -58,8 +58,8 @@ bool SeekTrail::LeadsTo(const SeekPlace& place, const ParsedFrameInfo& first, si
   return known && (pictures_.Hold(place) || (near && pictures_.EndBefore(place)));
 }
 
-// The search for the place and the deinterlacer need two pictures. The others are kept for later steps back. There are
-// not more of them because writing a picture into fresh memory can take as long as decoding two.
+// The seek itself and the deinterlacer need two pictures. The others are kept for later steps back. There are not more
+// of them because writing a picture into fresh memory can take as long as decoding two.
 size_t SeekTrail::WantedBefore(const VideoStream& stream) const {
   constexpr size_t kNeeded = 2, kForDrags = 8, kForSteps = 40;
   const size_t room = KeptPictures::Room(PictureBytes(stream.width, stream.height));

@@ -55,7 +55,8 @@ class SeekTrail {
   bool IsRepeating() const { return repeating_; }
   void EndRepeating() { repeating_ = false; }  // called at the end of the data
   // Must be called for each repeated unit. Makes the kept pictures available again, in display order, to the seek or
-  // the pump. Each one has to wait for the unit after its own, because its private data may be between the two.
+  // the pump. Each picture has to wait for the unit after its own, because its private data may be between the two
+  // units.
   void RepeatPicturesOf(uint32_t unit_number);
   bool HasRepeated() const { return !repeated_.empty(); }
   Picture* GetRepeated() { return repeated_.empty() ? nullptr : &repeated_.front(); }

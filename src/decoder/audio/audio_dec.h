@@ -11,7 +11,7 @@ namespace tessel {
 // library that returns them.
 using AudioDecResult = uint32_t;
 inline constexpr AudioDecResult AUDIO_DEC_OK = 1;
-inline constexpr AudioDecResult AUDIO_DEC_MORE_DATA = 2;          // the input holds less than one frame
+inline constexpr AudioDecResult AUDIO_DEC_MORE_DATA = 2;          // the input contains no whole frame
 inline constexpr AudioDecResult AUDIO_DEC_ERR_NULL = 0x80000000;  // a record, input or output is missing
 
 // Describes an instance to be sized and created. Each library reads only the fields that concern it.

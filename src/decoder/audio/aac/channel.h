@@ -22,7 +22,7 @@ enum Codebook : uint8_t { kZeroBand = 0, kReserved = 12, kNoise = 13, kIntensity
 
 struct WindowInfo {
   WindowSequence sequence = kOnlyLong;
-  bool kaiser = false;                // Kaiser-Bessel derived slopes, else sine
+  bool kaiser = false;                // Kaiser-Bessel-derived slopes instead of sine slopes
   int bands = 0;                      // coded in each group (max_sfb)
   int groups = 1;                     // the windows of a group share codebooks and scale factors
   int group_length[8] = {1};          // in windows
