@@ -22,7 +22,7 @@ bool PictureOutput::IsWanted(uint32_t stamp_ms) const {
 ResultCode PictureOutput::Deliver(Picture* picture) {
   handed_out_ = {};
   if (!IsWanted(picture->record.stamp_ms)) return TQ_OK;
-  if (range_.load().mode == kPlayFrom) range_ = Range();  // only once, since later stamps may start over
+  if (range_.load().mode == kPlayFrom) range_ = Range();  // later stamps may start over, so they are not checked
   picture->record.watermark = picture->watermark;
   const ResultCode result = Send(picture->record.storage.get(), SizeOf(*picture), picture->record);
   if (result != TQ_ERR_NO_ROOM) RunDecodeCallback(*picture);

@@ -15,9 +15,9 @@
 
 namespace tessel {
 
-// A seek always starts at a key frame, because sound and private data need it. But the decoder may already have decoded
-// the units from there on. It need not decode them again if it has kept their pictures, or if the wanted picture comes
-// after all that it has output.
+// A seek always reads all data from a key frame on, because it also needs the sound and private data. But the decoder
+// may already have decoded these units. It need not decode them again if it has kept their pictures, or if the wanted
+// picture comes after all that it has output.
 class SeekTrail {
  public:
   // ---- in normal play and during seeks

@@ -1,4 +1,4 @@
-// From spectrum to sound: inverse transform, windows and overlap (ISO/IEC 14496-3, 4.6.11).
+// Converts spectra to sound, with the inverse transform, windows and overlap of ISO/IEC 14496-3, 4.6.11.
 #pragma once
 
 #include <cstdint>
