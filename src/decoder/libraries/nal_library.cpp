@@ -41,7 +41,7 @@ uint32_t LossMeter::Take(uint32_t stamp_ms, bool key) {
 
 ResultCode NalLibrary::Summarise(ByteSpan unit, const ParsedFrameInfo& info, UnitSummary* summary) {
   const bool key_frame = info.frame_type == kFrameI;
-  bool decodable = true, brings_sets = false, unreferenced = true;
+  bool decodable = true, has_sets = false, unreferenced = true;
   for (size_t at = FindNal(unit), next; at != kNoStartCode; at = next) {
     next = FindNal(unit, at);
     const ByteSpan nal = NalBetween(unit, at, next);
@@ -55,13 +55,13 @@ ResultCode NalLibrary::Summarise(ByteSpan unit, const ParsedFrameInfo& info, Uni
     } else if (role.kind < NalRole::kSlice && nal.size() <= kLongestSet) {
       if (role.kind == NalRole::kSequenceSet) highest_layer_ = std::max(highest_layer_, role.layer);
       sets_[{role.kind, role.id}] = {{nal.begin(), nal.end()}, role.names};
-      brings_sets = true;
+      has_sets = true;
     }
     const uint32_t unseen_from = Follow(nal);
     if (begins_picture) summary->has_references = losses_.Take(info.absolute_stamp_ms, key_frame) < unseen_from;
   }
   summary->unreferenced = unreferenced && summary->prefix.empty();
-  has_pending_sets_ = !summary->has_picture && (has_pending_sets_ || brings_sets);
+  has_pending_sets_ = !summary->has_picture && (has_pending_sets_ || has_sets);
   return decodable ? TQ_OK : TQ_ERR_DECODE;
 }
 

@@ -68,8 +68,8 @@ struct UnitSummary {
   bool shows_leading = false;
   bool b_picture = false;     // set only with LibraryTraits::orders_by_type
   bool unreferenced = false;  // all other pictures can be decoded without it
-  // Whether all references of the picture have arrived, although units before it were lost. False if the library cannot
-  // tell.
+  // Whether all references of the picture have arrived, which is in doubt only after a loss. False if the library
+  // cannot tell.
   bool has_references = false;
   LoneField lone_field = kNone;     // the unit holds half a frame; the codec gets it together with the other half
   uint32_t temporal_reference = 0;  // a number that is the same in both halves of a frame
