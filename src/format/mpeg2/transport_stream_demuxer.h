@@ -1,4 +1,4 @@
-// Reads an MPEG-2 transport stream. Of several programs the first with pictures or sound is played.
+// Reads an MPEG-2 transport stream. If it contains several programs, the first one with pictures or sound is played.
 #pragma once
 
 #include "format/mpeg2/demuxer.h"
@@ -23,10 +23,10 @@ class TransportStreamDemuxer final : public PsTsDemuxContext {
   bool ends_in_packet_ = false;              // the input ends within a packet
   PsTsStreamRecord* last_stream_ = nullptr;  // the stream of the last packet
   bool counters_stuck_ = false;
-  bool program_table_holds_ = false, map_holds_ = false;  // a table that applies at once was seen
+  bool any_current_programs_ = false, any_current_map_ = false;  // a table has been read that applies immediately
   ProgramTable programs_;
   std::vector<uint8_t> program_packet_;  // the packet with the last program table
-  uint16_t played_ = 0;                  // the number of the program that is played; 0: none yet
+  uint16_t played_ = 0;                  // the number of the program being played; 0 if none has been chosen
   std::vector<uint8_t> map_packet_;      // the packet with that program's last map
   TrackChoice map_tracks_;               // the track choice when that map was read
 };

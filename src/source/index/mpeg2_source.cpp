@@ -25,7 +25,7 @@ ResultCode Mpeg2Source::GetFileInfo() {
   }
   Info().data_start = first_.place.lead;
   VideoTrackInfo& video = Video();
-  video.codec = stream.HeldCodec();
+  video.codec = stream.ActualCodec();
   video.first_frame = video.last_frame = first_.number ? 0 : 1;
   video.first_time_ms = video.last_time_ms = first_.stamp / kMpeg2TicksPerMs;
   video.first_time = video.last_time = first_.date;

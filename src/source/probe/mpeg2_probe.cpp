@@ -35,7 +35,7 @@ bool ProbeStream(SystemFormat format, ByteSpan bytes, MediaHeader* found) {
 
   *found = {.system_format = format};
   found->video_codec = CodecInHeader(format, demuxer->program.Video());
-  found->audio_codec = audio.HeldCodec() == kCodecAac ? kCodecAac : CodecInHeader(format, audio);
+  found->audio_codec = audio.ActualCodec() == kCodecAac ? kCodecAac : CodecInHeader(format, audio);
   if (audio.track.channels == 0) return true;
   found->channels = audio.track.channels;
   found->bits_per_sample = audio.track.bits_per_sample;

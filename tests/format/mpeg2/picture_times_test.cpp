@@ -11,7 +11,7 @@ TEST(PictureTimes, InterpolateTheFirstPictureWithoutAStamp) {
   times.Count({}, 0);
   times.Count({}, 1800);
   const int64_t place = times.Count({}, {});
-  EXPECT_FALSE(times.KnowRate());
+  EXPECT_FALSE(times.KnowsRate());
   times.Count({}, 1800 + 2 * 9000);
   EXPECT_EQ(times.StampOf(place), 1800 + 9000);
 }
@@ -32,7 +32,7 @@ TEST(PictureTimes, DoNotCompareTimesInDifferentUnits) {
   for (const PicturePlace& before : {PicturePlace(), PicturePlace{.order = 25 * 3600, .frame_ticks = 1800}}) {
     times.Count(before, 1000);
     const int64_t place = times.Count({.order = 30000 * 60, .frame_ticks = 1.5}, {});
-    EXPECT_FALSE(times.HaveStamp());
+    EXPECT_FALSE(times.HasStamp());
     times.Count({.order = 30000 * 60 + 1200, .frame_ticks = 1.5}, 9000);
     EXPECT_EQ(times.StampOf(place), 9000 - 1800);
   }
