@@ -1,4 +1,4 @@
-// One step of the pump: the splitter sees all that is unread and takes what it can.
+// One step of the pump, in which the splitter is given all unread bytes and takes as many as it can.
 #pragma once
 
 #include <algorithm>

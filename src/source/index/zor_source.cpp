@@ -5,7 +5,7 @@
 namespace tessel {
 
 ResultCode CZorSource::GetFileInfo() {
-  constexpr uint32_t kOlderBitRate = 16000;  // older headers have no field for it
+  constexpr uint32_t kOlderBitRate = 16000;  // older headers don't contain the bit rate
   if (file_.FileSize() < kSmallestFile) return TQ_ERR_NOT_SUPPORTED;
   file_.Seek(0, kHead);
   Restart(false);
@@ -13,7 +13,8 @@ ResultCode CZorSource::GetFileInfo() {
   do {
     if (!NextPicture(&first)) return TQ_ERR_DECODE;
   } while (!first.key_frame);
-  // A file may begin with the rest of another recording, which cannot be played.
+  // The file may begin with the rest of another recording, which can't be played. The header that applies is the one
+  // before the first key frame.
   if (parser_.header_bytes != description_.header) TakeHeader(parser_.header_bytes);
   if (parser_.header.older) Info().audio[0].bit_rate = kOlderBitRate;
   first_ = {first.stamp_ms, first.frame_number};
@@ -84,7 +85,7 @@ bool CZorSource::NextPicture(ZorPayload* picture) {
     } else if (io.payload) {
       has_audio_ = true;
     } else if (!file_.ReadMore()) {
-      // Whole groups may also lie after one whose damaged length reaches beyond the window or the file.
+      // Intact groups may follow one whose damaged length extends beyond the window or the file.
       if (file_.Unread().size() < ZorGroupHeader::kSize) return false;
       file_.Skip(1);
     }
