@@ -109,7 +109,7 @@ ResultCode CStreamSource::FetchData(SourceFetchRequest* request) {
   return TQ_OK;
 }
 
-// Passes on the media header. The splitter gets it separately first, although the stream begins with the same bytes.
+// Passes the media header to the splitter before anything else, although the stream begins with the same bytes.
 void CStreamSource::DeliverHeader(const Stream& stream) {
   constexpr uint32_t kPrefix = CStreamBuffer::kPrefixSize;
   std::array<uint8_t, kPrefix + kMediaHeaderSize> packet;

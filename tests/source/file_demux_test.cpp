@@ -17,7 +17,7 @@
 namespace tessel {
 namespace {
 
-TEST(FileDemux, TakesBytesWholeOrNotAtAll) {
+TEST(FileDemux, TakesAllBytesOrNone) {
   const std::vector<uint8_t> nearly_all(BufferedDemux::kCapacity - 1), one(1), two(2);
   CZorPSDemux demux;
   EXPECT_EQ(demux.InputData(one), TQ_ERR_ORDER);  // no buffer yet
@@ -75,7 +75,7 @@ void ReadFromTheSecondKeyFrame(SystemFormat format, const Bytes& recording) {
   EXPECT_NEAR(index.GetScanProgress(), 100.0 * static_cast<double>(key.offset) / static_cast<double>(recording.size()),
               0.01);
   EXPECT_EQ(index.Locate(kPosFrame, {.value = 50, .time = {}}, &key), TQ_ERR_NOT_FOUND);
-  ASSERT_EQ(index.ReadChunk(), TQ_OK);  // is forgotten at the next move
+  ASSERT_EQ(index.ReadChunk(), TQ_OK);  // the next seek drops these bytes
   ASSERT_EQ(index.Locate(kPosFrame, {.value = 30, .time = {}}, &key), TQ_OK);
 
   size_t picture = 20, sounds = 0;
@@ -86,7 +86,7 @@ void ReadFromTheSecondKeyFrame(SystemFormat format, const Bytes& recording) {
         sounds += frame.bytes.size() == 320;
         continue;
       }
-      EXPECT_NEAR(frame.stamp_ms, 40.0 * static_cast<double>(picture), 16);  // 1/64 s
+      EXPECT_NEAR(frame.stamp_ms, 40.0 * static_cast<double>(picture), 16);  // stamps are in 1/64 s
       EXPECT_TRUE(std::ranges::equal(frame.bytes, Pictures().at(picture++).bytes));
     }
   }

@@ -25,7 +25,7 @@ const Case kCases[] = {
     {"names_belong_to_types",
      "m=audio 0 RTP/AVP 8\nm=video 0 RTP/AVP 98\na=rtpmap:97 H264/90000\na=rtpmap:98 H265/90000", kCodecH265,
      kCodecG711A},
-    {"others_do_not_count", "m=application 0 RTP/AVP 107\n\n m=video 0 RTP/AVP 96\na=rtpmap:96 MP4V-ES/90000\n",
+    {"other_media_are_ignored", "m=application 0 RTP/AVP 107\n\n m=video 0 RTP/AVP 96\na=rtpmap:96 MP4V-ES/90000\n",
      kCodecMpeg4},
     {"third_is_ignored", "m=video 0 RTP/AVP 26\nm=audio 0 RTP/AVP 0\nm=audio 0 RTP/AVP 8\n", kCodecMjpeg, kCodecG711Mu},
     {"name_is_exact", "m=video 0 RTP/AVP 96\na=rtpmap:96 h264/90000\n"},
@@ -34,7 +34,7 @@ const Case kCases[] = {
     {"cut_off", "m=video 0 RTP/AVP"},
 };
 
-TEST(SessionDescription, NamesTheCodecs) {
+TEST(SessionDescription, ReturnsTheCodecs) {
   for (const Case& c : kCases) {
     const SdpSessionRecord record = ParseSessionDescription(c.text);
     EXPECT_EQ(record.Codec(SdpKind::kVideo), c.video) << c.name;

@@ -23,7 +23,7 @@ std::string TransportFile() {
       "ts");
 }
 
-// Does what a reader of transport streams does with the functions under test.
+// Reads a transport stream with the functions under test.
 struct TransportStream {
   std::map<uint16_t, uint8_t> types;                 // PID to stream_type
   std::map<uint16_t, std::vector<uint64_t>> stamps;  // in 45 kHz ticks
@@ -59,7 +59,7 @@ struct TransportStream {
   }
 };
 
-TEST(TransportStreams, GiveTheTablesStampsAndPayloadsThatFfmpegWrote) {
+TEST(TransportStreams, ContainTheTablesStampsAndPayloadsThatFfmpegWrote) {
   const std::string file = TransportFile();
   TransportStream stream;
   stream.Read(test::ReadAll(file));
@@ -77,10 +77,10 @@ TEST(TransportStreams, GiveTheTablesStampsAndPayloadsThatFfmpegWrote) {
   EXPECT_TRUE(video == stream.payloads[0x100]);
 }
 
-TEST(TransportStreams, RefuseDamagedPackets) {
+TEST(TransportStreams, MayContainDamagedPackets) {
   struct Case {
     const char* name;
-    Bytes start;  // filled with zeros
+    Bytes start;  // the rest of the packet is zeros
     ResultCode result;
     size_t payload;
   };
@@ -89,7 +89,7 @@ TEST(TransportStreams, RefuseDamagedPackets) {
       {"payload only", {0x47, 0, 1, 0x10}, TQ_OK, 184},
       {"adaptation only", {0x47, 0, 1, 0x20, 183}, TQ_OK, 0},
       {"adaptation up to the end", {0x47, 0, 1, 0x30, 183}, TQ_OK, 0},
-      {"adaptation over the end", {0x47, 0, 1, 0x30, 184}, TQ_ERR_DECODE, 0},
+      {"adaptation past the end", {0x47, 0, 1, 0x30, 184}, TQ_ERR_DECODE, 0},
       {"clock in too short a field", {0x47, 0, 1, 0x30, 6, 0x10, 1, 2, 3, 4}, TQ_OK, 177},
   };
   for (Case c : cases) {
@@ -111,7 +111,7 @@ TEST(TransportStreams, RefuseDamagedPackets) {
   EXPECT_TRUE(SectionOf(packet).empty());
 }
 
-TEST(PesHeaders, GiveStampsOnlyIfTheyHoldThem) {
+TEST(PesHeaders, HaveAStampOnlyIfItFits) {
   struct Case {
     const char* name;
     Bytes bytes;
@@ -126,8 +126,8 @@ TEST(PesHeaders, GiveStampsOnlyIfTheyHoldThem) {
       {"with stamp", packet(0, 0x80, 5), TQ_OK, 0x91A2B3C4},
       {"flag without room", packet(0, 0x80, 4), TQ_OK, {}},
       {"no flag", packet(0, 0, 5), TQ_OK, {}},
-      {"header over the packet", packet(7, 0x80, 5), TQ_ERR_DECODE, {}},
-      {"header over the bytes", packet(0, 0x80, 100), TQ_ERR_NEED_DATA, {}},
+      {"header longer than the packet", packet(7, 0x80, 5), TQ_ERR_DECODE, {}},
+      {"header longer than the data", packet(0, 0x80, 100), TQ_ERR_NEED_DATA, {}},
   };
   for (const Case& c : cases) {
     PesHeader header;
@@ -136,7 +136,7 @@ TEST(PesHeaders, GiveStampsOnlyIfTheyHoldThem) {
   }
 }
 
-TEST(ProgramStreams, GiveMapsPacksAndDescriptorsAsWritten) {
+TEST(ProgramStreams, ContainMapsPacksAndDescriptorsAsWritten) {
   test::ProgramStream stream({.audio_type = 0x91, .our_device = true, .width = 1280, .height = 720, .rate = 12});
   const Bytes frame(12000, 0x55);
   for (uint32_t i = 0; i < 14; ++i) stream.Video(frame, i % 13 == 0, 0x1FFFFFF00 + i * 7500);
@@ -176,10 +176,10 @@ TEST(ProgramStreams, GiveMapsPacksAndDescriptorsAsWritten) {
   EXPECT_EQ(14 * frame.size(), payload);
   EXPECT_EQ(13u, numbers.back());
   EXPECT_EQ(static_cast<uint32_t>((0x1FFFFFF00 + 13 * 7500) / 2), clocks.back());
-  EXPECT_EQ(clocks, stamps);  // both wrap together
+  EXPECT_EQ(clocks, stamps);  // both wrap around at the same time
   EXPECT_THAT(std::vector<int>(marks.begin(), marks.begin() + 3),
               testing::ElementsAre(kMarkFrameStart, 0, kMarkFrameEnd | kMarkLastPiece));
-  EXPECT_EQ((_TQ_SYSTEM_TIME_{2024, 5, 0, 17, 10, 20, 31, 83}), global.time);  // frame 13 at 12 a second
+  EXPECT_EQ((_TQ_SYSTEM_TIME_{2024, 5, 0, 17, 10, 20, 31, 83}), global.time);  // of frame 13, at 12 per second
   EXPECT_EQ(480u, global.time_zone_minutes);
   EXPECT_EQ(0xABABABABu, global.stream_id[3]);
   EXPECT_EQ(0u, global.stream_flags);
@@ -217,14 +217,14 @@ TEST(Descriptors, AreReadOnlyFromOurDevicesAndWithTheRightLength) {
   EXPECT_TRUE(global.our_device);
   EXPECT_EQ(1023, global.time.milliseconds);
   read(0x42, video(100));
-  EXPECT_EQ(25.0f, track.frame_rate);  // not the period of any camera
+  EXPECT_EQ(25.0f, track.frame_rate);  // the default, because the period is invalid
   EXPECT_EQ(0u, global.stream_flags);
   read(0x40, time("ZO", 2));
   read(0x42, video(7200));
   EXPECT_EQ(7u, global.stream_flags);
   EXPECT_EQ(25.0f, track.frame_rate);  // such streams keep their highest rate
   read(0x40, ByteWriter().Text("ZO").Fill(12, 0).bytes);
-  EXPECT_EQ(_TQ_SYSTEM_TIME_(), global.time);  // no date, rather than one in the year 2000
+  EXPECT_EQ(_TQ_SYSTEM_TIME_(), global.time);  // there is no date, instead of one in the year 2000
   read(0x42, Bytes(13, 0));
   EXPECT_EQ(640u, track.width);
   EXPECT_FALSE(ReadDeviceDescriptors(Bytes{0x40, 14, 0}, &global, &track));
