@@ -36,15 +36,15 @@ struct MediaHeader {
 
 // Returns false for fewer than 40 bytes and for an unknown magic number.
 bool ReadMediaHeader(ByteSpan bytes, MediaHeader* header);
-// Writes a header in the current layout, even if it was read from an older one.
+// Writes a header in the current layout, even if `header` was read from an older one.
 MediaHeaderBytes WriteMediaHeader(const MediaHeader& header);
 
 AudioTrackInfo SoundOf(const MediaHeader& header);
 // Describes a stream or file using only its media header.
 _TQ_MEDIA_INFO_ DescribeHeader(const MediaHeader& header);
 
-// Decodes the picture size in an older header or in a group of the native format, which is either a size code, or width
-// and height in one word. Returns false if it is invalid.
+// Decodes a picture size, which is either a size code, or width and height in one word. Older headers and the groups of
+// the native format contain one. Returns false if it is invalid.
 bool ResolvePictureSize(uint32_t size_word, uint32_t video_standard, uint32_t* width, uint32_t* height);
 
 }  // namespace tessel

@@ -94,7 +94,7 @@ uint32_t ToMs(uint64_t stamp_64) { return static_cast<uint32_t>(stamp_64 * 1000 
 
 // Decides whether pictures were lost before this one. A media header is a sign of another recording only if the clock
 // jumps as well, since live streams repeat the header.
-void JudgeLoss(ZorParseContext* context, ZorPayload* picture) {
+void DetectLoss(ZorParseContext* context, ZorPayload* picture) {
   const bool number_runs_on = picture->frame_number == context->next_number;
   constexpr int kLongestStepMs = 1000;
   const bool clock_runs_on =
@@ -135,7 +135,7 @@ void DescribePicture(ZorParseContext* context, ZorPayload* payload) {
     // The payload is the rest of a picture whose beginning was lost. H.264 decoders detect such a loss themselves.
     context->damaged = true;
   } else {
-    JudgeLoss(context, payload);
+    DetectLoss(context, payload);
   }
 }
 

@@ -29,10 +29,10 @@ uint64_t FindEnd(SysFile* file, uint64_t file_size, uint64_t offset) {
 
 uint32_t BadSectors::ReadOver(SysFile* file, uint64_t file_size, uint64_t offset, uint32_t count, uint8_t* buffer) {
   uint32_t done = SYS_ReadFileAt(file, offset, count, buffer);  // always tried, since some bad sectors recover
-  if (done > 0) disk_has_gone_ = false;
+  if (done > 0) drive_failed_ = false;
   while (done < count && offset + done < file_size) {
     const uint64_t bad = offset + done;
-    if (!IsBad(bad) && !disk_has_gone_) {
+    if (!IsBad(bad) && !drive_failed_) {
       begin_ = bad;
       end_ = FindEnd(file, file_size, bad);
       // The drive may have failed only briefly, so the data is read once more before it is skipped.
@@ -41,7 +41,7 @@ uint32_t BadSectors::ReadOver(SysFile* file, uint64_t file_size, uint64_t offset
         done += read;
         continue;
       }
-      disk_has_gone_ = begin_ == end_;
+      drive_failed_ = begin_ == end_;
     }
     if (!IsBad(bad)) break;
     const auto zeros = static_cast<uint32_t>(std::min<uint64_t>(end_ - bad, count - done));

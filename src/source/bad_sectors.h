@@ -19,7 +19,7 @@ class BadSectors {
   // The last unreadable area. Finding its end takes several reads, each of which may take seconds.
   uint64_t begin_ = 0;
   uint64_t end_ = 0;
-  bool disk_has_gone_ = false;  // stays set until something can be read again
+  bool drive_failed_ = false;  // stays set until something can be read again
 };
 
 }  // namespace tessel

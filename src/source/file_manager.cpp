@@ -16,14 +16,14 @@ namespace tessel {
 namespace {
 
 std::optional<MediaHeaderBytes> FindMediaHeader(ByteSpan bytes) {
-  constexpr uint32_t kProgramStreamToo = 10;  // another number for program streams, unknown to the splitters
+  constexpr uint32_t kOtherProgramStream = 10;  // another number for program streams, unknown to the splitters
   constexpr size_t kFormatField = 8;
   for (; bytes.size() >= kMediaHeaderSize; bytes = bytes.subspan(1)) {
     MediaHeader header;
     if (!ReadMediaHeader(bytes, &header)) continue;
     MediaHeaderBytes found;
     std::copy_n(bytes.begin(), found.size(), found.begin());
-    if (header.system_format == kProgramStreamToo) StoreLe16(&found[kFormatField], kFormatProgramStream);
+    if (header.system_format == kOtherProgramStream) StoreLe16(&found[kFormatField], kFormatProgramStream);
     return found;
   }
   return std::nullopt;

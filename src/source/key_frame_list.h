@@ -19,6 +19,7 @@ struct KeyFrameEntry {
   _TQ_SYSTEM_TIME_ time{};    // zero if the file contains no dates
 
   // Stored index data doesn't contain the members below.
+
   // The last picture that is decoded before the next key frame.
   struct End {
     uint32_t time_ms = 0;
@@ -40,10 +41,10 @@ struct KeyFrameEntry {
   } reference{};
 
   // Returns the number in display order, which is used everywhere outside the index.
-  uint32_t NumberShown() const { return last_leading != 0 ? last_leading : frame_number; }
-  uint32_t Value(_TQ_POS_TYPE_ kind) const { return kind == kPosTime ? time_ms : NumberShown(); }
+  uint32_t DisplayNumber() const { return last_leading != 0 ? last_leading : frame_number; }
+  uint32_t Value(_TQ_POS_TYPE_ kind) const { return kind == kPosTime ? time_ms : DisplayNumber(); }
   // Returns the number of the first picture that does not belong to the previous group.
-  uint32_t EndOfFormerGroup() const { return last_leading != 0 ? last_leading + 1 : frame_number; }
+  uint32_t EndOfPreviousGroup() const { return last_leading != 0 ? last_leading + 1 : frame_number; }
 };
 
 // Key frames in file order. Numbers and times ascend, but dates may not, because the clock may have been set back.

@@ -43,7 +43,7 @@ ResultCode Mp4Feed::MoveTo(const KeyFrameEntry& key_frame) {
 ResultCode Mp4Feed::BeginSegment(const KeyFrameEntry& key_frame, const KeyFrameEntry* next) {
   next_frame_ = std::max(1u, key_frame.frame_number);
   end_frame_ = last_frame_ + 1;
-  if (next) end_frame_ = std::min(end_frame_, next->EndOfFormerGroup());
+  if (next) end_frame_ = std::min(end_frame_, next->EndOfPreviousGroup());
   return TQ_OK;
 }
 

@@ -1,4 +1,4 @@
-// Finds out what a seek in a program stream must know about its target and a stored index doesn't contain.
+// Reads from a program stream what a seek needs to know about its target, but a stored index doesn't contain.
 #pragma once
 
 #include <cstdint>

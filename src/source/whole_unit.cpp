@@ -23,7 +23,7 @@ bool BeginsWithGroup(ByteSpan unread) {
 }
 
 // Whether the bytes begin with a complete packet, or with something else. That may be bytes that the splitter will
-// skip, or the rest of a packet, since it stops wherever a picture begins.
+// skip, or the rest of a packet, since the splitter stops wherever a picture begins.
 bool BeginsWithPsPacket(ByteSpan unread) {
   constexpr size_t kPackHeaderSize = 14;  // its last three bits are the number of stuffing bytes after it
   if (unread.size() < kPesLengthEnd) return false;

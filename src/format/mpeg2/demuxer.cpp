@@ -9,7 +9,7 @@ namespace {
 void ReadRecord(PsTsDemuxIo* io, PsTsDemuxContext* context) {
   PsTsProgramRecord& program = context->program;
   program.Release();
-  if (io->flush) context->LoseCutPacket(io);
+  if (io->flush) context->LosePartialPacket(io);
   io->damaged = false;
   io->record = nullptr;
   do {

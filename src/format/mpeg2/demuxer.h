@@ -43,7 +43,7 @@ class PsTsDemuxContext {
   // Reads a packet, or the available part of one. Returns false if more bytes are needed.
   virtual bool ReadPacket(PsTsDemuxIo* io) = 0;
   // Drops a packet that has arrived only in part, because no more data follows for now.
-  virtual void LoseCutPacket(PsTsDemuxIo* io) = 0;
+  virtual void LosePartialPacket(PsTsDemuxIo* io) = 0;
   // Must be called if the next bytes don't follow the last ones. Keeps what is known about the streams.
   virtual void Reset() { program.Restart(); }
 

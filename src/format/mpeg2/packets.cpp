@@ -14,7 +14,7 @@ static uint32_t ReadStamp(uint64_t bits) {
 
 ResultCode ReadTsPacket(ByteSpan bytes, TsPacket* packet) {
   if (bytes.size() < kTsHeaderSize) return TQ_ERR_NEED_DATA;
-  if (bytes[0] != kTsSyncByte) return TQ_ERR_DECODE;  // even if the packet would be incomplete
+  if (bytes[0] != kTsSyncByte) return TQ_ERR_DECODE;  // even if there are too few bytes for a packet
   if (bytes.size() < kTsPacketSize) return TQ_ERR_NEED_DATA;
   *packet = {};
   packet->pid = LoadBe16(&bytes[1]) & 0x1FFF;

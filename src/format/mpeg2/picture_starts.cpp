@@ -32,7 +32,7 @@ std::optional<size_t> PictureStarts::FindNext(ByteSpan bytes, bool begun, const 
       if (has_parameters_) ReadParameters(bytes, code);
       continue;
     }
-    if (kind != PictureUnit::kPicture && headers_.MayComeBetweenFields()) {
+    if (kind != PictureUnit::kPicture && headers_.MayHaveHeadersBetweenFields()) {
       header_ = std::min(header_, begin);
       continue;
     }
@@ -53,8 +53,8 @@ std::optional<size_t> PictureStarts::FindNext(ByteSpan bytes, bool begun, const 
   return std::nullopt;
 }
 
-PictureStarts::Head PictureStarts::Judge(ByteSpan bytes, ByteSpan head, bool new_stamp) const {
-  if (headers_.MayComeBetweenFields()) return kUnknown;
+PictureStarts::Head PictureStarts::ClassifyStart(ByteSpan bytes, ByteSpan head, bool new_stamp) const {
+  if (headers_.MayHaveHeadersBetweenFields()) return kUnknown;
   const size_t unit = FindNal(head.first(std::min(head.size(), kCodeSize + 1)));
   // A packet has a new stamp only if a picture begins in it.
   if (unit == kNoStartCode) return new_stamp ? kUnknown : kContinues;

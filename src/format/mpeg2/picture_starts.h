@@ -39,10 +39,10 @@ class PictureStarts {
   bool HasPicture() const { return picture_ != kNone; }
   bool HasParameters() const { return has_parameters_ && HasPicture(); }
 
+  enum Head { kBegins, kContinues, kUnknown };
   // Whether a packet begins or continues a picture, judging by `head`, its first bytes. kLookAhead bytes are enough.
   // `bytes` contains the current picture.
-  enum Head { kBegins, kContinues, kUnknown };
-  Head Judge(ByteSpan bytes, ByteSpan head, bool new_stamp) const;
+  Head ClassifyStart(ByteSpan bytes, ByteSpan head, bool new_stamp) const;
 
   // Returns the place in display order of the picture at the start of `bytes`.
   PicturePlace Place(ByteSpan bytes);

@@ -36,7 +36,7 @@ class PsTsProgramRecord {
   void ForgetStreamsNotIn(const StreamMap& map);
   // Completes the frames of streams that are missing from the map or have a different codec in it. Returns false if
   // there are none. Must be called before Update.
-  bool EndLeaving(const StreamMap& map);
+  bool EndRemovedStreams(const StreamMap& map);
 
   const PsTsStreamRecord& Video() const { return streams_[kVideo]; }
   const PsTsStreamRecord& Audio() const { return streams_[kAudio]; }

@@ -30,7 +30,7 @@ void PsTsStreamRecord::Begin(const PsTsFrameInfo& info, bool by_codes) {
   if (by_codes && !by_codes_) starts_ = PictureStarts(ActualCodec());
   by_codes_ = by_codes;
   in_packet_ = true;
-  former_ = std::exchange(packet_, {info, frame_.record.bytes.size()});
+  previous_packet_ = std::exchange(packet_, {info, frame_.record.bytes.size()});
 }
 
 std::optional<PsTsExtraInfo>& PsTsStreamRecord::BeginByStamp(const PsTsFrameInfo& info) {
@@ -48,14 +48,14 @@ void PsTsStreamRecord::Continue(const PesHeader& header) {
 
 void PsTsStreamRecord::BeginByCodes(const PsTsFrameInfo& info, ByteSpan head) {
   Begin(info, true);
-  looks_through_ = begins_anywhere_ || unsure_ > 0 || !HasBegun();
-  if (looks_through_) return;
+  searches_packet_ = begins_anywhere_ || unsure_ > 0 || !HasBegun();
+  if (searches_packet_) return;
   const bool is_enough = head.size() >= PictureHeaders::kLookAhead;
   const PictureStarts::Head verdict =
-      is_enough ? starts_.Judge(frame_.record.bytes.bytes(), head, HasNewStamp()) : PictureStarts::kUnknown;
+      is_enough ? starts_.ClassifyStart(frame_.record.bytes.bytes(), head, HasNewStamp()) : PictureStarts::kUnknown;
   if (verdict == PictureStarts::kBegins) Cut(packet_.begin);
   if (verdict != PictureStarts::kUnknown) return;
-  looks_through_ = true;
+  searches_packet_ = true;
   starts_.SkipTo(packet_.begin);
 }
 
@@ -88,9 +88,9 @@ void PsTsStreamRecord::Open(Packet* packet, Frame* frame) {
 
 // Undoes the beginning of a picture that has turned out to be the rest of the last one, and drops those `rest` bytes.
 // The packet gets its stamp back for the next picture.
-void PsTsStreamRecord::TakeBack(size_t rest) {
+void PsTsStreamRecord::UndoOpen(size_t rest) {
   PsTsOutputRecord& frame = frame_.record;
-  for (Packet* packet : {&packet_, &former_}) {
+  for (Packet* packet : {&packet_, &previous_packet_}) {
     if (packet->info.place.packet != frame.place.packet) continue;
     packet->info.stamp = frame.stamp;
     packet->info.decode_stamp = frame.decode_stamp;
@@ -119,8 +119,8 @@ void PsTsStreamRecord::Append(ByteSpan payload) {
 size_t PsTsStreamRecord::Search(ByteSpan payload) {
   constexpr size_t kPiece = 512;
   size_t taken = 0;
-  while (taken < payload.size() && !IsComplete() && in_packet_ && (looks_through_ || !starts_.HasPicture())) {
-    const size_t size = std::min(payload.size() - taken, looks_through_ ? payload.size() : kPiece);
+  while (taken < payload.size() && !IsComplete() && in_packet_ && (searches_packet_ || !starts_.HasPicture())) {
+    const size_t size = std::min(payload.size() - taken, searches_packet_ ? payload.size() : kPiece);
     if (!frame_.record.bytes.Append(payload.subspan(taken, size))) Drop();
     frame_.record.size += size;
     taken += size;
@@ -135,7 +135,7 @@ bool PsTsStreamRecord::FindFrame(bool at_end) {
   const ByteSpan bytes = record.bytes.bytes();
   const auto found = starts_.FindNext(bytes, HasBegun(), {packet_.begin, HasNewStamp(), MayBePacked()}, at_end);
   if (starts_.IsRest()) {
-    TakeBack(*found);
+    UndoOpen(*found);
     return true;
   }
   begins_anywhere_ |= found && *found != packet_.begin;
@@ -147,7 +147,7 @@ bool PsTsStreamRecord::FindFrame(bool at_end) {
   // Until the first picture begins, only the last bytes are needed.
   constexpr size_t kKept = PictureHeaders::kLookAhead + 4;
   const size_t dropped = found.value_or(bytes.size() - std::min(bytes.size(), kKept));
-  if (found) Open(*found < packet_.begin ? &former_ : &packet_, &frame_);
+  if (found) Open(*found < packet_.begin ? &previous_packet_ : &packet_, &frame_);
   frame_.begins_packet = found == packet_.begin;
   record.bytes.DropFront(static_cast<uint32_t>(dropped));
   record.size = record.bytes.size();
@@ -162,7 +162,7 @@ void PsTsStreamRecord::Cut(size_t at) {
   const ByteSpan rest = record.bytes.bytes().subspan(at);
   record.size -= rest.size();
   NoteGrowth();
-  Open(at < packet_.begin ? &former_ : &packet_, &next_);
+  Open(at < packet_.begin ? &previous_packet_ : &packet_, &next_);
   next_.begins_packet = at == packet_.begin;
   next.size = rest.size();
   next.bytes.Append(rest);

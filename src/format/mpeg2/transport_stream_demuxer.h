@@ -8,7 +8,7 @@ namespace tessel {
 class TransportStreamDemuxer final : public PsTsDemuxContext {
  public:
   bool ReadPacket(PsTsDemuxIo* io) override;
-  void LoseCutPacket(PsTsDemuxIo* io) override;
+  void LosePartialPacket(PsTsDemuxIo* io) override;
   void Reset() override;
 
  private:

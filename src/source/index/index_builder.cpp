@@ -34,7 +34,7 @@ void IndexBuilder::AddPicture(const IndexedPicture& picture) {
   }
 }
 
-// Sets the size of the last entry, or the size that includes its leading pictures, from the offset of its end.
+// Sets the size of the last entry, or its size including leading pictures. `end` is the offset at which it ends.
 void IndexBuilder::MeasureEntry(uint64_t end) {
   KeyFrameEntry& entry = list_.back();
   if (entry.size == 0) entry.size = Distance(entry.offset, end);

@@ -138,7 +138,7 @@ bool Mpeg2Source::NextPicture(Picture* picture) {
   }
 }
 
-// Returns false if a record is not a picture, or not played.
+// Converts a record to a picture. Returns false if it is not one, or is not played.
 bool Mpeg2Source::Take(const PsTsOutputRecord& record, Picture* picture) {
   if (IsAudio(record.codec)) sound_codec_ = record.codec;
   if (!IsVideo(record.codec) || !record.stamp) return false;

@@ -57,7 +57,7 @@ const Case kCases[] = {
     {"ts_with_b_pictures", {.key_distance = 12, .more = "-bf 3"}, "-f mpegts {out}", "ts"},
     {"ts_with_leading_pictures", {.codec = "libx265", .key_distance = 12}, "-f mpegts {out}", "ts"},
     {"ts_mpeg2", {.codec = "mpeg2video", .more = "-bf 2"}, "-f mpegts {out}", "ts"},
-    // In this one, the encoder also inserts intra pictures at which playback can't begin.
+    // In this file, the encoder also inserts intra pictures at which playback can't begin.
     {"ts_with_intra_pictures",
      {.frames = 100, .key_distance = 60, .more = "-vf \"noise=alls=100:enable='lt(mod(n,20),10)'\""},
      "-x264-params min-keyint=60:scenecut=80 -f mpegts {out}",
@@ -95,7 +95,7 @@ TEST_P(IndexLikeFfprobe, AgreesOnTimesNumbersAndKeyFrames) {
     EXPECT_EQ(entry.frame_number, video.first_frame + i);
     const auto leads = [&](const Packet& packet) { return packet.time < packets[i].time; };
     const auto leading = std::count_if(packets.begin() + static_cast<ptrdiff_t>(i), packets.end(), leads);
-    EXPECT_EQ(entry.NumberShown(), entry.frame_number + leading);
+    EXPECT_EQ(entry.DisplayNumber(), entry.frame_number + leading);
   }
   EXPECT_EQ(next, index.key_frames.size());
 }

@@ -1,4 +1,4 @@
-// Builds the complete index of a file, like the player.
+// Builds the complete index of a file in the same way as the player.
 #pragma once
 
 #include <filesystem>
