@@ -35,7 +35,7 @@ struct KeyFrameEntry {
   // In some recordings, playback can also start at P frames, after decoding the key frame to which they refer.
   struct Reference {
     uint32_t size = 0;      // the size of that key frame; 0 if the entry is a key frame itself
-    uint32_t distance = 0;  // how many bytes before the entry that key frame begins
+    uint32_t distance = 0;  // the distance from that key frame to the entry, in bytes
     uint32_t time_ms = 0;
     uint32_t frame_number = 0;
   } reference{};

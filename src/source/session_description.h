@@ -22,7 +22,7 @@ struct SdpMediaDesc {
 struct SdpSessionRecord {
   std::vector<SdpMediaDesc> media;  // the first two descriptions of audio or video
 
-  // Returns the codec in the last description of a kind that contains one.
+  // Returns the codec for video or sound. If several descriptions contain one, the last of them is used.
   CodecId Codec(SdpKind kind) const;
 };
 

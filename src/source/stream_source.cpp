@@ -35,7 +35,7 @@ ResultCode CStreamSource::OpenStream(const uint8_t* header, uint32_t length, boo
   stream.buffer->Clear();
   stream.buffer->SetLengthPrefix(stream.header.system_format == kFormatRtp);
   if (const ResultCode result = stream.buffer->Write(header, length); result != TQ_OK) return result;
-  // The header doesn't wait for the reader, so the first block may fill the buffer even before playback starts.
+  // The header is not treated as waiting data, so the first block may fill the buffer even before playback starts.
   stream.buffer->Consume(0, stream.buffer->GetUnread());
   header_delivered_ = ended_ = low_reported_ = false;
   const SystemFormat format = stream.header.system_format;

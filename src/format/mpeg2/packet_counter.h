@@ -77,7 +77,8 @@ class PacketCounter {
   bool may_restart_ = false;
   bool repeated_ = false;
   uint8_t last_ = 0;
-  uint8_t correct_[2] = {};  // correct steps in a row, up to kEnough: within PES packets, and between them
+  // How many steps in a row were correct, up to kEnough: within PES packets, and from one to the next.
+  uint8_t correct_[2] = {};
   // The payload of the last packet, to recognise a repetition. All of it is kept, because the next picture may begin
   // with the same bytes.
   std::array<uint8_t, kLongest> payload_{};

@@ -160,7 +160,7 @@ PsTsPlace PsTsProgramRecord::TakePlace(const PesHeader& header, uint64_t at) {
 }
 
 // Returns the number of the next picture. In packs, B pictures may have the same number as their P picture. They are
-// recognised by their missing priority flag, and numbered after the P picture.
+// recognised by their missing priority flag, and numbered consecutively after the P picture.
 std::optional<uint32_t> PsTsProgramRecord::NumberPicture(bool priority, uint32_t b_frames) {
   if (!next_number_) return std::nullopt;
   const bool shares = !priority && b_frames > 0 && next_number_ == reference_number_;

@@ -56,7 +56,7 @@ class PsTsProgramRecord {
   // number into it.
   bool EndsWith(const PackHeader& header) const;
   void BeginPack(const PackHeader& header, uint64_t at);
-  // Must be called for every map, even if it only repeats the last one.
+  // Notes that a map precedes the next picture. Must be called for every map, even if it only repeats the last one.
   void NoteMap(uint64_t at);
   // Begins a packet. `head` is the first PictureHeaders::kLookAhead bytes of its payload, or all of it if it is
   // shorter.

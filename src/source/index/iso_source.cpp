@@ -38,7 +38,7 @@ ResultCode CISOSource::GetFileInfo() {
   Video().first_frame = Video().last_frame = 1;
   Info().video_tracks = track != nullptr;
   if (track) {
-    Video().codec = track->format.codec;  // the probe also reports codecs that can't be played
+    Video().codec = track->format.codec;  // the codec from the probe may be one that can't be played
     Info().width = track->format.width;
     Info().height = track->format.height;
   }
@@ -49,7 +49,7 @@ ResultCode CISOSource::GetFileInfo() {
   const uint64_t movie_ms = movie.DurationMs();
   // Playback begins where this track begins. In a piece of a longer recording, that may be hours into the movie.
   const uint64_t late_ms = std::min<uint64_t>(movie.MovieMs(played, played.first_time), movie_ms);
-  // Some writers don't include that time in the movie's duration.
+  // Some writers don't include the time before the track in the movie's duration.
   const uint64_t track_ms = std::min<uint64_t>(ToMs(played.duration, 0, played.timescale), movie_ms);
   // An edit list may make the movie shorter than its pictures, but all of them are played.
   Video().last_time_ms = std::max({Video().last_time_ms, movie_ms - late_ms, track_ms});

@@ -164,7 +164,7 @@ void Mpeg2Source::Date(const _TQ_SYSTEM_TIME_& declared, Picture* picture) {
     picture->date = declared;
     dated_ = *picture;
   } else if (dated_.date.month != 0) {
-    constexpr int32_t kLongestStepBackMs = 60'000;  // within a single recording
+    constexpr int32_t kLongestStepBackMs = 60'000;  // a longer step back means that another recording has begun
     picture->date = dated_.date;
     const int32_t step_ms =
         static_cast<int32_t>(picture->stamp - dated_.stamp) / static_cast<int32_t>(kMpeg2TicksPerMs);
