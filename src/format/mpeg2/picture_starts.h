@@ -15,7 +15,7 @@ class PictureStarts {
   // The last PES packet that begins in the bytes passed to FindNext.
   struct Packet {
     size_t begin = 0;            // its offset in the bytes
-    bool new_stamp = false;      // its stamp is not the one of the current picture
+    bool new_stamp = false;      // it has a stamp that differs from the current picture's
     bool may_be_packed = false;  // the current picture's unit may also contain a B-VOP
   };
 
