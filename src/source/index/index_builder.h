@@ -21,7 +21,7 @@ struct IndexedPicture {
   uint32_t size = 0;  // 0 if the picture extends to the next one
   uint32_t map_distance = 0;
   std::shared_ptr<const MediaHeaderBytes> header{};  // see KeyFrameEntry
-  uint32_t frame_number = 0;                         // the number that the index gives the picture
+  uint32_t frame_number = 0;                         // the picture's number in the index
   int64_t time_ms = 0;                               // when it is shown, by the container's clock
   _TQ_SYSTEM_TIME_ date{};
 };

@@ -222,7 +222,7 @@ TEST(Descriptors, AreReadOnlyFromOurDevicesAndWithTheRightLength) {
   read(0x40, time("ZO", 2));
   read(0x42, video(7200));
   EXPECT_EQ(7u, global.stream_flags);
-  EXPECT_EQ(25.0f, track.frame_rate);  // such streams keep their highest rate
+  EXPECT_EQ(25.0f, track.frame_rate);  // streams with these flags keep their highest rate
   read(0x40, ByteWriter().Text("ZO").Fill(12, 0).bytes);
   EXPECT_EQ(_TQ_SYSTEM_TIME_(), global.time);  // there is no date, instead of one in the year 2000
   read(0x42, Bytes(13, 0));
