@@ -27,7 +27,7 @@ struct TrackIndexEntry {
 // Returns the entry for a track in the directory of a TrackIndexBlock. The directory has a mark at each end, and 16
 // entries of 12 bytes between them.
 TrackIndexEntry FindTrackIndexBlock(SysFile* file, uint32_t track) {
-  constexpr uint32_t kShortestBlock = 840;  // anything after that is ignored
+  constexpr uint32_t kShortestBlock = 840;  // a block may be longer, but the rest is ignored
   constexpr size_t kEntries = 576, kEntryCount = 16, kEntrySize = 12, kEndFlag = 831;
   static constexpr std::array<uint8_t, 8> kBegin{'$', '#', 'V', 'E', 'H', '-', 'B', 0};
   static constexpr std::array<uint8_t, 8> kEnd{'$', '#', 'V', 'E', 'H', '-', 'E', 0};

@@ -17,7 +17,7 @@ void PsTsStreamRecord::SetActualCodec(CodecId codec_found) {
 }
 
 // A frame may span several packets, of which the later ones have the same stamp or none. All private packets of a
-// picture may have the same stamp too, but these contain their length.
+// picture may have the same stamp too, but their length shows where each of them ends.
 bool PsTsStreamRecord::IsContinuedBy(const PesHeader& header) const {
   const PsTsOutputRecord& frame = frame_.record;
   const bool same_stamp = header.stamp == frame.stamp && header.odd_stamp == frame.odd_stamp;

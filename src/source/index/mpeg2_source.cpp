@@ -125,7 +125,7 @@ bool Mpeg2Source::NextPicture(Picture* picture) {
     const size_t unread = io.data.size();
     PSTSDEMUX_Parse(&io, demuxer_.get());
     file_.Skip(unread - io.data.size());
-    if (description_.tables.empty()) description_.tables = demuxer_->tables;  // the first tables
+    if (description_.tables.empty()) description_.tables = demuxer_->tables;  // keeps the first tables of the file
     if (io.record) {
       if (Take(*io.record, picture)) return true;
     } else if (io.damaged) {

@@ -35,7 +35,8 @@ CodecId VideoCodecOf(ByteSpan picture) {
   }
 }
 
-// Sets the audio codec, which blocks don't contain. Recorders use a different block length for each codec.
+// Sets the audio codec by the length of a block. Blocks don't contain their codec, but recorders use a different length
+// for each.
 void SetAudioCodec(size_t block_size, MediaHeader* found) {
   constexpr size_t kG7221Block = 80, kG711Block = 640;
   if (block_size != kG7221Block && block_size != kG711Block) return;
