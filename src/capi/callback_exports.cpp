@@ -34,7 +34,7 @@ auto WithValueBefore(const CPortRecord& record, Register register_callback, Firs
 template <class Function, class Adapter, class Register>
 KAVRA_BOOL SetPlain(int32_t port, AppCallback<Function> AppCallbacks::*callback,
                     const typename AppCallback<Function>::Value& value, Adapter adapter, Register register_callback) {
-  return Do(port, kWaits, [&](CPortRecord& record) {
+  return Do(port, kRegister, [&](CPortRecord& record) {
     return Set(record, (*record.callbacks).*callback, value, adapter, WithValuesAfter(record, register_callback));
   });
 }
@@ -43,7 +43,7 @@ KAVRA_BOOL SetPlain(int32_t port, AppCallback<Function> AppCallbacks::*callback,
 template <class Function, class Adapter, class Register>
 KAVRA_BOOL SetDisplay(int32_t port, AppCallback<Function> AppCallbacks::*callback,
                       const typename AppCallback<Function>::Value& value, Adapter adapter, Register register_callback) {
-  return Do(port, kWaits, [&](CPortRecord& record) {
+  return Do(port, kRegister, [&](CPortRecord& record) {
     AppCallbacks& callbacks = *record.callbacks;
     const int others = callbacks.display.IsSet() + callbacks.display_ex.IsSet() + callbacks.display_inner.IsSet() -
                        (callbacks.*callback).IsSet();
@@ -119,7 +119,7 @@ using namespace tessel;
 // ---- drawing and display
 
 KAVRA_BOOL Kavra_RegisterDrawFunEx(int32_t port, uint32_t region, KAVRA_DRAW_CB function, void* user) {
-  return Do(port, kWaits, [&](CPortRecord& record) { return SetDraw(record, region, {function, user}); });
+  return Do(port, kRegister, [&](CPortRecord& record) { return SetDraw(record, region, {function, user}); });
 }
 KAVRA_BOOL Kavra_RegisterDrawFun(int32_t port, KAVRA_DRAW_CB function, void* user) {
   return Kavra_RegisterDrawFunEx(port, kMainRegion, function, user);
@@ -129,7 +129,7 @@ KAVRA_BOOL Kavra_RigisterDrawFun(int32_t port, KAVRA_DRAW_CB function, void* use
 }
 
 KAVRA_BOOL Kavra_RegisterIVSDrawFunCB(int32_t port, KAVRA_IVS_DRAW_CB function, void* user) {
-  return Do(port, kWaits, [&](CPortRecord& record) {
+  return Do(port, kRegister, [&](CPortRecord& record) {
     if (record.callbacks->draw[kMainRegion].IsSet()) return TQ_ERR_ORDER;
     return Set(record, record.callbacks->ivs_draw, {function, user}, OnIVSDraw,
                WithValuesAfter(record, TQ_RegisterIVSDrawFunCB, kMainRegion));
@@ -155,12 +155,12 @@ KAVRA_BOOL Kavra_SetDecCallBack(int32_t port, KAVRA_DECODE_CB function) {
   return Kavra_SetDecCallBackMend(port, function, nullptr);
 }
 KAVRA_BOOL Kavra_SetDecCallBackMend(int32_t port, KAVRA_DECODE_CB function, void* user) {
-  return Do(port, kWaits, [&](CPortRecord& record) {
+  return Do(port, kRegister, [&](CPortRecord& record) {
     return SetDecode(record, record.callbacks->decode, {function, user}, OnDecode, Place::kInsteadOfWindow);
   });
 }
 KAVRA_BOOL Kavra_SetDecCallBackMendAbs(int32_t port, KAVRA_DECODE_CB function, void* user) {
-  return Do(port, kWaits, [&](CPortRecord& record) {
+  return Do(port, kRegister, [&](CPortRecord& record) {
     record.callbacks->absolute_time = true;  // set before the function can be called
     return SetDecode(record, record.callbacks->decode, {function, user}, OnDecode, Place::kInsteadOfWindow);
   });
@@ -170,18 +170,18 @@ KAVRA_BOOL Kavra_SetDecCallBackEx(int32_t port, KAVRA_DECODE_CB function, uint8_
 }
 KAVRA_BOOL Kavra_SetDecCallBackExMend(int32_t port, KAVRA_DECODE_CB function, uint8_t* buffer, int32_t size,
                                       void* user) {
-  return Do(port, kWaits, [&](CPortRecord& record) {
+  return Do(port, kRegister, [&](CPortRecord& record) {
     const DecodeTarget target(function, buffer, size);
     return SetDecode(record, record.callbacks->decode, {target, user}, OnDecodeCopy, Place::kBesideWindow);
   });
 }
 KAVRA_BOOL Kavra_RegisterDecCallBack(int32_t port, KAVRA_DECODE_TIME_CB function, void* user) {
-  return Do(port, kWaits, [&](CPortRecord& record) {
+  return Do(port, kRegister, [&](CPortRecord& record) {
     return SetDecode(record, record.callbacks->registered_decode, {function, user}, OnDecode, Place::kBesideWindow);
   });
 }
 KAVRA_BOOL Kavra_SetDecCBStream(int32_t port, uint32_t streams) {
-  return Do(port, kActs, [streams](CPortRecord& record) { return record.SetDecCBStream(streams); });
+  return Do(port, kControl, [streams](CPortRecord& record) { return record.SetDecCBStream(streams); });
 }
 
 // ---- files and streams
@@ -194,7 +194,7 @@ KAVRA_BOOL Kavra_SetFileEndCallback(int32_t port, KAVRA_PORT_CB function, void* 
 }
 KAVRA_BOOL Kavra_SetSourceBufCallBack(int32_t port, uint32_t threshold, KAVRA_SOURCE_BUFFER_CB function, void* user,
                                       uint32_t) {
-  return Do(port, kWaits, [&](CPortRecord& record) {
+  return Do(port, kRegister, [&](CPortRecord& record) {
     return Set(record, record.callbacks->source_buffer, {function, user}, OnSourceBuffer,
                WithValueBefore(record, TQ_RegisterSourceBufCB, threshold));
   });
@@ -203,30 +203,30 @@ KAVRA_BOOL Kavra_SetSourceBufCallBack(int32_t port, uint32_t threshold, KAVRA_SO
 // ---- data that accompanies the pictures
 
 KAVRA_BOOL Kavra_SetCheckWatermarkCallBack(int32_t port, KAVRA_WATERMARK_CB function, void* user) {
-  return Do(port, kWaits, [&](CPortRecord& record) {
+  return Do(port, kRegister, [&](CPortRecord& record) {
     TQ_SetDecodeType(record.player, function ? kDecodingWatermarks : kDecodingNoWatermarks, kPinVideo);
     return Set(record, record.callbacks->watermark, {function, user}, OnWatermark,
                WithValuesAfter(record, TQ_RegisterWatermarkCB));
   });
 }
 KAVRA_BOOL Kavra_SetEncryptTypeCallBack(int32_t port, uint32_t kind, KAVRA_ENCRYPT_TYPE_CB function, void* user) {
-  return Do(port, kWaits, [&](CPortRecord& record) {
+  return Do(port, kRegister, [&](CPortRecord& record) {
     if (record.callbacks->display.IsSet()) return TQ_ERR_ORDER;
     return Set(record, record.callbacks->encrypt_type, {function, user}, OnEncryptType,
                WithValueBefore(record, TQ_RegisterEncryptTypeCB, kind));
   });
 }
 KAVRA_BOOL Kavra_SetAdditionDataCallBack(int32_t port, uint32_t kind, KAVRA_ADDITION_DATA_CB function, void* user) {
-  return Do(port, kWaits, [&](CPortRecord& record) { return SetAddition(record, kind, {function, user}); });
+  return Do(port, kRegister, [&](CPortRecord& record) { return SetAddition(record, kind, {function, user}); });
 }
 KAVRA_BOOL Kavra_SetPrivateDataCallBack(int32_t port, KAVRA_PRIVATE_DATA_CB function, void* user) {
-  return Do(port, kWaits, [&](CPortRecord& record) {
+  return Do(port, kRegister, [&](CPortRecord& record) {
     return Set(record, record.callbacks->private_data, {function, user}, OnAdditionData,
                WithValueBefore(record, TQ_RegisterAdditionDataCB, kPrivateDataKind));
   });
 }
 KAVRA_BOOL Kavra_SetTextCallBack(int32_t port, KAVRA_TEXT_CB function, void* user) {
-  return Do(port, kWaits, [&](CPortRecord& record) {
+  return Do(port, kRegister, [&](CPortRecord& record) {
     return Set(record, record.callbacks->text, {function, user}, OnTextData,
                WithValueBefore(record, TQ_RegisterAdditionDataCB, kTextKind));
   });
@@ -239,7 +239,7 @@ KAVRA_BOOL Kavra_SetRunTimeInfoCallBack(int32_t port, KAVRA_RUNTIME_INFO_CB func
   return SetPlain(port, &AppCallbacks::run_time, {function, user}, OnRunTimeInfo, TQ_RegisterRunTimeInfoCB);
 }
 KAVRA_BOOL Kavra_SetRunTimeInfoCallBackEx(int32_t port, int32_t module, KAVRA_RUNTIME_INFO_CB function, void* user) {
-  return Do(port, kWaits, [&](CPortRecord& record) {
+  return Do(port, kRegister, [&](CPortRecord& record) {
     return Set(record, record.callbacks->run_time_ex, {function, user}, OnRunTimeInfoEx,
                WithValueBefore(record, TQ_RegisterRunTimeInfoCBEx, module));
   });

@@ -9,7 +9,7 @@ namespace {
 constexpr uint32_t kAllCapabilities = 0x1FF;
 
 KAVRA_BOOL Unsupported(int32_t port) {
-  return Do(port, kAsks, [](CPortRecord&) { return TQ_ERR_NOT_SUPPORTED; });
+  return Do(port, kQuery, [](CPortRecord&) { return TQ_ERR_NOT_SUPPORTED; });
 }
 
 uint32_t NoValue(int32_t port) {

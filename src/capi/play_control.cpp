@@ -17,7 +17,7 @@ constexpr int32_t kNormalSpeed = 1;
 
 // Changes the speed by this number of places in kSpeeds. Fails beyond its ends.
 KAVRA_BOOL StepSpeed(int32_t port, ptrdiff_t steps) {
-  return Do(port, kActs, [steps](CPortRecord& record) {
+  return Do(port, kControl, [steps](CPortRecord& record) {
     int32_t speed = 0;
     if (const ResultCode result = TQ_GetPlaySpeed(record.player, &speed); result != TQ_OK) return result;
     const ptrdiff_t next = std::ranges::find(kSpeeds, speed) - std::begin(kSpeeds) + steps;
@@ -40,43 +40,45 @@ ResultCode PlayIn(CPortRecord& record, WindowHandle window) {
 using namespace tessel;
 
 KAVRA_BOOL Kavra_Play(int32_t port, uintptr_t window) {
-  return Do(port, kActs, [window](CPortRecord& record) {
+  return Do(port, kControl, [window](CPortRecord& record) {
     const ResultCode result = PlayIn(record, window);
     return result == TQ_OK ? ApplySoundSwitch(record) : result;
   });
 }
 
 KAVRA_BOOL Kavra_Stop(int32_t port) {
-  return Do(port, kEnds, [](CPortRecord& record) {
+  return Do(port, kEndThreads, [](CPortRecord& record) {
     TurnSoundOff(record);
     return TQ_Stop(record.player);
   });
 }
 
 KAVRA_BOOL Kavra_Pause(int32_t port, uint32_t pause) {
-  return Forward(port, kActs, TQ_Pause, static_cast<int32_t>(pause));
+  return Forward(port, kControl, TQ_Pause, static_cast<int32_t>(pause));
 }
 
 KAVRA_BOOL Kavra_Fast(int32_t port) { return StepSpeed(port, 1); }
 KAVRA_BOOL Kavra_Slow(int32_t port) { return StepSpeed(port, -1); }
-KAVRA_BOOL Kavra_SpeedNormal(int32_t port) { return Forward(port, kActs, TQ_SetPlaySpeed, kNormalSpeed); }
+KAVRA_BOOL Kavra_SpeedNormal(int32_t port) { return Forward(port, kControl, TQ_SetPlaySpeed, kNormalSpeed); }
 
-KAVRA_BOOL Kavra_OneByOne(int32_t port) { return Forward(port, kActs, TQ_FrameForward); }
-KAVRA_BOOL Kavra_OneByOneBack(int32_t port) { return Forward(port, kActs, TQ_FrameBackward); }
-KAVRA_BOOL Kavra_ReversePlay(int32_t port) { return Forward(port, kActs, TQ_BackPlay); }
+KAVRA_BOOL Kavra_OneByOne(int32_t port) { return Forward(port, kControl, TQ_FrameForward); }
+KAVRA_BOOL Kavra_OneByOneBack(int32_t port) { return Forward(port, kControl, TQ_FrameBackward); }
+KAVRA_BOOL Kavra_ReversePlay(int32_t port) { return Forward(port, kControl, TQ_BackPlay); }
 KAVRA_BOOL Kavra_RefreshPlay(int32_t port) { return Kavra_RefreshPlayEx(port, kMainRegion); }
-KAVRA_BOOL Kavra_RefreshPlayEx(int32_t port, uint32_t region) { return Forward(port, kActs, TQ_RefreshPlay, region); }
+KAVRA_BOOL Kavra_RefreshPlayEx(int32_t port, uint32_t region) {
+  return Forward(port, kControl, TQ_RefreshPlay, region);
+}
 
-KAVRA_BOOL Kavra_SetSycGroup(int32_t port, uint32_t group) { return Forward(port, kActs, TQ_SetSyncGroup, group); }
+KAVRA_BOOL Kavra_SetSycGroup(int32_t port, uint32_t group) { return Forward(port, kControl, TQ_SetSyncGroup, group); }
 KAVRA_BOOL Kavra_SetSyncRef(int32_t port, uint32_t, uint32_t) { return Kavra_SyncToRef(port, port, 1); }
 KAVRA_BOOL Kavra_SyncToRef(int32_t port, int32_t reference, uint32_t enable) {
   return Kavra_SetSycGroup(port, static_cast<uint32_t>(enable ? reference % kSyncGroups : kNoSyncGroup));
 }
 KAVRA_BOOL Kavra_SyncToAudio(int32_t port, uint32_t on) {
-  return Forward(port, kActs, TQ_SyncToAudio, static_cast<int32_t>(on));
+  return Forward(port, kControl, TQ_SyncToAudio, static_cast<int32_t>(on));
 }
 KAVRA_BOOL Kavra_SetSycStartTime(int32_t port, const _KAVRA_SYSTEM_TIME_* time) {
-  return Do(port, kActs, [time](CPortRecord& record) {
+  return Do(port, kControl, [time](CPortRecord& record) {
     if (!time) return TQ_ERR_PARAM;
     const _TQ_SYSTEM_TIME_ start = PlayerTime(*time);
     return TQ_SetSyncStartTime(record.player, &start);

@@ -15,12 +15,12 @@ namespace tessel {
 // Most exported functions that return a number return this on failure.
 inline constexpr uint32_t kNoValue = 0xFFFFFFFF;
 
-// What an exported function does if it is called inside a callback. docs/architecture.md explains the rules.
+// The kinds of exported functions, which behave differently inside a callback. docs/architecture.md explains the rules.
 enum CallKind {
-  kAsks,   // queries and snapshots: answered at once, even in the player's own callbacks
-  kActs,   // settings, input, play control: refused if they would have to wait for the calling thread
-  kWaits,  // registers a callback, and so waits until other threads have left the old one
-  kEnds,   // ends threads of the player, and so is refused in the player's own callbacks
+  kQuery,       // queries and snapshots, which work at once even in the player's own callbacks
+  kControl,     // settings, input and play control, which are refused if they might wait for the calling thread
+  kRegister,    // registration of a callback, which waits until other threads have left the old one
+  kEndThreads,  // anything that ends threads of the player, which is refused in the player's own callbacks
 };
 
 // The right to call a port's player, for as long as the guard exists. It holds the port lock, except for queries from
@@ -72,7 +72,7 @@ KAVRA_BOOL Do(int32_t port, CallKind kind, Operation operation) {
 template <class Value, class Operation>
 Value Ask(int32_t port, Value failure, Operation operation) {
   Value value = failure;
-  const ResultCode result = OnPort(port, kAsks, [&](CPortRecord& record) { return operation(record, &value); });
+  const ResultCode result = OnPort(port, kQuery, [&](CPortRecord& record) { return operation(record, &value); });
   return SetPortResult(port, result) ? value : failure;
 }
 

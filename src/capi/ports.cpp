@@ -7,7 +7,7 @@ using namespace tessel;
 KAVRA_BOOL Kavra_GetPort(int32_t* port) { return CPortTable::Get().AllocatePort(port); }
 
 KAVRA_BOOL Kavra_FreePort(int32_t port) {
-  return Do(port, kEnds, [](CPortRecord& record) {
+  return Do(port, kEndThreads, [](CPortRecord& record) {
     TurnSoundOff(record);
     return CPortTable::Get().ReleasePort(record);
   });

@@ -10,7 +10,7 @@ constexpr CPortRecord::PictureSize kUnknownSize = {352, 288};  // reported befor
 uint32_t RoundToSeconds(uint64_t time_ms) { return static_cast<uint32_t>((time_ms + 500) / 1000); }
 
 KAVRA_BOOL Seek(int32_t port, _TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place) {
-  return Do(port, kActs, [&](CPortRecord& record) { return TQ_SetPlayPosition(record.player, kind, place); });
+  return Do(port, kControl, [&](CPortRecord& record) { return TQ_SetPlayPosition(record.player, kind, place); });
 }
 
 uint32_t AskPosition(int32_t port, _TQ_POS_TYPE_ kind) {
@@ -36,7 +36,7 @@ uint32_t AskFrame(int32_t port, Pick pick) {
 using FindKeyFrame = ResultCode (*)(PlayerHandle, _TQ_POS_TYPE_, uint32_t, TQ_FRAME_POS*);
 
 KAVRA_BOOL AskKeyFrame(int32_t port, FindKeyFrame find, uint32_t value, uint32_t type, _KAVRA_FRAME_POS_* position) {
-  return Do(port, kAsks, [&](CPortRecord& record) {
+  return Do(port, kQuery, [&](CPortRecord& record) {
     if (!position || (type != KAVRA_BY_FRAME && type != KAVRA_BY_TIME)) return TQ_ERR_PARAM;
     TQ_FRAME_POS found;
     const ResultCode answer = find(record.player, type == KAVRA_BY_FRAME ? kPosFrame : kPosTime, value, &found);
@@ -62,7 +62,7 @@ KAVRA_BOOL Kavra_SetCurrentFrameNum(int32_t port, uint32_t frame_number) {
   return Seek(port, kPosFrame, {0, frame_number, {}});
 }
 KAVRA_BOOL Kavra_SetPlayedGlobalTimeEx(int32_t port, const _KAVRA_SYSTEM_TIME_* time) {
-  return Do(port, kActs, [time](CPortRecord& record) {
+  return Do(port, kControl, [time](CPortRecord& record) {
     if (!time) return TQ_ERR_PARAM;
     _TQ_POS_INFO_ place = {0, 0, PlayerTime(*time)};
     place.time.milliseconds = 0;
@@ -125,7 +125,7 @@ uint32_t Kavra_GetCurrentFrameRate(int32_t port) {
 }
 
 KAVRA_BOOL Kavra_GetCurrentFrameRateEx(int32_t port, float* rate) {
-  return Do(port, kAsks, [rate](CPortRecord& record) {
+  return Do(port, kQuery, [rate](CPortRecord& record) {
     if (!rate) return TQ_ERR_PARAM;
     _TQ_FRAME_INFO_ info;
     const ResultCode result = TQ_GetCurrentFrameInfo(record.player, &info);
@@ -135,7 +135,7 @@ KAVRA_BOOL Kavra_GetCurrentFrameRateEx(int32_t port, float* rate) {
 }
 
 KAVRA_BOOL Kavra_GetPictureSize(int32_t port, uint32_t* width, uint32_t* height) {
-  return Do(port, kAsks, [=](CPortRecord& record) {
+  return Do(port, kQuery, [=](CPortRecord& record) {
     if (!width || !height) return TQ_ERR_PARAM;
     _TQ_FRAME_INFO_ info;
     CPortRecord::PictureSize size = record.picture_size;
@@ -158,7 +158,7 @@ uint32_t Kavra_GetAbsFrameTime(int32_t port) {
 }
 
 KAVRA_BOOL Kavra_GetSystemTime(int32_t port, _KAVRA_SYSTEM_TIME_* time) {
-  return Do(port, kAsks, [time](CPortRecord& record) {
+  return Do(port, kQuery, [time](CPortRecord& record) {
     if (!time) return TQ_ERR_PARAM;
     _TQ_SYSTEM_TIME_ shown;
     const ResultCode result = TQ_GetSystemTime(record.player, &shown);
@@ -168,7 +168,7 @@ KAVRA_BOOL Kavra_GetSystemTime(int32_t port, _KAVRA_SYSTEM_TIME_* time) {
 }
 
 KAVRA_BOOL Kavra_GetTimeZone(int32_t port, int32_t* minutes) {
-  return Do(port, kAsks, [minutes](CPortRecord& record) {
+  return Do(port, kQuery, [minutes](CPortRecord& record) {
     if (!minutes) return TQ_ERR_PARAM;
     _TQ_FRAME_INFO_ info;
     const ResultCode result = TQ_GetCurrentFrameInfo(record.player, &info);
@@ -188,15 +188,15 @@ KAVRA_BOOL Kavra_GetNextKeyFramePos(int32_t port, uint32_t value, uint32_t type,
 }
 
 KAVRA_BOOL Kavra_GetRefValue(int32_t port, uint8_t* buffer, uint32_t* length) {
-  return Forward(port, kAsks, TQ_GetRefValue, buffer, length);
+  return Forward(port, kQuery, TQ_GetRefValue, buffer, length);
 }
 KAVRA_BOOL Kavra_GetRefValueEx(int32_t port, uint8_t* buffer, uint32_t* length) {
-  return Forward(port, kAsks, TQ_GetRefValueEx, buffer, length);
+  return Forward(port, kQuery, TQ_GetRefValueEx, buffer, length);
 }
 KAVRA_BOOL Kavra_SetRefValue(int32_t port, const uint8_t* buffer, int32_t length) {
-  return Forward(port, kActs, TQ_SetRefValue, buffer, static_cast<uint32_t>(length < 0 ? 0 : length));
+  return Forward(port, kControl, TQ_SetRefValue, buffer, static_cast<uint32_t>(length < 0 ? 0 : length));
 }
 
 KAVRA_BOOL Kavra_GetStreamAdditionalInfo(int32_t port, uint32_t type, uint8_t* buffer, uint32_t* length) {
-  return Forward(port, kAsks, TQ_GetStreamAdditionalInfo, type, buffer, length);
+  return Forward(port, kQuery, TQ_GetStreamAdditionalInfo, type, buffer, length);
 }

@@ -6,7 +6,7 @@ namespace {
 
 KAVRA_BOOL TakeSnapshot(int32_t port, _TQ_PICTURE_ format, uint8_t* buffer, uint32_t buffer_size,
                         uint32_t* picture_size) {
-  return Do(port, kAsks, [=](CPortRecord& record) {
+  return Do(port, kQuery, [=](CPortRecord& record) {
     if (!buffer || !picture_size) return TQ_ERR_PARAM;
     *picture_size = buffer_size;
     return TQ_GetPictureData(record.player, {format, record.jpeg_quality, buffer, picture_size});
@@ -14,7 +14,7 @@ KAVRA_BOOL TakeSnapshot(int32_t port, _TQ_PICTURE_ format, uint8_t* buffer, uint
 }
 
 KAVRA_BOOL TakeCrop(int32_t port, _TQ_PICTURE_ format, TQ_CROP_PIC_INFO* info) {
-  return Do(port, kAsks, [=](CPortRecord& record) {
+  return Do(port, kQuery, [=](CPortRecord& record) {
     return info ? TQ_GetCropPictureData(record.player, format, record.jpeg_quality, info) : TQ_ERR_PARAM;
   });
 }

@@ -30,7 +30,7 @@ ResultCode Silence(CPortRecord& record) {
 bool TakeExclusiveSound(int32_t port) {
   const int32_t other = g_exclusive_port.exchange(port);
   if (other == kNoPort || other == port) return true;
-  const ResultCode refusal = OnPort(other, kActs, [](CPortRecord& record) {
+  const ResultCode refusal = OnPort(other, kControl, [](CPortRecord& record) {
     if (g_exclusive_port != record.port) Silence(record);  // otherwise, it has taken the sound back already
     return TQ_OK;
   });
@@ -62,32 +62,32 @@ KAVRA_BOOL Kavra_PlaySound(int32_t port) {
     was_on = record.sound_on;
     return SwitchSound(record, true);
   };
-  if (!Do(port, kActs, turn_on)) return 0;  // a port that has no sound doesn't silence another one
+  if (!Do(port, kControl, turn_on)) return 0;  // a port that has no sound doesn't silence another one
   // This port must not be locked here: two threads that each hold a port could otherwise wait for each other's.
   if (!TakeExclusiveSound(port)) {
     if (!was_on) Kavra_StopSoundShare(port);
     return SetPortResult(port, TQ_ERR_ORDER);
   }
-  return Do(port, kActs, [](CPortRecord& record) {
+  return Do(port, kControl, [](CPortRecord& record) {
     return g_exclusive_port == record.port ? SwitchSound(record, true) : TQ_OK;  // otherwise, a third port has it
   });
 }
 
 KAVRA_BOOL Kavra_StopSound() {
   const int32_t port = g_exclusive_port;
-  return port != kNoPort && OnPort(port, kActs, Silence) == TQ_OK;
+  return port != kNoPort && OnPort(port, kControl, Silence) == TQ_OK;
 }
 
 KAVRA_BOOL Kavra_PlaySoundShare(int32_t port) {
-  return Do(port, kActs, [](CPortRecord& record) { return SwitchSound(record, true); });
+  return Do(port, kControl, [](CPortRecord& record) { return SwitchSound(record, true); });
 }
 
 KAVRA_BOOL Kavra_StopSoundShare(int32_t port) {
-  return Do(port, kActs,
+  return Do(port, kControl,
             [](CPortRecord& record) { return record.sound_on ? SwitchSound(record, false) : TQ_ERR_ORDER; });
 }
 
-KAVRA_BOOL Kavra_SetVolume(int32_t port, uint16_t volume) { return Forward(port, kActs, TQ_SetVolume, volume); }
+KAVRA_BOOL Kavra_SetVolume(int32_t port, uint16_t volume) { return Forward(port, kControl, TQ_SetVolume, volume); }
 
 uint16_t Kavra_GetVolume(int32_t port) {
   return Ask<uint16_t>(port, 0,
@@ -95,5 +95,5 @@ uint16_t Kavra_GetVolume(int32_t port) {
 }
 
 KAVRA_BOOL Kavra_AdjustWaveAudio(int32_t port, int32_t level) {
-  return Forward(port, kActs, TQ_AdjustWaveAudio, level);
+  return Forward(port, kControl, TQ_AdjustWaveAudio, level);
 }

@@ -54,7 +54,7 @@ void CHandlePool::Reap() {
     }
   }
   for (const PlayerHandle handle : retired) {
-    const CHandleLock guard(handle, CHandleLock::kActs);
+    const CHandleLock guard(handle, CHandleLock::kControl);
     if (guard.Refusal() != TQ_OK) continue;
     std::unique_lock lock(mutex_);
     if (!guard.Node().retired) continue;  // another thread removed it, and a new player now has the same address
@@ -68,9 +68,9 @@ CHandleLock::CHandleLock(PlayerHandle handle, Use use) : node_(CHandlePool::Get(
     refusal_ = TQ_ERR_HANDLE;
     return;
   }
-  const bool needs_lock = node_->lock && use != kUnlocked && (use != kAsks || !InCallback::Of(handle));
+  const bool needs_lock = node_->lock && use != kUnlocked && (use != kQuery || !InCallback::Of(handle));
   locked_ = needs_lock && node_->lock->Lock();
-  if (locked_ != needs_lock || (use == kWaits && !wait_.emplace(handle).Allowed())) refusal_ = TQ_ERR_ORDER;
+  if (locked_ != needs_lock || (use == kRegister && !wait_.emplace(handle).Allowed())) refusal_ = TQ_ERR_ORDER;
 }
 
 CHandleLock::~CHandleLock() {

@@ -42,9 +42,9 @@ class CHandleLock {
  public:
   enum Use {
     kUnlocked,  // the operation may run alongside any other
-    kAsks,      // a query, which is answered at once inside the player's own callbacks
-    kActs,      // any other operation
-    kWaits,     // an operation that also waits until other threads have left a callback
+    kQuery,     // a query, which is answered at once inside the player's own callbacks
+    kControl,   // any other operation
+    kRegister,  // registers a callback, and also waits until other threads have left the old one
   };
   CHandleLock(PlayerHandle handle, Use use);
   ~CHandleLock();

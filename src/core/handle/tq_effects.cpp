@@ -17,7 +17,7 @@ ResultCode OnFisheye(CRenderer& renderer, Operation operation, Arguments... argu
 
 template <class Operation, class... Arguments>
 ResultCode ChangeFisheye(PlayerHandle handle, Operation operation, Arguments... arguments) {
-  return WithPlayer(handle, kActs, [&](CPlayer& player) {
+  return WithPlayer(handle, kControl, [&](CPlayer& player) {
     return player.ChangeFisheye([&](CRenderer& renderer) { return OnFisheye(renderer, operation, arguments...); });
   });
 }
@@ -41,7 +41,7 @@ ResultCode OnEnhancement(PlayerHandle handle, CHandleLock::Use use, Operation op
 // ---- fisheye views
 
 ResultCode TQ_FEC_Enable(PlayerHandle handle) {
-  return WithPlayer(handle, kActs, [](CPlayer& player) { return player.ChangeFisheye(&CRenderer::EnableFisheye); });
+  return WithPlayer(handle, kControl, [](CPlayer& player) { return player.ChangeFisheye(&CRenderer::EnableFisheye); });
 }
 ResultCode TQ_FEC_Disable(PlayerHandle handle) { return ChangeFisheye(handle, &IFisheye::Disable); }
 ResultCode TQ_FEC_SetConfig(PlayerHandle handle, uint32_t configuration) {
@@ -70,17 +70,17 @@ ResultCode TQ_FEC_SetPTZOutLineShowMode(PlayerHandle handle, uint32_t mode) {
 }
 
 ResultCode TQ_FEC_GetParam(PlayerHandle handle, uint32_t sub_port, tagFECParam* param) {
-  return AskFisheye(handle, kAsks, &IFisheye::GetParam, sub_port, param);
+  return AskFisheye(handle, kQuery, &IFisheye::GetParam, sub_port, param);
 }
 ResultCode TQ_FEC_GetCurrentPTZPort(PlayerHandle handle, float x, float y, uint32_t* sub_port) {
-  return AskFisheye(handle, kAsks, &IFisheye::GetCurrentPTZPort, x, y, sub_port);
+  return AskFisheye(handle, kQuery, &IFisheye::GetCurrentPTZPort, x, y, sub_port);
 }
 ResultCode TQ_FEC_Scan(PlayerHandle handle, uint32_t sub_port, float step, float* x, float* y, uint32_t) {
-  return AskFisheye(handle, kActs, &IFisheye::Scan, sub_port, step, x, y);
+  return AskFisheye(handle, kControl, &IFisheye::Scan, sub_port, step, x, y);
 }
 ResultCode TQ_GetFECCaptureData(PlayerHandle handle, uint32_t sub_port, uint32_t mode, char* buffer) {
   if (!buffer) return TQ_ERR_PARAM;
-  return WithPlayer(handle, kAsks, [&](CPlayer& player) {
+  return WithPlayer(handle, kQuery, [&](CPlayer& player) {
     const std::shared_ptr<IFisheye> fisheye = player.Modules().renderer.GetFisheye();
     return fisheye ? fisheye->Capture(sub_port, mode, buffer) : TQ_ERR_ORDER;
   });
@@ -102,20 +102,20 @@ ResultCode TQ_FEC_PTZ2WindowEx(PlayerHandle handle, uint32_t sub_port, uint32_t 
 // ---- image enhancement
 
 ResultCode TQ_VIE_SetModuConfig(PlayerHandle handle, int32_t modules, int32_t on) {
-  return WithPlayer(handle, kActs,
+  return WithPlayer(handle, kControl,
                     [&](CPlayer& player) { return player.Modules().renderer.SetEnhancement(modules, on != 0); });
 }
 ResultCode TQ_VIE_GetModuConfig(PlayerHandle handle, int32_t* modules) {
-  return OnEnhancement(handle, kAsks, &IEnhancement::GetModuConfig, modules);
+  return OnEnhancement(handle, kQuery, &IEnhancement::GetModuConfig, modules);
 }
 ResultCode TQ_VIE_SetRegion(PlayerHandle handle, int32_t region, _TQ_RECT_* rect) {
-  return OnEnhancement(handle, kActs, &IEnhancement::SetRegion, region, rect);
+  return OnEnhancement(handle, kControl, &IEnhancement::SetRegion, region, rect);
 }
 ResultCode TQ_VIE_SetParaConfig(PlayerHandle handle, const _KAVRA_VIE_DYNPARAM_* param) {
-  return OnEnhancement(handle, kActs, &IEnhancement::SetParaConfig, param);
+  return OnEnhancement(handle, kControl, &IEnhancement::SetParaConfig, param);
 }
 ResultCode TQ_VIE_GetParaConfig(PlayerHandle handle, _KAVRA_VIE_DYNPARAM_* param) {
-  return OnEnhancement(handle, kAsks, &IEnhancement::GetParaConfig, param);
+  return OnEnhancement(handle, kQuery, &IEnhancement::GetParaConfig, param);
 }
 
 }  // namespace tessel
