@@ -22,7 +22,7 @@ KAVRA_BOOL SetDecodeType(int32_t port, std::span<const _TQ_DECODE_TYPE_> types, 
 constexpr uint32_t kDeflash = 0;
 constexpr uint32_t kQuality = 1;
 
-// Calls one function of the port's player, for exported functions that return its result itself and store nothing for
+// Calls one function of the port's player, for exported functions that return its result code instead of storing it for
 // Kavra_GetLastError.
 template <class... Parameters, class... Arguments>
 uint32_t Direct(int32_t port, ResultCode (*function)(PlayerHandle, Parameters...), Arguments... arguments) {

@@ -8,7 +8,7 @@ namespace {
 constexpr _TQ_VIDEO_EFFECT_ kColors[] = {kVideoEffectBrightness, kVideoEffectContrast, kVideoEffectSaturation,
                                          kVideoEffectHue};
 
-// Applications number the engines for pictures from 1, then those for sound. The player numbers both from 1.
+// Applications number the engines for pictures from 1, then those for sound. The player numbers each kind from 1.
 constexpr uint32_t kVideoEngines = 3;
 constexpr uint32_t kAudioEngines = 4;
 

@@ -52,7 +52,8 @@ KAVRA_BOOL Reopen(int32_t port, Open open) {
   });
 }
 
-// Whether a block of input is a new media header. Headers with the two other magic words are ordinary data in a stream.
+// Whether a block of input is a new media header. Inside a stream, the two other kinds of header (see ReadMediaHeader)
+// are ordinary data.
 bool IsMediaHeader(const uint8_t* data, uint32_t length) {
   if (!data || length != kMediaHeaderSize) return false;
   const std::string_view magic(reinterpret_cast<const char*>(data), 4);

@@ -15,7 +15,7 @@ constexpr int32_t kNoSyncGroup = -1;
 
 constexpr int32_t kNormalSpeed = 1;
 
-// Changes the speed by this number of places in kSpeeds. Fails beyond its ends.
+// Moves the speed by `steps` entries of kSpeeds. Fails if there is no such entry.
 KAVRA_BOOL StepSpeed(int32_t port, ptrdiff_t steps) {
   return Do(port, kControl, [steps](CPortRecord& record) {
     int32_t speed = 0;

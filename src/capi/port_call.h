@@ -45,8 +45,8 @@ class CPortGuard {
   ResultCode refusal_ = TQ_OK;
 };
 
-// Runs `operation` on the record of a port that has a player, and returns its result. An exception is caught and
-// returned as TQ_ERR_ALLOC.
+// Runs `operation` on the record of a port and returns its result, or the reason why the port's player may not be
+// called. An exception is caught and returned as TQ_ERR_ALLOC.
 template <class Operation>
 ResultCode OnPort(int32_t port, CallKind kind, Operation operation) {
   const CPortGuard guard(port, kind);

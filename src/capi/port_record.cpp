@@ -27,7 +27,7 @@ constexpr ErrorRow kErrors[] = {
     {TQ_ERR_AUDIO_OUT_FULL, KAVRA_ERR_FULL},
     {TQ_ERR_NO_KEY_FRAME, KAVRA_ERR_NO_KEY_FRAME},
     {TQ_ERR_BUFFER_SMALL, KAVRA_ERR_BUFFER_SMALL},
-    {0x500, KAVRA_ERR_FISHEYE_FIRST, 10},  // fisheye results count in decimal digits: 0x510 follows 0x509
+    {0x500, KAVRA_ERR_FISHEYE_FIRST, 10},  // fisheye results, numbered in decimal digits: 0x510 follows 0x509
     {0x510, KAVRA_ERR_FISHEYE_FIRST + 10, 6},
 };
 

@@ -54,7 +54,8 @@ class Projection {
 
   Direction ColumnAt(float x) const;
   Row RowAt(float y) const;
-  // Whether that sum must be normalised. Otherwise, its x and y are already those of the unit direction.
+  // Whether the sum of row and column must be normalised. Otherwise, its x and y are already those of the unit
+  // direction.
   bool NeedsNormalising() const { return IsPtz(kind_); }
 
   // Returns the direction that a point shows. Empty if the point is outside the window or the lens sees nothing there.

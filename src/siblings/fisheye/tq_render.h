@@ -35,7 +35,7 @@ enum class ViewKind : uint32_t {
 };
 inline constexpr bool IsPtz(ViewKind kind) { return kind >= ViewKind::kCeilingPtz && kind <= ViewKind::kWallPtz; }
 
-// The initial position (in both directions) and zoom of a new view.
+// The initial position (both coordinates) and zoom of a new view.
 inline constexpr float kFirstPosition = 0.5f;
 inline constexpr float kFirstRange = 0.005f;
 
@@ -54,7 +54,7 @@ WR_API int WR_Init(WrHandle* handle, int count, int mode);
 WR_API int WR_SetConfig(WrHandle* handle, uint32_t key, const int* value);
 
 // Sets the picture: planes Y, Cr and Cb without padding. Only the pointer is kept, so the picture must stay valid until
-// the next call. Null removes the picture.
+// it is replaced. Null removes the picture.
 WR_API int WR_UpdateFrameData(WrHandle* handle, const uint8_t* picture, uint32_t width, uint32_t height,
                               PictureColours colours);
 // Sets the surface of a hardware decoder as the picture. It is copied at once, because the decoder may reuse it at any
@@ -64,8 +64,8 @@ WR_API int WR_SetDisplaySurface(WrHandle* handle, VideoSurface* surface, uint32_
 
 WR_API int WR_AddSubPort(WrHandle* handle, uint32_t sub_port, ViewKind kind);
 WR_API int WR_DelSubPort(WrHandle* handle, uint32_t sub_port);
-// Shows a view in a window, or in none if `window` is 0. If the window seems to show that picture already, nothing is
-// drawn unless `repaint` is set.
+// Shows a view in a window, or in none if `window` is 0. If the window seems to be up to date, nothing is drawn unless
+// `repaint` is set.
 WR_API int WR_Display(WrHandle* handle, uint32_t sub_port, uintptr_t window, int repaint, int reserved);
 // Frees the memory that is needed to show the view in its window. `words` is ignored, because a view always fills its
 // window.
@@ -78,7 +78,7 @@ WR_API int WR_Capture(WrHandle* handle, uint32_t sub_port, char* buffer, uint32_
 // For the following functions, positions must be in the circle, ranges between 0 and 1, and the circle's edges between
 // -1 and 2, in fractions of the picture.
 
-// Moves a PTZ view, or if this handle has no view with that number, the mark of one.
+// Moves a PTZ view. If the view belongs to another handle, only its mark in this handle is moved.
 WR_API int WR_FEC_UpDatePTZPosition(WrHandle* handle, uint32_t sub_port, float u, float v);
 WR_API int WR_FEC_UpDateRangeParam(WrHandle* handle, uint32_t sub_port, float range);
 WR_API int WR_FEC_UpDatePTZandRangeParam(WrHandle* handle, uint32_t sub_port, float u, float v, float range);
