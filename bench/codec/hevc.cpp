@@ -1,6 +1,6 @@
-// Compares the CPU time of our H.265 decoder, which uses libavcodec, with that of libavcodec itself. In turns, both
-// decode ten seconds of a 1080p camera, at full speed and at 25 pictures a second like a live stream. The time shown is
-// that of our decoder, over all its threads.
+// Compares the CPU time of our H.265 decoder, which uses libavcodec, with that of libavcodec itself. Both take
+// turns to decode ten seconds of a 1080p camera, at full speed and at 25 pictures a second like a live stream. The time
+// shown is that of our decoder, over all its threads.
 #include <benchmark/benchmark.h>
 
 #include <chrono>
@@ -50,7 +50,7 @@ struct Run {
   double seconds = 0;
 };
 
-Run DecodeWithFront(int threads, bool live) {
+Run DecodeWithTessel(int threads, bool live) {
   HevcSession session(Units()[0], threads);
   session.keep_pictures = false;
   const double start = ProcessorSeconds();
@@ -79,15 +79,15 @@ void Camera1080p(benchmark::State& state) {
   const int threads = static_cast<int>(state.range(0));
   const bool live = state.range(1) != 0;
   const size_t expected = Units().size();
-  double front = 0, reference = 0;
+  double our_seconds = 0, their_seconds = 0;
   for (auto _ : state) {
-    const Run ours = DecodeWithFront(threads, live), theirs = DecodeWithLibavcodecOnly(threads, live);
+    const Run ours = DecodeWithTessel(threads, live), theirs = DecodeWithLibavcodecOnly(threads, live);
     if (ours.pictures != expected || theirs.pictures != expected) state.SkipWithError("pictures are missing");
     state.SetIterationTime(ours.seconds);
-    front += ours.seconds;
-    reference += theirs.seconds;
+    our_seconds += ours.seconds;
+    their_seconds += theirs.seconds;
   }
-  state.counters["ratio"] = front / reference;
+  state.counters["ratio"] = our_seconds / their_seconds;
 }
 BENCHMARK(Camera1080p)
     ->ArgNames({"threads", "live"})

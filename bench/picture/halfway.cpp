@@ -60,7 +60,7 @@ void Pair(benchmark::State& state, const char* source, int32_t width, int32_t he
       Output("ffmpeg -nostdin -v error -f rawvideo -r 50 -s " + std::to_string(width) + "x" + std::to_string(height) +
              " -i " + Quoted(file) + " -filter_threads 1 -vf framestep=2,minterpolate=fps=50 -f rawvideo -");
   const double their_ms = (ChildrenMs() - before_ms) / kPairs;
-  if (doubled.size() < 2 * kPairs * layout.size) return state.SkipWithError("minterpolate gave too few pictures");
+  if (doubled.size() < 2 * kPairs * layout.size) return state.SkipWithError("minterpolate returned too few pictures");
   for (int pair = 0; pair < kPairs; ++pair) {
     score(theirs, pair, reinterpret_cast<const uint8_t*>(&doubled[(2 * pair + 1) * layout.size]));
   }

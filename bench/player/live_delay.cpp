@@ -40,21 +40,21 @@ struct Trouble {
   Seconds stored = 0s;     // this much video arrives first, all at once
   Seconds callback = 0s;   // how long each display callback takes
   bool pause = false;
-  Seconds lumps = 0s;   // pictures arrive together, at this interval
+  Seconds bursts = 0s;  // pictures arrive in bursts at this interval
   Seconds outage = 0s;  // every five seconds, nothing arrives for this time
-  int hurry = 1;        // a recording is passed in this many times too fast, or as fast as it is accepted if 0
+  int feed_speed = 1;   // a recording is passed in at this speed, or if 0, as fast as it is accepted
 };
 
 const Trouble kTroubles[] = {
     {.name = "none"},
-    {.name = "lumps", .lumps = 1s},
+    {.name = "bursts", .bursts = 1s},
     {.name = "outages", .outage = 2s},
     {.name = "pause", .from = 3s, .length = 6s, .pause = true},
     {.name = "late", .late_play = 3s},
     {.name = "stored", .length = 0s, .stored = 4s},
     {.name = "slow", .from = 3s, .length = 15s, .callback = 120ms},
-    {.name = "recording", .hurry = 0},
-    {.name = "hurried", .hurry = 3},
+    {.name = "recording", .feed_speed = 0},
+    {.name = "fast", .feed_speed = 3},
 };
 
 struct Kind {
@@ -96,7 +96,7 @@ class View {
  public:
   View(const Trouble& trouble, const Kind& kind, const Clip& clip) : trouble_(trouble), kind_(kind), clip_(clip) {
     size_t buffer = 4 << 20;
-    if (trouble.hurry != 1) {  // uses a buffer that is too small for the whole recording
+    if (trouble.feed_speed != 1) {  // uses a buffer that is too small for the whole recording
       const auto size = [](const Clip::Piece& piece) { return piece.bytes.size(); };
       buffer = std::max<size_t>(51'200, 3 * size(std::ranges::max(clip.live, {}, size)));
     }
@@ -121,7 +121,7 @@ class View {
     in_trouble_ = false;
     camera.join();
     Must(plays, "cannot play");
-    if (trouble_.hurry == 1) return Delay();
+    if (trouble_.feed_speed == 1) return Delay();
     Kavra_InputData(port_, nullptr, KAVRA_END_OF_STREAM);
     shown_.WaitFor(Pictures(), 20s);
     return Pace();
@@ -150,9 +150,9 @@ class View {
 
   Seconds Arrives(size_t frame, Seconds jitter) const {
     const Seconds taken = Taken(frame);
-    if (trouble_.hurry != 1) return trouble_.hurry == 0 ? 0s : taken / trouble_.hurry;
+    if (trouble_.feed_speed != 1) return trouble_.feed_speed == 0 ? 0s : taken / trouble_.feed_speed;
     if (taken < 0s) return 0s;
-    if (trouble_.lumps > 0s) return trouble_.lumps * std::ceil(taken / trouble_.lumps);
+    if (trouble_.bursts > 0s) return trouble_.bursts * std::ceil(taken / trouble_.bursts);
     const Seconds line_free = taken > 5s ? 5s * std::floor(taken / 5s) + trouble_.outage : 0s;
     return std::max(taken + jitter, line_free);
   }

@@ -23,7 +23,7 @@ struct Coding {
 
 class Colours : public FisheyeViews, public testing::WithParamInterface<Coding> {
  protected:
-  // Returns the scene before it is coded.
+  // Returns the scene as it is before it is encoded.
   static Screenshot Seen() {
     const std::string size = std::to_string(kWidth) + "x" + std::to_string(kHeight);
     const std::string file = MakeFile(
@@ -97,7 +97,7 @@ TEST_P(Colours, AreThoseThatTheCameraSaw) {
 INSTANTIATE_TEST_SUITE_P(
     Of, Colours,
     testing::ValuesIn(
-        {Coding{"Mjpeg", "mjpeg", "format=yuvj420p"}, Coding{"SilentH264", "libx264", "format=yuv420p"},
+        {Coding{"Mjpeg", "mjpeg", "format=yuvj420p"}, Coding{"UnlabelledH264", "libx264", "format=yuv420p"},
          Coding{"FullH264", "libx264", "scale=out_range=full,format=yuv420p,setparams=range=pc"},
          Coding{"Bt709H264", "libx264",
                 "scale=out_color_matrix=bt709,format=yuv420p,setparams=range=tv:colorspace=bt709"},

@@ -48,7 +48,7 @@ TEST_F(FisheyeViews, RefuseCallsOutOfOrderAndReuseNumbers) {
   EXPECT_EQ(Error(Kavra_FEC_Capture(port_, 1, 0, buffer_.data())), KAVRA_ERR_ORDER);
 }
 
-TEST_F(FisheyeViews, RefuseBadParametersAndKeepTheOld) {
+TEST_F(FisheyeViews, RefuseBadParametersAndKeepTheOldOnes) {
   ASSERT_NO_FATAL_FAILURE(Start());
   const uint32_t ptz = Add(kCeiling, kPtz), panorama = Add(kCeiling, k360), wall = Add(kWall, k180);
   const struct {
@@ -58,7 +58,7 @@ TEST_F(FisheyeViews, RefuseBadParametersAndKeepTheOld) {
     uint32_t error;
   } cases[] = {
       {"OutsideTheCircle", ptz, Param(KAVRA_FEC_FIELD_PTZ, {0.9f, 0.9f}), KAVRA_ERR_FEC_REFUSED},
-      {"PositionIsNoNumber", ptz, Looking({NAN, 0.5f}), KAVRA_ERR_FEC_REFUSED},
+      {"PositionIsNotANumber", ptz, Looking({NAN, 0.5f}), KAVRA_ERR_FEC_REFUSED},
       {"RangeWithPosition", ptz, Looking({0.6f, 0.6f}, 1.5f), KAVRA_ERR_FEC_REFUSED},
       {"OnlyTheRange", ptz, Param(KAVRA_FEC_FIELD_RANGE, {}, 1.5f), KAVRA_ERR_FEC_RANGE},
       {"EmptyCircle", ptz, CircleAt(0.5f, 0.5f, 0, 1), KAVRA_ERR_FEC_CIRCLE},
@@ -94,7 +94,7 @@ TEST_F(FisheyeViews, ComputeDrags) {
       {"FromTooFarOutOnAWall", wall, wall, {0.95f, 0.5f}, {}, {0.1f, 0}, {0.5f, 0.5f}},
       {"TooFarFromTheAxis", floor, floor, {0.7f, 0.5f}, {}, {0, 0.6f}, kRefused},
       {"ThroughTheAxis", floor, floor, {0.7f, 0.5f}, {0, 0.3f}, {}, kRefused},
-      {"PointerIsNoNumber", wall, wall, {0.7f, 0.5f}, {NAN, 0}, {}, kRefused},
+      {"PointerIsNotANumber", wall, wall, {0.7f, 0.5f}, {NAN, 0}, {}, kRefused},
       {"Overflowing", wall, wall, {0.7f, 0.5f}, {3e38f, 0}, {}, kRefused},
   };
   for (const auto& c : cases) {

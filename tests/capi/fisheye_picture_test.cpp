@@ -20,7 +20,7 @@ double LumaPsnr(const Screenshot& a, const Screenshot& b) {
   return 10 * std::log10(255.0 * 255 * a.pixels.size() / sum);
 }
 
-TEST_F(FisheyeViews, EqualThoseOfFfmpeg) {
+TEST_F(FisheyeViews, MatchThoseOfFfmpeg) {
   const auto v360 = [](const std::string& output) { return "v360=og:" + output + ":ih_fov=180:iv_fov=180"; };
   const std::string flat = "flat:w=1280:h=720:h_fov=57.62:v_fov=34.38", half = ",crop=1280:720:(iw-1280)/2:";
   const std::string sphere = v360("he:w=1280:h=720");

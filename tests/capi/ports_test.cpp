@@ -168,7 +168,7 @@ constexpr Refused kRefused[] = {
        uint8_t byte;
        return Kavra_GetBMP(port, &byte, 1, nullptr);
      }},
-    {"GetPictureSizeWithoutPlace", KAVRA_ERR_PARAM,
+    {"GetPictureSizeWithNullPointers", KAVRA_ERR_PARAM,
      [](int32_t port) { return Kavra_GetPictureSize(port, nullptr, nullptr); }},
     {"StopSoundShareWithoutSound", KAVRA_ERR_ORDER, Kavra_StopSoundShare},
     {"PlaySoundWithNothingOpen", KAVRA_ERR_ORDER, Kavra_PlaySoundShare},

@@ -18,7 +18,7 @@ namespace {
 using test::HardwareDouble;
 HardwareDouble state;
 
-constexpr uint8_t kLoud = 0xFF;  // bright magenta in all planes
+constexpr uint8_t kMagenta = 0xFF;  // the value of Y, Cb and Cr for bright magenta
 constexpr uint32_t kRowPadding = 96;
 
 // A surface of the coded size. Where it contains no picture, it is bright magenta.
@@ -27,7 +27,7 @@ struct Surface final : VideoSurface {
       : width(the_width),
         height(the_height),
         pitch(width + kRowPadding),
-        bytes(size_t{pitch} * height * 3 / 2, kLoud) {}
+        bytes(size_t{pitch} * height * 3 / 2, kMagenta) {}
 
   bool GetDesc(uint32_t* its_width, uint32_t* its_height) override {
     state.misuses += !lent;
@@ -174,10 +174,10 @@ int TNL_SetWnd(TnlHandle*, uintptr_t window) {
 
 int TNL_DecodeFrame(TnlHandle* handle, const uint8_t* unit, uint32_t length, VideoSurface** lent) {
   state.misuses += handle->failed;
-  if (IsBusy()) return ++state.turned_away % 2 ? kTnlBusy : kTnlNoSurface;
-  if (int now = state.pictures; state.upset_at.compare_exchange_strong(now, HardwareDouble::kNever)) {
-    handle->failed = state.upset != kTnlNeedsReset;
-    return state.upset;
+  if (IsBusy()) return ++state.refused % 2 ? kTnlBusy : kTnlNoSurface;
+  if (int now = state.pictures; state.error_at.compare_exchange_strong(now, HardwareDouble::kNever)) {
+    handle->failed = state.error != kTnlNeedsReset;
+    return state.error;
   }
   Surface* const surface = handle->FreeSurface();
   if (!surface) return kTnlNoSurface;
@@ -197,7 +197,7 @@ int TNL_ReturnSurface(TnlHandle* handle, VideoSurface* returned) {
     ++state.misuses;
     return HardwareDouble::kFailure;
   }
-  std::ranges::fill(surface->bytes, kLoud);
+  std::ranges::fill(surface->bytes, kMagenta);
   surface->lent = false;
   --state.lent;
   return kTnlOk;
