@@ -103,7 +103,7 @@ void ShowBrightened(benchmark::State& state) {
 }
 BENCHMARK(ShowBrightened);
 
-// Repaints the current picture, as a paused player does 25 times a second.
+// Repaints the current picture, as a paused player with a drawing function does 25 times a second.
 void Refresh(benchmark::State& state) {
   Player player(960, 540);
   if (state.range(0) != 0) {

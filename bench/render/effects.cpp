@@ -1,6 +1,6 @@
 // Times fisheye views and image enhancement on one thread. The reference is swscale's bilinear scaling from 2048 x 2048
-// to 1280 x 720 pixels, the sizes of the fisheye picture and its view. For lack of a better reference, the
-// enhancement of a 1080p picture is compared with it too.
+// to 1280 x 720 pixels, the sizes of the fisheye picture and its view. For lack of a better reference, the enhancement
+// of a 1080p picture is compared with it too.
 #include <benchmark/benchmark.h>
 
 #include <memory>

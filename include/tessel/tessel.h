@@ -868,8 +868,8 @@ KAVRA_API KAVRA_BOOL Kavra_RegisterDecCallBack(int32_t port, KAVRA_DECODE_TIME_C
 enum { KAVRA_STREAM_PICTURES = 1, KAVRA_STREAM_SOUND = 2 };
 
 /*
- * Chooses the data for which decode callbacks are set or removed from now on: pictures, sound, or the sum of both
- * values (default).
+ * Chooses whether decode callbacks that are set or removed from now on are for pictures, for sound, or for both (the
+ * sum of the two values, default).
  */
 KAVRA_API KAVRA_BOOL Kavra_SetDecCBStream(int32_t port, uint32_t streams);
 
@@ -1075,8 +1075,9 @@ KAVRA_API KAVRA_BOOL Kavra_SetAdditionDataCallBack(int32_t port, uint32_t kind, 
                                                    void* user);
 
 /*
- * Set a function that receives kind 6 (vehicles) or kind 7 (texts). Closing keeps the function, but the data must be
- * requested again by setting it once more.
+ * Kavra_SetPrivateDataCallBack sets a function that receives vehicle data (kind 6), Kavra_SetTextCallBack one that
+ * receives texts (kind 7). Closing a file or stream keeps these functions, but they receive nothing until they are set
+ * again.
  */
 KAVRA_API KAVRA_BOOL Kavra_SetPrivateDataCallBack(int32_t port, KAVRA_PRIVATE_DATA_CB function, void* user);
 KAVRA_API KAVRA_BOOL Kavra_SetTextCallBack(int32_t port, KAVRA_TEXT_CB function, void* user);
@@ -1250,8 +1251,8 @@ KAVRA_API KAVRA_BOOL Kavra_FEC_SetPTZOutLineShowMode(int32_t port, uint32_t mode
  * wide view `other_sub_port`.
  *
  * In the ceiling's 180 degree view, the floor's 360 degree view and the wall's half sphere, the PTZ view's centre
- * follows the pointer exactly. It turns half as far in the ceiling's 360 degree view, and twice as far in the floor's
- * 180 degree view.
+ * follows the pointer exactly. The PTZ view turns half as far in the ceiling's 360 degree view, and twice as far in the
+ * floor's 180 degree view.
  *
  * NO DRAG CAN START AT THE CENTRE of the circle, where a new view points, or more than 0.4 away from it. On a wall, the
  * call succeeds if the position is too far away, but leaves the view where it is. On a floor or ceiling, a drag also

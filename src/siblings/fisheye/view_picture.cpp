@@ -63,7 +63,8 @@ void MakeRow(const Columns& columns, const Projection::Row row, const Axis acros
   }
 }
 
-// Interpolates between two neighbouring samples. `pair` has the left one in its low byte.
+// Interpolates between two neighbouring samples. `pair` has the left one in its low byte, and `right` is the weight of
+// the other one.
 uint16_t MixPair(uint16_t pair, uint16_t right) {
   return static_cast<uint16_t>((pair & 0xFF) * (kWhole - right) + (pair >> 8) * right);
 }
