@@ -41,7 +41,7 @@ KAVRA_BOOL Kavra_SetDisplayType(int32_t port, int32_t type) {
   return Forward(port, kControl, TQ_SetDisplayType, static_cast<uint32_t>(type));
 }
 int32_t Kavra_GetDisplayType(int32_t port) {
-  return Ask<int32_t>(port, 0, [](CPortRecord& record, int32_t* type) {
+  return Query<int32_t>(port, 0, [](CPortRecord& record, int32_t* type) {
     uint32_t bits = 0;
     const ResultCode result = TQ_GetDisplayType(record.player, &bits);
     *type = static_cast<int32_t>(bits);
@@ -102,7 +102,7 @@ KAVRA_BOOL Kavra_SetDisplayBuf(int32_t port, uint32_t pictures) {
   return Forward(port, kControl, TQ_SetBufferValue, kBufferVideo, pictures);
 }
 uint32_t Kavra_GetDisplayBuf(int32_t port) {
-  return Ask(port, kNoValue, [](CPortRecord& record, uint32_t* pictures) {
+  return Query(port, kNoValue, [](CPortRecord& record, uint32_t* pictures) {
     return TQ_GetBufferValue(record.player, kBufferVideo, pictures);
   });
 }

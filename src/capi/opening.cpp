@@ -110,7 +110,7 @@ KAVRA_BOOL Kavra_SetStreamOpenMode(int32_t port, uint32_t mode) {
 }
 
 int32_t Kavra_GetStreamOpenMode(int32_t port) {
-  return Ask<int32_t>(port, -1, [](CPortRecord& record, int32_t* answer) {
+  return Query<int32_t>(port, -1, [](CPortRecord& record, int32_t* answer) {
     _TQ_STREAM_PARA_ parameters;
     const ResultCode result = TQ_GetStreamMode(record.player, &parameters);
     *answer = static_cast<int32_t>(parameters.stream_mode);
@@ -141,7 +141,7 @@ KAVRA_BOOL Kavra_InputData(int32_t port, const uint8_t* data, uint32_t length) {
 }
 
 uint32_t Kavra_GetSourceBufferRemain(int32_t port) {
-  return Ask(port, kNoValue, [](CPortRecord& record, uint32_t* bytes) {
+  return Query(port, kNoValue, [](CPortRecord& record, uint32_t* bytes) {
     return TQ_GetBufferValue(record.player, kBufferSourceRemain, bytes);
   });
 }
@@ -167,7 +167,7 @@ KAVRA_BOOL Kavra_ResetBuffer(int32_t port, uint32_t kind) {
 }
 
 uint32_t Kavra_GetBufferValue(int32_t port, uint32_t kind) {
-  return Ask(port, kNoValue, [kind](CPortRecord& record, uint32_t* value) {
+  return Query(port, kNoValue, [kind](CPortRecord& record, uint32_t* value) {
     constexpr _TQ_BUFFER_ kBuffers[] = {kBufferSource, kBufferSource,      kBufferVideo,
                                         kBufferAudio,  kBufferVideoRemain, kBufferAudioRemain};
     if (kind < KAVRA_BUFFER_SOURCE || kind > KAVRA_BUFFER_AUDIO_USED) return TQ_ERR_PARAM;

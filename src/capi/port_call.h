@@ -70,7 +70,7 @@ KAVRA_BOOL Do(int32_t port, CallKind kind, Operation operation) {
 // Returns the value that operation(record, &value) gets from a port, or `failure` if it fails. The reason is stored for
 // Kavra_GetLastError.
 template <class Value, class Operation>
-Value Ask(int32_t port, Value failure, Operation operation) {
+Value Query(int32_t port, Value failure, Operation operation) {
   Value value = failure;
   const ResultCode result = OnPort(port, kQuery, [&](CPortRecord& record) { return operation(record, &value); });
   return SetPortResult(port, result) ? value : failure;

@@ -13,8 +13,8 @@ KAVRA_BOOL Seek(int32_t port, _TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place) {
   return Do(port, kControl, [&](CPortRecord& record) { return TQ_SetPlayPosition(record.player, kind, place); });
 }
 
-uint32_t AskPosition(int32_t port, _TQ_POS_TYPE_ kind) {
-  return Ask(port, kNoValue, [kind](CPortRecord& record, uint32_t* value) {
+uint32_t QueryPosition(int32_t port, _TQ_POS_TYPE_ kind) {
+  return Query(port, kNoValue, [kind](CPortRecord& record, uint32_t* value) {
     _TQ_POS_INFO_ place;
     const ResultCode result = TQ_GetPlayPosition(record.player, kind, &place);
     *value = kind == kPosTime ? PublicStamp(place.value) : place.value;
@@ -24,8 +24,8 @@ uint32_t AskPosition(int32_t port, _TQ_POS_TYPE_ kind) {
 
 // Returns the value that `pick` takes from the description of the current picture.
 template <class Pick>
-uint32_t AskFrame(int32_t port, Pick pick) {
-  return Ask(port, kNoValue, [&](CPortRecord& record, uint32_t* value) {
+uint32_t QueryFrame(int32_t port, Pick pick) {
+  return Query(port, kNoValue, [&](CPortRecord& record, uint32_t* value) {
     _TQ_FRAME_INFO_ info;
     const ResultCode result = TQ_GetCurrentFrameInfo(record.player, &info);
     *value = pick(info);
@@ -35,7 +35,7 @@ uint32_t AskFrame(int32_t port, Pick pick) {
 
 using FindKeyFrame = ResultCode (*)(PlayerHandle, _TQ_POS_TYPE_, uint32_t, TQ_FRAME_POS*);
 
-KAVRA_BOOL AskKeyFrame(int32_t port, FindKeyFrame find, uint32_t value, uint32_t type, _KAVRA_FRAME_POS_* position) {
+KAVRA_BOOL QueryKeyFrame(int32_t port, FindKeyFrame find, uint32_t value, uint32_t type, _KAVRA_FRAME_POS_* position) {
   return Do(port, kQuery, [&](CPortRecord& record) {
     if (!position || (type != KAVRA_BY_FRAME && type != KAVRA_BY_TIME)) return TQ_ERR_PARAM;
     TQ_FRAME_POS found;
@@ -71,26 +71,26 @@ KAVRA_BOOL Kavra_SetPlayedGlobalTimeEx(int32_t port, const _KAVRA_SYSTEM_TIME_* 
 }
 
 float Kavra_GetPlayPos(int32_t port) {
-  return Ask(port, 0.0f, [](CPortRecord& record, float* position) {
+  return Query(port, 0.0f, [](CPortRecord& record, float* position) {
     _TQ_POS_INFO_ place;
     const ResultCode result = TQ_GetPlayPosition(record.player, kPosRatio, &place);
     *position = place.ratio;
     return result;
   });
 }
-uint32_t Kavra_GetPlayedTimeEx(int32_t port) { return AskPosition(port, kPosTime); }
+uint32_t Kavra_GetPlayedTimeEx(int32_t port) { return QueryPosition(port, kPosTime); }
 uint32_t Kavra_GetPlayedTime(int32_t port) {
-  const uint32_t time_ms = AskPosition(port, kPosTime);
+  const uint32_t time_ms = QueryPosition(port, kPosTime);
   return time_ms == kNoValue ? kNoValue : RoundToSeconds(time_ms);
 }
-uint32_t Kavra_GetCurrentFrameNum(int32_t port) { return AskPosition(port, kPosFrame); }
+uint32_t Kavra_GetCurrentFrameNum(int32_t port) { return QueryPosition(port, kPosFrame); }
 uint32_t Kavra_GetPlayedFrames(int32_t port) {
-  const uint32_t number = AskPosition(port, kPosFrame);
+  const uint32_t number = QueryPosition(port, kPosFrame);
   return number == kNoValue ? kNoValue : number + 1;
 }
 
 uint32_t Kavra_GetFileTime(int32_t port) {
-  return Ask(port, kNoValue, [](CPortRecord& record, uint32_t* seconds) {
+  return Query(port, kNoValue, [](CPortRecord& record, uint32_t* seconds) {
     _TQ_MEDIA_INFO_ info;
     const ResultCode result = TQ_GetMediaInfo(record.player, &info);
     *seconds = RoundToSeconds(info.video[0].last_time_ms - info.video[0].first_time_ms);
@@ -99,7 +99,7 @@ uint32_t Kavra_GetFileTime(int32_t port) {
 }
 
 int32_t Kavra_GetFileTimeEx(int32_t port, uint32_t* start, uint32_t* end, uint32_t) {
-  return Ask<int32_t>(port, -1, [=](CPortRecord& record, int32_t* answer) {
+  return Query<int32_t>(port, -1, [=](CPortRecord& record, int32_t* answer) {
     if (!start || !end) return TQ_ERR_PARAM;
     _TQ_MEDIA_INFO_ info;
     const ResultCode result = TQ_GetMediaInfo(record.player, &info);
@@ -112,7 +112,7 @@ int32_t Kavra_GetFileTimeEx(int32_t port, uint32_t* start, uint32_t* end, uint32
 }
 
 uint32_t Kavra_GetFileTotalFrames(int32_t port) {
-  return Ask(port, kNoValue, [](CPortRecord& record, uint32_t* frames) {
+  return Query(port, kNoValue, [](CPortRecord& record, uint32_t* frames) {
     _TQ_MEDIA_INFO_ info;
     const ResultCode result = TQ_GetMediaInfo(record.player, &info);
     *frames = static_cast<uint32_t>(info.video[0].last_frame - info.video[0].first_frame + 1);
@@ -121,7 +121,7 @@ uint32_t Kavra_GetFileTotalFrames(int32_t port) {
 }
 
 uint32_t Kavra_GetCurrentFrameRate(int32_t port) {
-  return AskFrame(port, [](const auto& info) { return PublicFrameRate<uint32_t>(info.frame_interval_ms); });
+  return QueryFrame(port, [](const auto& info) { return PublicFrameRate<uint32_t>(info.frame_interval_ms); });
 }
 
 KAVRA_BOOL Kavra_GetCurrentFrameRateEx(int32_t port, float* rate) {
@@ -148,13 +148,13 @@ KAVRA_BOOL Kavra_GetPictureSize(int32_t port, uint32_t* width, uint32_t* height)
 }
 
 uint32_t Kavra_GetSpecialData(int32_t port) {
-  return AskFrame(port, [](const auto& info) { return PackTime(info.time); });
+  return QueryFrame(port, [](const auto& info) { return PackTime(info.time); });
 }
 uint32_t Kavra_GetAbsFrameNum(int32_t port) {
-  return AskFrame(port, [](const auto& info) { return info.absolute_frame_number; });
+  return QueryFrame(port, [](const auto& info) { return info.absolute_frame_number; });
 }
 uint32_t Kavra_GetAbsFrameTime(int32_t port) {
-  return AskFrame(port, [](const auto& info) { return info.absolute_stamp_ms; });
+  return QueryFrame(port, [](const auto& info) { return info.absolute_stamp_ms; });
 }
 
 KAVRA_BOOL Kavra_GetSystemTime(int32_t port, _KAVRA_SYSTEM_TIME_* time) {
@@ -181,10 +181,10 @@ KAVRA_BOOL Kavra_GetTimeZone(int32_t port, int32_t* minutes) {
 }
 
 KAVRA_BOOL Kavra_GetKeyFramePos(int32_t port, uint32_t value, uint32_t type, _KAVRA_FRAME_POS_* position) {
-  return AskKeyFrame(port, TQ_GetKeyFramePos, value, type, position);
+  return QueryKeyFrame(port, TQ_GetKeyFramePos, value, type, position);
 }
 KAVRA_BOOL Kavra_GetNextKeyFramePos(int32_t port, uint32_t value, uint32_t type, _KAVRA_FRAME_POS_* position) {
-  return AskKeyFrame(port, TQ_GetNextKeyFramePos, value, type, position);
+  return QueryKeyFrame(port, TQ_GetNextKeyFramePos, value, type, position);
 }
 
 KAVRA_BOOL Kavra_GetRefValue(int32_t port, uint8_t* buffer, uint32_t* length) {

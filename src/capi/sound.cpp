@@ -90,8 +90,8 @@ KAVRA_BOOL Kavra_StopSoundShare(int32_t port) {
 KAVRA_BOOL Kavra_SetVolume(int32_t port, uint16_t volume) { return Forward(port, kControl, TQ_SetVolume, volume); }
 
 uint16_t Kavra_GetVolume(int32_t port) {
-  return Ask<uint16_t>(port, 0,
-                       [](CPortRecord& record, uint16_t* volume) { return TQ_GetVolume(record.player, volume); });
+  return Query<uint16_t>(port, 0,
+                         [](CPortRecord& record, uint16_t* volume) { return TQ_GetVolume(record.player, volume); });
 }
 
 KAVRA_BOOL Kavra_AdjustWaveAudio(int32_t port, int32_t level) {
