@@ -527,8 +527,8 @@ KAVRA_API KAVRA_BOOL Kavra_OneByOne(int32_t port);
 
 /*
  * Shows the previous picture and pauses. Only for files with an index. The first step back into a group of pictures
- * takes up to half a second in 4K or in long groups, because it may have to decode the whole group. It keeps the last
- * pictures for further steps.
+ * takes up to half a second in 4K or in long groups, because it may have to decode the whole group. The last pictures
+ * of the group are kept for further steps.
  */
 KAVRA_API KAVRA_BOOL Kavra_OneByOneBack(int32_t port);
 
@@ -552,7 +552,7 @@ KAVRA_API KAVRA_BOOL Kavra_RefreshPlayEx(int32_t port, uint32_t region);
 KAVRA_API KAVRA_BOOL Kavra_SetFileEndCallback(int32_t port, KAVRA_PORT_CB function, void* user);
 
 /*
- * Joins sync group 0 to 3 after something has been opened. The members of a group show their pictures in step, by the
+ * Joins a sync group, 0 to 3. A file or stream must be open. The members of a group show their pictures in step, by the
  * recording dates of the pictures, and a late member holds the others back. The native format carries dates. Program
  * streams, transport streams and RTP do if a recorder has written its descriptors. 0xFFFFFFFF leaves the group, as does
  * closing. Fails with KAVRA_ERR_NOT_SUPPORTED for an MP4 file and for the 17th member, which then has no group.
@@ -582,7 +582,7 @@ KAVRA_API KAVRA_BOOL Kavra_SyncToRef(int32_t port, int32_t reference, uint32_t e
  */
 KAVRA_API KAVRA_BOOL Kavra_SyncToAudio(int32_t port, uint32_t on);
 
-/* Always fails with KAVRA_ERR_NOT_SUPPORTED. */
+/* Not supported: always fails. */
 KAVRA_API KAVRA_BOOL Kavra_SetSycStartTime(int32_t port, const _KAVRA_SYSTEM_TIME_* time);
 
 /* ---- sound ------------------------------------------------------------------------------------------------------ */
