@@ -68,7 +68,7 @@ constexpr bool IsHevcIdr(uint32_t type) { return type == kHevcIdrFirst || type =
 // Whether a unit belongs to the base layer. `unit` begins with the two-byte header. Other layers contain additional
 // views or refine the base layer.
 inline bool IsHevcBaseLayer(ByteSpan unit) { return unit.size() >= 2 && (unit[0] & 1) == 0 && unit[1] >> 3 == 0; }
-// Whether decoding can start at this type of unit, which is an IDR, BLA or CRA picture.
+// Whether decoding can start at a unit of this type (IDR, BLA or CRA).
 constexpr bool IsHevcRandomAccess(uint32_t type) { return type >= kHevcBlaFirst && type <= kHevcReservedIrapLast; }
 
 }  // namespace tessel

@@ -10,7 +10,7 @@ namespace tessel {
 
 using ByteSpan = std::span<const uint8_t>;
 
-// These read and write single values. The caller must have checked that the memory is large enough.
+// Unlike ByteReader, these functions don't check bounds. The caller must know that `p` points to enough bytes.
 inline uint16_t LoadLe16(const uint8_t* p) { return static_cast<uint16_t>(p[0] | p[1] << 8); }
 inline uint32_t LoadLe32(const uint8_t* p) { return LoadLe16(p) | uint32_t{LoadLe16(p + 2)} << 16; }
 inline uint16_t LoadBe16(const uint8_t* p) { return static_cast<uint16_t>(p[0] << 8 | p[1]); }
@@ -38,13 +38,13 @@ class ByteReader {
   explicit ByteReader(ByteSpan bytes) : bytes_(bytes) {}
   ByteReader(const void* data, size_t size) : bytes_(static_cast<const uint8_t*>(data), size) {}
 
-  // These read big-endian values, which the public standards use.
+  // The public standards use big-endian values.
   uint8_t U8() { return static_cast<uint8_t>(Big(1)); }
   uint16_t U16() { return static_cast<uint16_t>(Big(2)); }
   uint32_t U24() { return static_cast<uint32_t>(Big(3)); }
   uint32_t U32() { return static_cast<uint32_t>(Big(4)); }
   uint64_t U64() { return Big(8); }
-  // These read little-endian values, which the native format uses.
+  // The native format uses little-endian values.
   uint16_t L16() {
     const ByteSpan bytes = Take(2);
     return bytes.empty() ? 0 : LoadLe16(bytes.data());

@@ -15,7 +15,7 @@ namespace tessel {
 using PlayerHandle = void*;
 
 struct _TQ_FRAME_INFO_ {
-  uint32_t type = 0;  // FrameKind
+  uint32_t type = 0;  // a FrameKind
   bool key_frame = false;
   bool computed = false;  // the picture was computed by motion flow
   uint32_t data_size = 0;

@@ -16,7 +16,7 @@ enum FrameKind : uint32_t {
   kKindAudio = 101,   // only in the frame information of the decode callback
 };
 
-// The kind of private data in a delivery.
+// What a delivery of the kind kKindPrivate contains.
 enum PrivateDelivery : uint32_t {
   kDeliverRecord = 20,
   kDeliverGrid = 30,
@@ -37,7 +37,7 @@ struct DecodedFrameRecord : PictureInfo {
   bool interleaved_fields = false;
   bool deinterlace = false;  // the renderer must deinterlace the picture
   ByteSpan watermark;        // valid only during the delivery
-  // The stream's additional information at the time of this picture. The renderer writes it.
+  // The stream's additional information at the time of this picture. Set by the renderer.
   uint8_t additional_info[24] = {};
   // Owns the picture's bytes, which are never written again. A copy of this pointer keeps the picture alive. If it is
   // null, the bytes are valid only during the delivery.

@@ -10,7 +10,7 @@ namespace tessel {
 uint8_t* NodeBuffer::Resize(uint32_t size) {
   if (size > capacity_ || !bytes_) {
     size_ = capacity_ = 0;
-    bytes_.reset();  // frees the old memory first, because pictures are large
+    bytes_.reset();  // frees the old memory first, so that both never exist at once
     bytes_ = AllocAligned(size + kPictureSpill);
     if (!bytes_) return nullptr;
     capacity_ = size;

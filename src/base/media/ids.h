@@ -1,4 +1,4 @@
-// The numbers that identify containers, codecs and types of frames. Files and streams contain them.
+// The numbers that identify containers, codecs and frame types in files and streams.
 #pragma once
 
 #include <cstdint>

@@ -43,7 +43,7 @@ int64_t PlaceCounter::Place(std::optional<uint32_t> value, bool key, std::option
   const bool too_early = latest && PlaceOf(own.ticks) > *latest;
   if (!too_early && IsNear(step, key)) {
     Trust(own, key);
-    in_order_ &= !key;  // B pictures may follow
+    in_order_ &= !key;  // B pictures may follow a key frame
     return PlaceOf(own.ticks);
   }
   const Mark due = Due(key);
@@ -97,11 +97,13 @@ int64_t PlaceCounter::Distance(uint32_t from, uint32_t to) const {
 
 bool PlaceCounter::IsNear(int64_t step, bool key) const {
   if (step >= 0) return step <= rules_.near;
-  // If only the newest picture would be shown after this key frame, the newest picture's value was damaged.
+  // If only the newest picture would be shown after this key frame, the newest picture's value was damaged, and the key
+  // frame's value is good.
   if (key) return -step < step_;
   // After a jump, the typical step is not yet known, and this picture is shown before the key frame.
   if (lead_ == 0) return -step <= rules_.near;
-  // Otherwise this is a B picture, or the clock was set back.
+  // The rest determines how much earlier than the newest picture a B picture can be. If this picture is earlier still,
+  // the clock was set back.
   const int64_t most_reordered = 16 * rules_.first;  // codecs reorder up to 16 pictures
   const bool is_pause = former_lead_ > most_reordered;
   const int64_t furthest = former_lead_ == 0 || is_pause ? std::max(lead_, most_reordered) : former_lead_ + lead_;

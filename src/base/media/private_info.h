@@ -208,7 +208,7 @@ struct PrivateInfoRecord {
     uint8_t unused4[4];
     uint32_t sample_count;
     uint8_t unused5[40];
-    uint8_t samples[640];  // temperatures along that line
+    uint8_t samples[640];  // temperatures along `line`
   } thermal;
 
   uint8_t bytes[64];

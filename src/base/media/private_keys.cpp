@@ -6,11 +6,11 @@
 namespace tessel {
 namespace {
 
-// These defaults are not secret. An application whose devices have other keys sets them.
+// These defaults are not secret. Applications whose devices have other keys call SetPrivateKeys.
 constexpr PrivateKeys kDefaultKeys = {{'T', 'e', 's', 's', 'e', 'l', 'W', 'm', 'K', 'e', 'y', '1'},
                                       {'T', 'e', 's', 's', 'e', 'l', 'O', 'e', 'm', 'T', 'e', 'x', 't', 'K', 'e', 'y'}};
 
-constinit std::mutex mutex;  // a leaf; guards keys
+constinit std::mutex mutex;  // a leaf lock; guards `keys`
 constinit PrivateKeys keys = kDefaultKeys;
 
 }  // namespace

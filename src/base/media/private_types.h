@@ -1,4 +1,4 @@
-// The sub-types of private packets, as streams contain them.
+// The sub-types of the private packets in streams.
 #pragma once
 
 #include <cstdint>

@@ -19,8 +19,8 @@ std::optional<tagPTZParam> TurnPosition(tagPTZParam position, float angle);
 ResultCode DragPosition(const tagFECParam& view, tagPTZParam start, tagPTZParam from, tagPTZParam to, float* x,
                         float* y);
 
-// Converts the end of a drag in the window of `dragged_in` for use with `view`. With cameras on a floor or ceiling,
-// views move in other directions than DragPosition assumes.
+// Converts the end of a drag in the window of `dragged_in` for use with `view`. If the camera is on a floor or ceiling,
+// views don't move in the directions that DragPosition assumes.
 tagPTZParam MirrorDrag(const tagFECParam& view, const tagFECParam& dragged_in, tagPTZParam from, tagPTZParam to);
 
 }  // namespace tessel

@@ -29,15 +29,15 @@ class Punctuality {
     return ahead_ && late > kLate ? std::optional(place + late / kParts) : std::nullopt;
   }
 
-  // Learns from the arrival of a picture. A view may begin with stored or delayed pictures, so it takes a while until
+  // Learns from the arrival of a picture. A view may begin with stored or delayed pictures, so it takes a while before
   // the doubt decreases.
   void Note(int64_t place, int64_t arrival) {
     constexpr int64_t kLongestBurst = 10'000 * kParts, kDecay = 16, kSameBatch = 100;
     const int64_t ahead = (place - arrival) * kParts;
     doubt_ = ahead_ ? std::max(std::abs(ahead - *ahead_), doubt_ - doubt_ / kDecay) : kLongestBurst;
     ahead_ = std::max(ahead, ahead_.value_or(ahead) - 1);
-    // The last picture before a silence may be noted only after it, together with the next one. This happens if a
-    // picture ends only where the next one begins, or if the application passes in blocks of a fixed size.
+    // The last picture before a silence may not be noted until the silence ends, together with the next picture. This
+    // happens if a picture ends only where the next one begins, or if the application passes in blocks of a fixed size.
     if (arrival - last_ > kSameBatch) before_ = std::exchange(last_, arrival);
   }
 

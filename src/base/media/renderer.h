@@ -45,7 +45,7 @@ class IRenderer {
   virtual bool TurnGroup() { return false; }
   virtual ResultCode GetBufferValue(_TQ_BUFFER_ kind, uint32_t* value) = 0;
   virtual ResultCode ResetBuffer(_TQ_BUFFER_ kind) = 0;
-  virtual ResultCode Reset() = 0;  // restores the state after construction, except for what was switched on or off
+  virtual ResultCode Reset() = 0;  // restores the initial state, except for what was switched on or off
   virtual void ForgetInput() {}    // drops the private data of the last input, but no settings
   virtual ResultCode ClearShownFrame() { return TQ_OK; }  // forgets the last frame shown
   virtual ResultCode SetStopped(bool) { return kNo; }
@@ -72,7 +72,9 @@ class IRenderer {
   virtual ResultCode GetLastFlaggedStamp(uint32_t* /*stamp_ms*/) { return kNo; }
   virtual bool EnableReverseCache(bool) { return false; }  // returns false if this renderer doesn't support it
 
-  // --- motion flow: pictures wait in a queue of their own, from which the player's motion-flow thread passes them on
+  // --- motion flow
+
+  // With motion flow, pictures wait in a queue of their own, from which the player's motion-flow thread passes them on.
 
   // Moves all pictures to the display queue after motion flow was switched off.
   virtual void ReleaseDiverted() {}
@@ -105,7 +107,7 @@ class IRenderer {
   virtual ResultCode GetPictureFile(_TQ_PICTURE_, int32_t /*quality*/, const char* /*path*/) { return kNo; }
   virtual ResultCode GetCropPictureData(_TQ_PICTURE_, int32_t /*quality*/, TQ_CROP_PIC_INFO*) { return kNo; }
 
-  // These return null if the renderer doesn't support the effect. The objects live as long as the renderer.
+  // Returns null if the renderer doesn't support the effect. The object lives as long as the renderer.
   virtual IFisheye* GetFisheye() { return nullptr; }
   virtual IEnhancement* GetEnhancement() { return nullptr; }
 

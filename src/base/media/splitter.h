@@ -38,7 +38,7 @@ class ISplitter {
   virtual ResultCode EndOfData() = 0;
 
   virtual ResultCode ResetParser() = 0;  // drops unfinished units and waits for the next key frame
-  virtual ResultCode Close() = 0;        // restores the state after construction
+  virtual ResultCode Close() = 0;        // restores the initial state
 
   // Returns the stamp and number of the stream's first video frame, or -1 for both if there was none yet.
   virtual ResultCode GetStreamValues(uint32_t* /*first_stamp_ms*/, uint32_t* /*first_frame_number*/) {

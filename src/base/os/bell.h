@@ -1,4 +1,4 @@
-// Wakes the threads of a player.
+// Lets a thread sleep until another one wakes it.
 #pragma once
 
 #include <chrono>
@@ -28,7 +28,7 @@ class Bell {
   }
 
  private:
-  std::mutex mutex_;  // guards rings_; a leaf
+  std::mutex mutex_;  // guards rings_; a leaf lock
   std::condition_variable rung_;
   uint64_t rings_ = 0;
 };

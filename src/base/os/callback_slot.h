@@ -85,7 +85,7 @@ class CallbackSlot {
   std::condition_variable left_;
   Function function_ = nullptr;
   void* user_ = nullptr;
-  uint64_t age_ = 0;  // how often Set was called
+  uint64_t age_ = 0;  // number of calls of Set
   Visit* inside_ = nullptr;
 };
 

@@ -10,7 +10,8 @@ void DropExceptions(Run&& run) {
   try {
     run();
   } catch (...) {
-    // pthread_exit throws an exception without a type, which must pass. The application may call it in a callback.
+    // The application may call pthread_exit in a callback. It throws an exception without a type, which must not be
+    // dropped.
     if (!abi::__cxa_current_exception_type()) throw;
   }
 }

@@ -1,4 +1,4 @@
-// Records in which players' callbacks the current thread is, so that it never waits for itself.
+// Records which players' callbacks the current thread is running, so that it never waits for itself.
 #pragma once
 
 namespace tessel {

@@ -58,7 +58,7 @@ class SpareBlocks {
   }
   static void Unmap(Block block) { munmap(block.start, block.size); }
 
-  std::mutex mutex_;              // a leaf; guards the fields below
+  std::mutex mutex_;              // a leaf lock; guards the fields below
   std::array<Block, 32> blocks_;  // oldest first
   size_t count_ = 0, bytes_ = 0;
 } spare_blocks;
@@ -66,8 +66,8 @@ class SpareBlocks {
 // A forked process starts without spare blocks, because another thread may have locked them at the time of the fork.
 [[maybe_unused]] const int forks = pthread_atfork(nullptr, nullptr, [] { new (&spare_blocks) SpareBlocks; });
 
-// Returns null if memory runs out. Requests huge pages for large blocks: the first access to a huge page takes little
-// longer than that to a small one, and a 4K picture has 3000 small pages.
+// Returns null if memory runs out. Requests huge pages for large blocks, because a 4K picture would otherwise cause
+// 3000 page faults.
 void* Map(size_t size) {
   void* const block = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
   if (block == MAP_FAILED) return nullptr;

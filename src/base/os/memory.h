@@ -11,7 +11,7 @@ namespace tessel {
 // Spare bytes that must follow a picture in memory if a window may show it. The scaler's vector code accesses them.
 inline constexpr size_t kPictureSpill = 64;
 
-// Returns null if memory runs out, if the alignment is neither 0 nor a power of two, or if the sum of both overflows.
+// Returns null if memory runs out, or if the alignment is neither 0 nor a power of two.
 void* SYS_AlignedAlloc(size_t size, size_t alignment);
 void SYS_AlignedFree(void* block);  // null is ignored
 

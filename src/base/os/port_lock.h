@@ -1,8 +1,8 @@
-// Serialises the calls of a port's exported functions. Callbacks may make such calls too, without causing a deadlock.
+// Serialises calls to the exported functions of a port. Callbacks may call them too, without causing a deadlock.
 //
-// Application code can delay some of the things that a thread waits for: a turn, the end of a thread, the end of
-// an old callback, another port. Such a thread waits inside a PortLock::Waits, which lends the ports that it holds.
-// They stay locked, but a callback that needs a lent port fails instead of waiting. So there is never a cycle of
+// Application code can delay some of the things that a thread waits for: a turn, the end of a thread, the end of an old
+// callback, another port. While a thread waits for one of them, a PortLock::Waits lends the ports that the thread
+// holds. Lent ports stay locked, but a callback that needs one fails instead of waiting. So there is never a cycle of
 // threads that wait for each other:
 //   - A thread that waits for a player's step, thread or callback holds that player's port and lends it.
 //   - A thread in a callback never waits for a lent port, nor for its own step.

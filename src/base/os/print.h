@@ -10,7 +10,7 @@ namespace tessel {
 // be written at once is dropped.
 void PrintText(std::string_view text);
 
-// Works like printf for debugging, but prints to standard error, never waits and cuts the text after 511 characters.
+// A printf for debugging. Prints to standard error, never waits, and truncates the text to 511 characters.
 [[gnu::format(printf, 1, 2)]] void DebugTrace(const char* format, ...);
 
 }  // namespace tessel

@@ -25,7 +25,7 @@ using ResultCode = uint32_t;
 
 inline constexpr ResultCode TQ_OK = 0;
 inline constexpr ResultCode TQ_ERR_HANDLE = 0x80000001;       // invalid player handle
-inline constexpr ResultCode TQ_ERR_END_OF_DATA = 0x80000002;  // there is no more data
+inline constexpr ResultCode TQ_ERR_END_OF_DATA = 0x80000002;  // there is no more data, or a file can't be opened
 inline constexpr ResultCode TQ_ERR_ALLOC = 0x80000003;        // out of memory, or an object could not be created
 inline constexpr ResultCode TQ_ERR_NOT_SUPPORTED = 0x80000004;
 inline constexpr ResultCode TQ_ERR_ORDER = 0x80000005;      // not possible in this state, or not connected
@@ -43,7 +43,7 @@ inline constexpr ResultCode TQ_ERR_SOURCE_END = 0x80000010;        // the end of
 inline constexpr ResultCode TQ_ERR_PRIVATE_OUT_FULL = 0x80000011;  // private data is lost, and the pump continues
 inline constexpr ResultCode TQ_ERR_NOT_FOUND = 0x80000012;         // no frame has this stamp
 inline constexpr ResultCode TQ_ERR_NO_KEY_FRAME = 0x80000013;      // there is no later key frame
-inline constexpr ResultCode TQ_ERR_PICTURE_PENDING = 0x80000014;   // success: a picture, and there may be more
+inline constexpr ResultCode TQ_ERR_PICTURE_PENDING = 0x80000014;   // success, and more pictures may follow
 inline constexpr ResultCode TQ_ERR_BUFFER_SMALL = 0x80000015;
 
 // Errors of fisheye views. tessel.h defines the same numbers under their public names, and says when they are returned.

@@ -1,4 +1,4 @@
-// Periodic timers and the millisecond clock.
+// Periodic timers and a stopwatch.
 #pragma once
 
 #include <atomic>
