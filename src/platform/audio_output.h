@@ -1,7 +1,7 @@
 // Plays sound.
 //
-// If there is no sound device, or it fails or hangs, the output is silent but takes blocks at the same pace, so callers
-// needn't handle this. Outputs then look for a device once a second, and share these attempts.
+// If there is no sound device, or if it fails or hangs, the output is silent but takes blocks at the same pace, so
+// callers needn't handle this. A device is then looked for once a second, on behalf of all outputs.
 #pragma once
 
 #include <cstdint>

@@ -14,8 +14,8 @@ namespace {
 constexpr int kLargestCell = 1024;
 constexpr size_t kCacheBytes = 8 << 20;
 
-// Draws a character into a cell. Letters are designed for a cell that is half as wide as high, and wide characters for
-// a square one. In a cell of another shape, the character is stretched.
+// Draws a character into a cell. Letters are designed for cells that are half as wide as they are high, and wide
+// characters for square cells. In a cell of another shape, the character is stretched.
 std::shared_ptr<const Glyph> Render(PangoContext* fonts, char32_t code, int width, int height) {
   auto glyph = std::make_shared<Glyph>();
   glyph->width = width;
@@ -77,8 +77,7 @@ std::shared_ptr<const Glyph> GetGlyph(char32_t code, int width, int height) {
   if (const auto known = fonts.glyphs.find(key); known != fonts.glyphs.end()) return known->second;
   try {
     std::shared_ptr<const Glyph> glyph = Render(fonts.context, code, width, height);
-    // The size of the glyphs depends on that of the window, so the cache would grow without limit if windows are
-    // resized.
+    // Glyphs are scaled with their window, so without this limit the cache would grow each time a window is resized.
     if (fonts.glyph_bytes > kCacheBytes) {
       fonts.glyphs.clear();
       fonts.glyph_bytes = 0;

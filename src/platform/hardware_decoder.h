@@ -9,15 +9,15 @@
 
 #include "platform/video_output.h"
 
-// The definitions of the functions must use this too. Otherwise their names are mangled, and the player can't find
-// them.
+// The definitions of the functions must use this macro too. Otherwise their names are mangled, and the player can't
+// find them.
 #define TNL_API extern "C" __attribute__((visibility("default")))
 
 namespace tessel {
 
 struct TnlHandle;
 
-// Any other result is a failure. After a failure of TNL_DecodeFrame, the handle gets no more units.
+// All values that are not listed here are failures. After a failure of TNL_DecodeFrame, the handle gets no more units.
 enum TnlResult : int {
   kTnlOk = 1,
   kTnlNeedsReset = 7,  // the unit is lost; the player calls TNL_Reset, and continues with a key frame

@@ -31,7 +31,7 @@ struct EntryFinder {
 template <class Entries>
 class SiblingLibrary {
  public:
-  // Counts as one user, however often it is copied. The library's functions may be called as long as a copy exists.
+  // Belongs to one user, who may copy it. The library's functions may be called as long as a copy exists.
   using Reference = std::shared_ptr<const Entries>;
 
   // Returns null if the library or one of its functions is missing, or if it already has `most_users` users. In the
@@ -60,7 +60,7 @@ class SiblingLibrary {
     module_ = nullptr;
   }
 
-  static inline std::mutex mutex_;  // a leaf; guards the members below
+  static inline std::mutex mutex_;  // a leaf lock; guards the members below
   static inline void* module_ = nullptr;
   static inline Entries entries_{};  // written only while there are no users
   static inline int users_ = 0;

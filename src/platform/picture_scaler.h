@@ -13,7 +13,7 @@ struct SwsContext;
 
 namespace tessel {
 
-// A 4:2:0 picture or a part of one. `cb` also points to interleaved chroma (NV12), and `cr` is then null.
+// A 4:2:0 picture or a part of one. If chroma is interleaved (NV12), `cb` points to it and `cr` is null.
 struct PictureView {
   const uint8_t* y = nullptr;
   const uint8_t* cb = nullptr;

@@ -1,4 +1,4 @@
-// The machine's sound card. Only .cpp files of this folder include this header.
+// The machine's sound card. Only .cpp files in this folder include this header.
 #pragma once
 
 #include <cstddef>

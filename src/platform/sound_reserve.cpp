@@ -25,9 +25,9 @@ constexpr Ms kJump{100};               // beyond this, an inaudible correction w
 constexpr Ms kCorrectionTime{1500};    // how long an inaudible correction takes
 constexpr double kMaxStretch = 0.016;  // more would be audible
 
-// Resamples a block to another number of frames, by cubic interpolation between the four nearest ones. `before` has the
-// two frames before the block. The result ends with the block's own last frame, so that the next block continues from
-// it.
+// Resamples a block to another number of frames, by cubic interpolation between the four nearest ones. `before`
+// contains the two frames before the block. The result ends with the block's own last frame, so that the next block
+// continues from it.
 std::vector<int16_t> Stretch(std::vector<int16_t> before, const std::vector<int16_t>& block, size_t channels,
                              size_t new_frames) {
   std::vector<int16_t>& all = before;
@@ -106,7 +106,7 @@ std::vector<int16_t> SoundReserve::ForDevice(size_t frames_left, Ms now) {
   return {At(handed_), At(end)};
 }
 
-// Counts from the place that the device was offered, even if the clock has consumed sound beyond it meanwhile.
+// Continues from the place at which ForDevice began, even if the clock has consumed later sound since then.
 void SoundReserve::OnTaken(size_t frames) {
   handed_ += frames;
   in_device_ += frames;
@@ -165,7 +165,7 @@ void SoundReserve::Watch(Ms now) {
   least_ahead_ = Length(End()) - now;
 }
 
-// Compares the time at which a new block would be heard with the time at which it is due, once in 300 ms.
+// Every 300 ms, compares the time at which a new block would be heard with the time at which it is due.
 //
 // For example, the sound may be 50 ms late, while the device had at least 45 ms left to play whenever a block arrived.
 // A reserve of 25 ms must remain, so the sound can be played 20 ms earlier. To get there, it is shortened by 1.3 % over

@@ -1,5 +1,5 @@
-// Decides when sound is heard. It buffers the sound, determines how much of it a device gets, and keeps it in sync with
-// the pictures. It has no thread and reads no clock. Only .cpp files of this folder include this header.
+// Decides when sound is heard. Buffers the sound, determines how much of it a device gets, and keeps it in sync with
+// the pictures. Has no thread and reads no clock. Apart from tests, only .cpp files in this folder include this header.
 #pragma once
 
 #include <chrono>
@@ -79,9 +79,9 @@ class SoundReserve {
   // length starts_with_ is waiting.
   Ms starts_at_{0}, starts_with_{0};
 
-  // These are measured since watched_since_, when the device began to play or KeepInStep last ran. The origin is the
-  // time at which place 0 was heard. There is an earliest and a latest estimate of it, because a device that takes
-  // large chunks reports most of each chunk as played too early.
+  // The following values are measured since watched_since_, when the device began to play or KeepInStep last compared.
+  // The origin is the time at which place 0 was heard. It has an earliest and a latest estimate, because a device that
+  // takes large chunks reports most of each chunk as played too early.
   bool plays_ = false;
   Ms watched_since_{0};
   Ms earliest_origin_{0}, latest_origin_{0};

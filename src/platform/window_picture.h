@@ -19,7 +19,7 @@ class WindowPicture {
 
   // Provides memory for a picture of this size. The old picture may be lost. Returns false if memory runs out or the
   // server doesn't answer. The server may still be reading the last picture until it has answered a later request, so
-  // the caller must make one before it writes.
+  // the caller must await such an answer before changing the pixels.
   bool Prepare(const std::shared_ptr<XServer>& server, int width, int height);
 
   // Returns the pixels, which have four bytes each: blue, green, red and an unused one. Width and height are padded as

@@ -19,9 +19,9 @@ namespace {
 using Clock = std::chrono::steady_clock;
 
 constexpr std::chrono::seconds kConnectAgainAfter(1);
-// How many milliseconds a display thread waits for a server that doesn't answer. It can't wait longer, because it also
-// passes on sound. A server that is just busy answers within a few milliseconds. The wait is counted in slices, so it
-// takes longer if the machine is too busy to run the server or the thread.
+// How many milliseconds a display thread waits for a server that doesn't answer. The thread can't wait longer, because
+// it also passes on sound. A server that is merely busy answers within a few milliseconds. The wait is counted in
+// slices, so it takes longer if the machine is too busy to run the server or the thread.
 constexpr int kPatience = 40, kPatienceWithNetwork = 400, kSlice = 5;
 
 bool IsLocalSocket(int fd) {
@@ -180,7 +180,7 @@ bool XServer::IsAnswered(unsigned question) {
   return answered;
 }
 
-// Reads all events. Any of them counts as a change of all windows, because changes are rare.
+// Reads all events. Each is treated as a change of all windows, because changes are rare.
 void XServer::ReadEvents() {
   while (const XReply<xcb_generic_event_t> event{xcb_poll_for_event(connection_)}) last_change_ = Clock::now();
 }
