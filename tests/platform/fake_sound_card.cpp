@@ -1,6 +1,6 @@
 #include "platform/fake_sound_card.h"
 
-// These functions are exported, so that they replace ALSA also in a program that links the shared library.
+// Exports the functions in this file, so that they also replace ALSA for a shared library that the program links.
 #pragma GCC visibility push(default)
 #include <alsa/asoundlib.h>
 #pragma GCC visibility pop
@@ -26,8 +26,8 @@ struct _snd_pcm {  // a card
 
   std::vector<int16_t> samples;
   std::map<size_t, Clock::time_point> starts;  // when the card began to play, by the number of the first frame
-  size_t stopped_at = 0;                       // the number of the frame at which it last stopped
-  size_t dropped = 0;                          // dropped frames, reported as waiting until it is prepared again
+  size_t stopped_at = 0;                       // the number of the frame at which the card last stopped
+  size_t dropped = 0;                          // dropped frames, reported as waiting until the card is prepared again
   snd_pcm_state_t pcm_state = SND_PCM_STATE_SETUP;
 
   size_t Written() const { return samples.size() / channels; }

@@ -44,7 +44,7 @@ class FakeSurface : public VideoSurface {
   void UnlockRect() override { --locks; }
 
   const uint8_t* AsData() const { return reinterpret_cast<const uint8_t*>(static_cast<const VideoSurface*>(this)); }
-  // Returns the surface in the form in which a decoder lends it.
+  // Returns the surface as hardware decoders store it in a DecodedFrameRecord.
   std::shared_ptr<const uint8_t[]> Lend() const {
     return {AsData(), [](const uint8_t*) {}};
   }

@@ -25,7 +25,8 @@ enum class Container {
 struct ClipContent {
   TestVideo video;  // H.264 or H.265
   // With AAC, G.711 and MPEG audio, the sound is a tone. With G.722.1 and G.726, it is a recording that is repeated,
-  // but `Clip::sound` contains it only once. ffmpeg can't mux these two, and the native format doesn't support G.726.
+  // but `Clip::sound` contains it only once. ffmpeg can mux neither G.722.1 nor G.726, and the native format doesn't
+  // support G.726.
   CodecId sound = kCodecNone;
   uint32_t g726_bit_rate = 32000;
   MpegSound mpeg_sound = {};
@@ -52,8 +53,8 @@ struct CodedVideo {
 
 // Encodes a test video with ffmpeg. Leaves `shown` empty.
 CodedVideo Encode(const TestVideo& video);
-// Returns the pictures that ffmpeg decodes from a file, in the format in which callbacks get them. `options` are put
-// before the input file.
+// Returns the pictures that ffmpeg decodes from a file, in the format that callbacks get. `options` are put before the
+// input file.
 std::vector<std::vector<uint8_t>> FfmpegPictures(const std::filesystem::path& file, uint32_t width, uint32_t height,
                                                  const std::string& options = "");
 

@@ -129,7 +129,7 @@ long PeakMemoryMb() {
 }
 
 #ifdef TESSEL_FUZZER
-// Lets libFuzzer generate the inputs. It ends its process, so each call gets a child process.
+// Lets libFuzzer generate the inputs. libFuzzer ends its process, so each call starts a child process.
 std::string Fuzz(const std::filesystem::path& corpus, ByteSpan good, const std::function<void(ByteSpan)>& parse,
                  double seconds, const DamageLimits& limits) {
   static int calls = 0;
@@ -153,11 +153,11 @@ std::string Fuzz(const std::filesystem::path& corpus, ByteSpan good, const std::
   int count = static_cast<int>(arguments.size());
   char** list = arguments.data();
   static const auto* const target = &parse;
-  LLVMFuzzerRunDriver(&count, &list,
-                      [](const uint8_t* data, size_t size) noexcept {  // an exception must end the process
-                        (*target)({data, size});
-                        return 0;
-                      });
+  // The function is noexcept, so that an exception ends the process.
+  LLVMFuzzerRunDriver(&count, &list, [](const uint8_t* data, size_t size) noexcept {
+    (*target)({data, size});
+    return 0;
+  });
   _exit(0);
 }
 #endif

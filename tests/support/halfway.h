@@ -23,8 +23,8 @@ inline std::filesystem::path RawPictures(const std::string& source, int count) {
                   "yuv");
 }
 
-// Measures how much computed pictures differ from the real pictures that were dropped in their place. To show what
-// motion flow gains, it also measures a plain blend of the two neighbouring pictures.
+// Measures how much computed pictures differ from the real pictures that they replace. For comparison, also measures a
+// plain blend of the two neighbouring pictures.
 class HalfwayScore {
  public:
   void Add(const uint8_t* earlier, const uint8_t* computed, const uint8_t* later, const uint8_t* dropped,
@@ -40,8 +40,9 @@ class HalfwayScore {
     samples_ += static_cast<double>(luma_size);
   }
 
-  // These return the luma PSNR of the computed pictures and of the blends, in dB.
+  // Returns the luma PSNR of the computed pictures.
   double ComputedDb() const { return Decibels(computed_error_); }
+  // Returns the luma PSNR of the blends.
   double BlendDb() const { return Decibels(blend_error_); }
 
  private:

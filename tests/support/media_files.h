@@ -14,7 +14,7 @@ std::string Quoted(const std::filesystem::path& file);  // quotes a path for use
 // file exists from an earlier run, the command is not run again. Throws if the command fails.
 std::filesystem::path MakeFile(const std::string& command, const std::string& extension);
 
-std::filesystem::path StreamFolder();  // contains the files of MakeFile; tests may put other files there
+std::filesystem::path StreamFolder();  // where MakeFile stores its files; tests may store others
 
 std::vector<uint8_t> ReadAll(const std::filesystem::path& file);
 void WriteAll(const std::filesystem::path& file, const std::vector<uint8_t>& bytes);

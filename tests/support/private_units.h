@@ -26,7 +26,7 @@ struct Area {
   double x, y, width, height;
 };
 
-// ---- analysis
+// --- analysis
 
 struct TestTarget {
   uint32_t id;
@@ -38,8 +38,8 @@ struct TestRule {
   Outline points;
   uint8_t mode = 0;  // 2 if the outline is not closed
 };
-PrivateUnit TargetList(const std::vector<TestTarget>& targets,
-                       uint16_t version = 0x0400);  // version 0 has trajectories
+// Writes a list of moving targets. In version 0, each has a trajectory.
+PrivateUnit TargetList(const std::vector<TestTarget>& targets, uint16_t version = 0x0400);
 PrivateUnit RuleList(const std::vector<TestRule>& rules);
 PrivateUnit Event(uint8_t rule_id, uint32_t target_id, uint32_t mask_bit = 0);
 PrivateUnit AlarmPolygon(const Outline& points);
@@ -61,7 +61,7 @@ PrivateUnit Grid(uint16_t width, uint16_t height, uint16_t cell_size, const std:
 PrivateUnit Region(const Outline& outline, Spot from, Spot to, Area quiet, Area alarmed);
 PrivateUnit NumberedBoxes(const std::vector<Area>& boxes);
 
-// ---- temperatures
+// --- temperatures
 
 struct TestThermalRule {
   uint8_t id;
@@ -75,7 +75,7 @@ PrivateUnit Thermal(const std::vector<TestThermalRule>& rules, const std::vector
 // width and height.
 PrivateUnit Items(const std::vector<Area>& boxes, uint16_t temperature, uint32_t distance_m, uint32_t mode = 1);
 
-// ---- the rest
+// --- texts and other data
 
 struct TestText {
   uint32_t x, y;  // in pixels of a picture of width x height, or in thousandths for CheckedText

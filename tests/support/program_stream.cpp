@@ -34,8 +34,8 @@ MapDescriptors DescriptorsAt(const ProgramStream::Settings& settings, uint32_t f
     time.Bits(start.year - 2000u, 8).Bits(start.month, 4).Bits(start.day, 5);
     time.Bits(now / 3600, 5).Bits(now / 60 % 60, 6).Bits(now % 60, 6).Bits(1, 1);
     time.Bits(frame % settings.rate * 1000 / settings.rate, 10).Bits(0, 3);
-    program.U8(0x40).U8(14).Text("ZO").U8(1).U8(0).Add(time.bytes).U8(0).U8(0x40).Fill(2, 0xFF);  // the time zone is
-                                                                                                  // UTC+8
+    constexpr uint8_t kUtcPlus8 = 0x40;
+    program.U8(0x40).U8(14).Text("ZO").U8(1).U8(0).Add(time.bytes).U8(0).U8(kUtcPlus8).Fill(2, 0xFF);
     program.U8(0x41).U8(18).Text("ZO").Fill(16, 0xAB);
     BitWriter picture;
     picture.Bits(settings.interlaced, 1)

@@ -11,7 +11,7 @@ class ProgramStream {
   struct Settings {
     uint8_t video_type = 0x1B;  // stream_type: 0x1B H.264, 0x24 H.265, 0x10 MPEG-4, 0x02 MPEG-2
     uint8_t audio_type = 0;     // 0x90 G.711 A-law, 0x91 mu-law, 0x0F AAC, 0 for no sound
-    // Whether the stream is like one of our devices: with their descriptors in the map, numbered pack headers, and
+    // Whether the stream looks like those of our devices, with their descriptors in the map, numbered pack headers, and
     // marks on the first and last packet of each frame.
     bool our_device = false;
     uint32_t width = 352;
@@ -44,7 +44,7 @@ class ProgramStream {
   uint32_t frames_ = 0;
 };
 
-// The rest is also used for transport streams.
+// The following declarations are also used for transport streams.
 
 struct MapDescriptors {
   ByteWriter program, video, audio;

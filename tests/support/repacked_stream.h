@@ -11,7 +11,7 @@ namespace tessel::test {
 enum class Packing {
   kAsItIs,
   kStuffing,         // stuffing splits the PES headers, and there is sound in the middle of pictures
-  kAnywhere,         // PES packets have a fixed size, and their stamp belongs to the first picture that begins there
+  kAnywhere,         // PES packets have a fixed size, and the stamp is that of the first picture that begins in them
   kSeveral,          // five pictures in each PES packet
   kPairs,            // two pictures in each PES packet, which has a decoding stamp too
   kFewStamps,        // only key frames have stamps

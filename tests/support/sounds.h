@@ -13,7 +13,8 @@ using Samples = std::vector<int16_t>;
 Samples ReadSamples(const std::filesystem::path& file);
 double SignalToNoiseDb(const Samples& reference, const Samples& heard);  // both must have the same length
 
-// A recording in G.722.1 or G.726, with the samples that it must decode to. ffmpeg is no reference for these codecs.
+// A recording in G.722.1 or G.726, with the samples that it must decode to. ffmpeg can't serve as a reference for these
+// codecs.
 struct Speech {
   std::vector<uint8_t> bytes;
   Samples samples;

@@ -55,7 +55,8 @@ void TransportStream::Pes(Pid pid, uint8_t stream_id, ByteSpan payload, uint64_t
   const size_t length = 3 + 5 + payload.size();
   BitWriter stamp;
   ByteWriter pes;
-  pes.U24(1).U8(stream_id).U16(pid == kVideoPid ? 0 : static_cast<uint32_t>(length));  // 0 means up to the next packet
+  // A length of 0 means that the packet ends where the next one begins.
+  pes.U24(1).U8(stream_id).U16(pid == kVideoPid ? 0 : static_cast<uint32_t>(length));
   pes.U8(priority ? 0x8C : 0x84).U8(0x80).U8(5).Add(Stamp(stamp.Bits(2, 4), stamp_90k).bytes);
   Packets(pid, pes.Add(payload).bytes);
 }

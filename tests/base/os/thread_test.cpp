@@ -28,7 +28,7 @@ TEST(Thread, RunsWithItsNameAtEveryLevel) {
   }
 }
 
-TEST(Thread, DoesNotEndTheProcessByAnException) {
+TEST(Thread, MayThrowWithoutEndingTheProcess) {
   SYS_CreateThread("thrower", [] { throw std::runtime_error("lost"); }).join();
 }
 

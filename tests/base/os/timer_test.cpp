@@ -49,7 +49,7 @@ TEST(Timer, SkipsMissedTicks) {
   });
   ASSERT_TRUE(ticks.WaitFor(5));
   const auto times = ticks.Entries();
-  EXPECT_GE(Ms(times[4] - times[0]), 3 * 20);  // only the next tick comes at once
+  EXPECT_GE(Ms(times[4] - times[0]), 3 * 20);  // the second tick follows at once, and the others after 20 ms each
 }
 
 TEST(Timer, MakesNoCallAfterItsDestruction) {

@@ -20,8 +20,8 @@ struct SvacMb {
   int address = 0;
   bool has_left = false, has_top = false;
   bool from_base = false;
-  int other_mode[16] = {-1, -1, -1, -1, -1, -1, -1, -1,
-                        -1, -1, -1, -1, -1, -1, -1, -1};  // -1 for the most probable mode
+  // For each luma block, -1 selects the most probable mode, and 0 to 3 one of the others.
+  int other_mode[16] = {-1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1};
   int chroma_mode = 0;
   int ref[4] = {};  // by partition
   int mvd[4][2] = {};

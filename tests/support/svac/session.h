@@ -29,7 +29,8 @@ class SvacSession {
   AlignedBytes memory_, planes_[3];
 };
 
-// Writes a video from a recipe. `shown` has the pictures of our own decoder. Their fields are interleaved.
+// Writes a video from a recipe. `shown` contains the pictures as our own decoder returns them, but with interleaved
+// fields.
 CodedVideo MakeSvacVideo(const SvacRecipe& recipe);
 
 }  // namespace tessel::test

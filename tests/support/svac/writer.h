@@ -8,7 +8,7 @@
 
 namespace tessel::test {
 
-// Returns a unit with start code, header, and the payload with its stop bit. Only parameter sets are not escaped.
+// Returns a unit with start code, header, payload and stop bit. Parameter sets get no emulation prevention bytes.
 std::vector<uint8_t> SvacUnit(uint32_t type, BitWriter payload);
 std::vector<uint8_t> SvacParameterSets(const SvacFormat& format);
 std::vector<uint8_t> SvacSliceUnit(const SvacFormat& format, const SvacPictureScript& picture,
