@@ -192,7 +192,7 @@ TEST(VideoOutput, ShowsSurfaces) {
 }
 
 // A surface of this size is not scaled, and its rows of chroma don't fill a whole number of vectors.
-TEST(VideoOutput, ShowsASurfaceOfItsWindowsSize) {
+TEST(VideoOutput, ShowsASurfaceThatFitsItsWindowExactly) {
   Xvfb display;
   const uintptr_t window = display.OpenWindow(720, 480);
   VideoOutput output;

@@ -17,8 +17,8 @@ struct FfmpegPacket {
   std::vector<uint8_t> bytes;
 };
 
-// `stream` is an ffmpeg stream specifier, such as v:0 or a:0. `options` are put before the input file, for example to
-// force its format.
+// Returns the packets of one stream. `stream` is an ffmpeg stream specifier, such as v:0 or a:0. `options` are put
+// before the input file, for example to force its format.
 inline std::vector<FfmpegPacket> FfmpegPackets(const std::filesystem::path& file, const std::string& stream,
                                                const std::string& options = "") {
   const std::string input = options + " -i " + Quoted(file) + " ";
