@@ -36,14 +36,15 @@ class Arena {
   T* TakeUncleared(size_t count) {
     const size_t size = count * sizeof(T), room = (size + kGap + kAlignment - 1) / kAlignment * kAlignment;
     used_ += room;
-    if (dry()) return nullptr;
+    if (IsMeasuring()) return nullptr;
     uint8_t* const at = base_ + used_ - room;
     ASAN_UNPOISON_MEMORY_REGION(at, room);
     ASAN_POISON_MEMORY_REGION(at + size, room - size);
     return reinterpret_cast<T*>(at);
   }
 
-  bool dry() const { return base_ == nullptr; }
+  // Whether there is no block, so that the arena only adds up sizes.
+  bool IsMeasuring() const { return base_ == nullptr; }
   size_t used() const { return used_; }
 
  private:

@@ -44,7 +44,7 @@ H264MotionField TakeMotion(Arena& arena, size_t count) {
 
 H264BlockCounts* TakeCountRow(Arena& arena, size_t mb_width) {
   H264BlockCounts* const row = arena.Take<H264BlockCounts>(1 + mb_width);
-  if (arena.dry()) return nullptr;
+  if (arena.IsMeasuring()) return nullptr;
   row[0].fill(kH264NoBlock);
   return row + 1;
 }

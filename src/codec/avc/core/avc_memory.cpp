@@ -43,7 +43,7 @@ class Plan {
 
   void PlaceDecoder(Arena& arena, AvcDecoder*& decoder) const {
     void* const at = arena.Take<AvcDecoder>();
-    if (!arena.dry()) {
+    if (!arena.IsMeasuring()) {
       decoder = new (at) AvcDecoder;
       decoder->mb_width = mb_width_;
       decoder->mb_height = mb_height_;
@@ -62,7 +62,7 @@ class Plan {
     uint8_t* const edges = arena.Take(2 * line);
     uint8_t* const from_coefficients = arena.Take(AvcWatermark::kBytesPerMb * Mbs());
     uint8_t* const from_modes = arena.Take(Mbs());
-    if (arena.dry()) return;
+    if (arena.IsMeasuring()) return;
 
     AvcPictureJob& job = *(decoder->contexts[thread] = new (at) AvcPictureJob);
     job.watermark.coefficients.room = {from_coefficients, AvcWatermark::kBytesPerMb * Mbs()};
@@ -88,7 +88,7 @@ class Plan {
     uint8_t* const chroma = arena.TakeUncleared(step * rows / 2);
     AvcColRef* const col_ref = arena.TakeUncleared<AvcColRef>(Mbs());
     AvcMv* const col_mv = arena.TakeUncleared<AvcMv>(16 * Mbs());
-    if (arena.dry()) return;
+    if (arena.IsMeasuring()) return;
 
     AvcPicture& picture = decoder->store_list.pictures[store];
     picture.uncleared[0] = {luma, step * rows};

@@ -155,7 +155,7 @@ LANES_INLINE Limits LimitsOf(uint32_t strengths, int first_half, const Settings&
   by_line = ZipLow<kRepeated>(by_line, by_line);
   if (first_half == 1) by_line = ShiftDown<8>(by_line);
   const auto from = [&](int min_strength, int value) {
-    return Unless(SubtractClipped(SplatBytes(min_strength), by_line)) & SplatBytes(value);
+    return IsZero(SubtractClipped(SplatBytes(min_strength), by_line)) & SplatBytes(value);
   };
   return {from(1, s.alpha), SplatBytes(s.beta), Max(SplatBytes(s.tc0[1]), Max(from(2, s.tc0[2]), from(3, s.tc0[3])))};
 }
@@ -164,8 +164,8 @@ template <Component C>
 LANES_INLINE void FilterVariant(LumaLines& lines, const Limits& limits) {
   auto& [p3, p2, p1, p0, q0, q1, q2, q3] = lines;
   const U8x16 filtered = ~Unfiltered(p1, p0, q0, q1, limits);
-  const U8x16 flat_p = filtered & ~Unless(Margin(p2, p0, limits.beta)),
-              flat_q = filtered & ~Unless(Margin(q2, q0, limits.beta));
+  const U8x16 flat_p = filtered & ~IsZero(Margin(p2, p0, limits.beta)),
+              flat_q = filtered & ~IsZero(Margin(q2, q0, limits.beta));
   MoveTogether(p1, p0, q0, q1, (limits.tc0 & filtered) - flat_p - flat_q);  // subtracting a mask adds 1
   if (C == kChroma) return;
   p1 = MoveSecond(p2, p1, p0, limits.tc0 & flat_p);
