@@ -6,7 +6,7 @@
 #include <cstring>
 
 #if __has_include(<sanitizer/asan_interface.h>)
-#include <sanitizer/asan_interface.h>  // its macros do nothing in other builds
+#include <sanitizer/asan_interface.h>  // its macros do nothing unless the sanitizer is on
 #else
 #define ASAN_POISON_MEMORY_REGION(at, size) static_cast<void>(0)
 #define ASAN_UNPOISON_MEMORY_REGION(at, size) static_cast<void>(0)
@@ -14,8 +14,9 @@
 
 namespace tessel {
 
-// Divides a block of memory into parts. Without a block, it only adds up their sizes. The address sanitizer cannot see
-// the boundaries inside a block, so its builds have a poisoned gap after each part. The block must then be on the heap.
+// Divides a block of memory into parts, or only adds up their sizes if there is no block. The address sanitizer cannot
+// see the boundaries inside a block, so sanitized builds have a poisoned gap after each part. In such builds, the block
+// must be on the heap, where freeing it removes the poison.
 class Arena {
  public:
   static constexpr size_t kAlignment = 64;  // of each part, if the block itself has this alignment
@@ -30,8 +31,8 @@ class Arena {
     if (part) std::memset(static_cast<void*>(part), 0, count * sizeof(T));
     return part;
   }
-  // Like Take, but the caller must clear the part before use. It can do this later, because touching the pages of a new
-  // block is slow.
+  // Like Take, but does not clear the part. The caller must do that before using it, but can choose the time and the
+  // thread, because clearing new memory is slow.
   template <class T = uint8_t>
   T* TakeUncleared(size_t count) {
     const size_t size = count * sizeof(T), room = (size + kGap + kAlignment - 1) / kAlignment * kAlignment;

@@ -19,8 +19,8 @@ struct Entry {
 };
 
 // A look-up table indexed by the number of leading zeros, up to kZeros, and the kNext bits after the first 1. That is
-// enough to distinguish the codes of the standard, and the table is small enough to stay in the cache. `codes` are in
-// the order of their values.
+// enough to distinguish the codes of the standard, and the table is small enough to stay in the cache. The value of a
+// code is its position in `codes`.
 template <int kZeros, int kNext>
 struct Table {
   std::array<Entry, (kZeros + 1) << kNext> entries = {};
@@ -48,7 +48,8 @@ struct Table {
   }
 };
 
-// coeff_token by 4 * TotalCoeff + TrailingOnes (Table 9-5).
+// The codes for coeff_token (Table 9-5), indexed by 4 * TotalCoeff + TrailingOnes. The number in a table's name is the
+// lowest nC for which it is used.
 inline constexpr std::array<Code, 68> kCoeffToken0 = {
     {{1, 1},   {0, 0},   {0, 0},   {0, 0},   {6, 5},   {2, 1},   {0, 0},   {0, 0},   {8, 7},   {6, 4},
      {3, 1},   {0, 0},   {9, 7},   {8, 6},   {7, 5},   {5, 3},   {10, 7},  {9, 6},   {8, 5},   {6, 3},
@@ -76,7 +77,7 @@ inline constexpr std::array<Code, 20> kCoeffTokenChromaDc = {{{2, 1}, {0, 0}, {0
                                                               {0, 0}, {6, 4}, {6, 6}, {3, 1}, {0, 0}, {6, 3}, {7, 3},
                                                               {7, 2}, {6, 5}, {6, 2}, {8, 3}, {8, 2}, {7, 0}}};
 
-// total_zeros by TotalCoeff - 1 (Tables 9-7 and 9-8).
+// The codes for total_zeros (Tables 9-7 and 9-8), indexed by TotalCoeff - 1 and total_zeros.
 inline constexpr std::array<std::array<Code, 16>, 15> kTotalZeros = {{
     {{{1, 1},
       {3, 3},
@@ -123,11 +124,12 @@ inline constexpr std::array<std::array<Code, 16>, 15> kTotalZeros = {{
     {{{2, 0}, {2, 1}, {1, 1}}},
     {{{1, 0}, {1, 1}}},
 }};
-// total_zeros of chroma DC blocks by TotalCoeff - 1 (Table 9-9 (a)).
+// The codes for total_zeros in chroma DC blocks (Table 9-9 (a)), indexed by TotalCoeff - 1 and total_zeros.
 inline constexpr std::array<std::array<Code, 4>, 3> kTotalZerosChromaDc = {
     {{{{1, 1}, {2, 1}, {3, 1}, {3, 0}}}, {{{1, 1}, {2, 1}, {2, 0}}}, {{{1, 1}, {1, 0}}}}};
 
-// run_before by zerosLeft - 1 (Table 9-10). The last row is for all values of zerosLeft above 6.
+// The codes for run_before (Table 9-10), indexed by zerosLeft - 1 and run_before. The last row is for all values of
+// zerosLeft above 6.
 inline constexpr std::array<std::array<Code, 15>, 7> kRunBefore = {{
     {{{1, 1}, {1, 0}}},
     {{{1, 1}, {2, 1}, {2, 0}}},

@@ -40,7 +40,7 @@ class CodeTable {
     }
   }
 
-  // Returns the entry of the code word at the top of a reader's window, or of its part after the prefix.
+  // Returns the entry of the code word at the top of `window`. If the table has a prefix, `window` must begin after it.
   constexpr const Entry& Find(uint64_t window) const { return entries_[window >> (64 - kBits)]; }
 
   // Reads a code word. If the next bits are not a valid code word, reads nothing and returns `invalid`. The table must

@@ -1,4 +1,5 @@
-// H.264's deblocking filters (8.7.2.3, 8.7.2.4). They filter 16 lines across an edge at once, with one byte for each.
+// H.264's deblocking filters (8.7.2.3, 8.7.2.4). They filter many lines across an edge at once: each vector holds one
+// sample of every line.
 #pragma once
 
 #include "codec/common/lanes.h"

@@ -64,8 +64,8 @@ LANES_INLINE void Predict(const uint8_t* src, uint8_t* dst, ptrdiff_t step, int 
 
 }  // namespace half_sample
 
-// Predicts a block of W x rows samples, where W is 8 or 16. One more column is only read with half_x, and one more row
-// only with half_y. `round_down` is MPEG-4's rounding control; it does not affect the average with dst.
+// Predicts a block of W x rows samples, where W is 8 or 16. An extra column is only read with half_x, and an extra row
+// only with half_y. `round_down` is MPEG-4's rounding control, which does not affect the average with dst.
 template <int W, Store S, int Lanes>
 LANES_INLINE void PredictHalfSample(const uint8_t* src, uint8_t* dst, ptrdiff_t step, int rows, bool half_x,
                                     bool half_y, bool round_down = false) {

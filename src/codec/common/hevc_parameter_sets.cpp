@@ -27,8 +27,8 @@ bool SkipScalingListData(BitReader& sps) {  // H.265 7.3.4 in version 1, which h
   return true;
 }
 
-// Reads a set that is predicted from another one. Flags for each picture of the other set, and for the picture that it
-// belongs to, say whether the new set contains that picture. All distances are then shifted.
+// Reads a set that is predicted from another set, whose pictures are the candidates. The picture that uses the other
+// set is a candidate, too. Flags say which candidates belong to the new set, and their distances are shifted.
 ShortTermSet PredictShortTermSet(BitReader& rbsp, ShortTermSet candidates) {
   const bool backwards = rbsp.Flag();  // delta_rps_sign
   const int64_t distance = int64_t{rbsp.Ue()} + 1;

@@ -40,7 +40,7 @@ struct ShortTermReference {
   int64_t order_distance = 0;  // from the picture that uses the set
   bool used = false;           // false if the picture is only kept for later ones to refer to
 };
-// Earlier pictures come first, then later ones. Both start with the nearest picture.
+// Contains the earlier pictures and then the later ones, in both cases starting with the nearest.
 using ShortTermSet = std::vector<ShortTermReference>;
 // Reads a set from an SPS or a slice header. `known` holds the sets of the SPS that precede it. Returns nothing if the
 // set is damaged.

@@ -123,7 +123,7 @@ LANES_INLINE void PredictBlock(uint8_t* dst, ptrdiff_t step, const Neighbours<N>
   } else if constexpr (M == Mode::Horizontal) {
     for (int y = 0; y < N; ++y) put(y, Byte(n.left, y) * kEachByte);
   } else if constexpr (M == Mode::Dc) {
-    const uint64_t mean = Mean < N == 4 ? 2 : 3 > (Sum(FirstSamples<N>(n.top)), Sum(n.left), avail);
+    const uint64_t mean = Mean<(N == 4 ? 2 : 3)>(Sum(FirstSamples<N>(n.top)), Sum(n.left), avail);
     for (int y = 0; y < N; ++y) put(y, mean * kEachByte);
   } else if constexpr (M == Mode::DiagonalDownLeft) {
     U8x16 row = Slopes(n.top).three;

@@ -55,7 +55,7 @@ struct HuffmanCode {
   uint16_t bits = 0;
   uint8_t length = 0;
 };
-using HuffmanCodes = std::array<HuffmanCode, 256>;  // by symbol
+using HuffmanCodes = std::array<HuffmanCode, 256>;  // indexed by symbol
 
 template <size_t kSymbols>
 constexpr HuffmanCodes MakeCodes(const HuffmanSpec<kSymbols>& spec) {

@@ -94,7 +94,7 @@ U8x16 Repeated(const uint8_t* p) {
   return Bytes == 1 ? SplatBytes(*p) : (U8x16)Splat(LoadAs<uint16_t>(p));
 }
 
-// Returns the vector whose halves are of(0) and, if it has two, of(1).
+// Builds a vector of 32 bytes from the halves of(0) and of(1), or one of 16 bytes from of(0) only.
 template <typename V, typename Of>
 LANES_INLINE V FromHalves(Of of) {
 #ifdef TESSEL_AVX2_LANES
@@ -212,7 +212,7 @@ inline I16x8 Sub(I16x8 a, I16x8 b) { return (I16x8)((U16x8)a - (U16x8)b); }
 inline I32x4 Add(I32x4 a, I32x4 b) { return (I32x4)((U32x4)a + (U32x4)b); }
 inline I32x4 Sub(I32x4 a, I32x4 b) { return (I32x4)((U32x4)a - (U32x4)b); }
 
-// Returns (a + b) >> 1, even if the sum does not fit.
+// Returns (a + b) >> 1, even if a + b does not fit 16 bits.
 inline I16x8 HalfSum(I16x8 a, I16x8 b) { return (a & b) + ((a ^ b) >> 1); }
 
 // These functions correspond to SSE2 instructions:
@@ -298,7 +298,7 @@ inline I16x16 MultiplyAddBytes(U8x32 samples, int16_t factors) {
 }
 #endif
 
-// Returns v >> Bits, rounded to the nearest integer. The sum of v and the rounding term must fit 16 bits.
+// Returns v / 2^Bits, rounded to the nearest integer. The sum of v and the rounding term must fit 16 bits.
 template <int Bits, typename V>
 V ShiftRounded(V v) {
 #ifdef TESSEL_AVX2_LANES

@@ -12,7 +12,7 @@ namespace tessel {
 using Mpeg4QuantMatrix = std::array<uint8_t, 64>;  // row by row
 
 struct Mpeg4ObjectLayer {
-  bool low_delay = false;              // there are no B-VOPs; by default, true only for the Simple object type
+  bool low_delay = false;              // no B-VOPs; if the header does not say, only true for the Simple object type
   uint32_t ticks_per_second = 0;       // vop_time_increment_resolution
   int time_increment_bits = 1;         // 1 to 16
   uint32_t fixed_ticks_per_frame = 0;  // 0 if the rate is not fixed

@@ -6,8 +6,7 @@
 namespace tessel {
 namespace {
 
-// kWk is 2048 sqrt(2) cos(k pi / 16). Sums are unsigned, so that they may wrap for blocks that only damaged streams
-// have.
+// kWk is 2048 sqrt(2) cos(k pi / 16). All sums are unsigned, because they can overflow if the stream is damaged.
 constexpr uint32_t kW1 = 2841, kW2 = 2676, kW3 = 2408, kW5 = 1609, kW6 = 1108, kW7 = 565;
 constexpr uint32_t kRoot2 = 181;  // sqrt(2) times 128
 
@@ -50,7 +49,8 @@ void Transform(int16_t* line) {
   }
 }
 
-// Transforms a block and zeroes its coefficients. Each sample in dst is replaced by its result plus base(sample).
+// Transforms a block into dst and zeroes its coefficients. Each result is increased by base(sample), where `sample` is
+// the one that it replaces.
 template <typename Base>
 void Reconstruct(int16_t* block, uint8_t* dst, ptrdiff_t step, Base base) {
   Idct8x8InPlace(block);

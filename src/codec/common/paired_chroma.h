@@ -14,7 +14,7 @@ inline constexpr int kPair = 2;  // bytes from a sample to its right neighbour
 // Loads 8 or 16 samples, each followed by its right neighbour.
 template <int N>
 LANES_INLINE auto WithRightNeighbours(const uint8_t* p) {
-  // The second half is loaded from sample 2 on, so that nothing after the last neighbour is read.
+  // The second half is loaded from byte 2 on, so that nothing after the last neighbour is read.
   constexpr U8x32 kOrder = {0, 2, 1, 3, 2, 4,  3, 5,  4,  6,  5,  7,  6,  8,  7,  9,
                             6, 8, 7, 9, 8, 10, 9, 11, 10, 12, 11, 13, 12, 14, 13, 15};
   if constexpr (N == 16) return Shuffle(LoadHalves<U8x32>(p, kPair), kOrder);

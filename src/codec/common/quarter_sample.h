@@ -43,7 +43,7 @@ LANES_INLINE V CentreSample(const Taps<V>& sums) {
   return ShiftRounded<6>((HalfSum((a - b) >> 2, c - b) >> 1) + c);
 }
 
-// Loads the taps along the row for the samples, or sums, from p on.
+// Loads the taps along the row for W samples, or W sums, that begin at p.
 template <int W, typename T>
 LANES_INLINE Taps<Words<W>> AlongRow(const T* p) {
   Taps<Words<W>> taps;

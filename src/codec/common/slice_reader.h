@@ -27,7 +27,7 @@ class SliceReader {
   // have been removed.
   static SliceReader UpToStopBit(ByteSpan rbsp);
 
-  // Returns the next bits, starting with the highest one. After Refill(), at least kRefilledBits of them are valid.
+  // Returns the next bits in the highest bits of a word. After Refill(), at least kRefilledBits of them are valid.
   // Code that knows how many bits it needs can call Refill() once, and then only Window() and Drop().
   uint64_t Window() const { return window_; }
   int BitsInWindow() const { return left_; }
@@ -88,7 +88,7 @@ class SliceReader {
   }
 
   size_t BitsRead() const { return 8 * at_ - left_; }
-  // Returns the number of bits from the position to the end. Negative past the end.
+  // Returns the number of bits from the position to the end, which is negative past the end.
   ptrdiff_t BitsLeft() const { return static_cast<ptrdiff_t>(end_ - 8 * at_) + left_; }
 
   // Returns the bytes from the position on. The position must be at the beginning of a byte.

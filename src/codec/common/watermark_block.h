@@ -24,8 +24,8 @@ inline bool BeginsWithWatermark(ByteSpan bytes) {
   return bytes.size() >= kWatermarkHeaderSize && (named("ZWMI") || named("NWMI"));
 }
 
-// Returns the block at the beginning of the collected bytes, including its header. Empty if there is no block or if it
-// is cut short.
+// Returns the block at the beginning of the collected bytes, including its header. Returns nothing if there is no block
+// or if it is cut short.
 inline ByteSpan FindWatermarkBlock(ByteSpan collected) {
   if (!BeginsWithWatermark(collected)) return {};
   const size_t size = kWatermarkHeaderSize + LoadLe16(&collected[kWatermarkNameSize]);

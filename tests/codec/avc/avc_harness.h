@@ -92,8 +92,8 @@ AvcSpsInfo StreamInfo(const Units& units);
 // Decodes a stream with a single decoder. Ends early if the decoder stops.
 std::vector<Picture> Decode(const Units& units, const Options& options = {});
 
-// Decodes a stream with each of these numbers of threads, and then with the kernels up to each set, and compares the
-// pictures with ffmpeg's. Returns a description of the first difference, or an empty string if there is none.
+// Decodes a stream with each of the thread counts, and then with the kernels up to each set, and compares the pictures
+// with ffmpeg's. Returns a description of the first difference, or an empty string if there is none.
 std::string CompareWithFfmpeg(const Units& units, const std::vector<int>& thread_counts = {1, 2, 4, 8});
 
 }  // namespace tessel::test::avc

@@ -22,7 +22,7 @@ TEST(AvcInterface, ParametersOutOfRangeAreRefused) {
       {"no references", {1, 1, 0, 1}, CODEC_OK},
       {"the largest values", {16384, 2176, 32, 8}, CODEC_OK},
       {"33 references", {64, 64, 33, 1}, CODEC_ERR_PARAM},
-      {"no thread", {64, 64, 1, 0}, CODEC_ERR_PARAM},
+      {"no threads", {64, 64, 1, 0}, CODEC_ERR_PARAM},
       {"9 threads", {64, 64, 1, 9}, CODEC_ERR_PARAM},
       {"no width", {0, 64, 1, 1}, CODEC_ERR_PARAM},
       {"too many macroblocks", {16384, 2177, 1, 1}, CODEC_ERR_PARAM},

@@ -32,7 +32,7 @@ enum Context {
   kCtxTransform8x8 = 399,
 };
 
-// The first context of each syntax element for each AvcBlockKind (Tables 9-34, 9-40). Those of the significance map are
+// The first context of each syntax element for each AvcBlockKind (Tables 9-34, 9-40). `significant` and `last` are
 // indexed by field_pic_flag.
 struct BlockContexts {
   int significant[2];
@@ -228,8 +228,8 @@ class CabacSource : public AvcElementSource {
   // Returns how many of the left and upper macroblocks exist and have none of these mb_type bits.
   int NeighboursWithout(uint32_t bits) const { return 2 - NeighboursWith(bits | kMbUnavailable); }
 
-  // Whether coded_block_flag is taken as 1 for all blocks of this neighbour. Intra macroblocks do that if the neighbour
-  // is missing.
+  // Whether coded_block_flag is taken as 1 for all blocks of this neighbour. This is the case if the neighbour is
+  // missing and the current macroblock is intra-predicted.
   bool IsTakenAsCoded(AvcNear near) const {
     return ((c_.near[near]->mb_type & kMbUnavailable) != 0) & ((c_.mb->mb_type & kMbIntra) != 0);
   }

@@ -5,7 +5,7 @@
 
 namespace tessel::avc_cabac {
 
-// rangeTabLPS (Table 9-44), by pStateIdx and qCodIRangeIdx.
+// rangeTabLPS (Table 9-44), indexed by pStateIdx and qCodIRangeIdx.
 inline constexpr uint8_t kRangeLps[64][4] = {
     {128, 176, 208, 240}, {128, 167, 197, 227}, {128, 158, 187, 216}, {123, 150, 178, 205}, {116, 142, 169, 195},
     {111, 135, 160, 185}, {105, 128, 152, 175}, {100, 122, 144, 166}, {95, 116, 137, 158},  {90, 110, 130, 150},
@@ -240,7 +240,7 @@ inline constexpr int8_t kContextInit[4][kContextCount][2] = {
      {-11, 68},  {9, -2},    {30, -10},  {31, -4},   {33, -1},   {33, 7},    {31, 12},   {37, 23},   {31, 38},
      {20, 64}}};
 
-// ctxIdxInc of significant_coeff_flag in 8x8 blocks (Table 9-43), by field_pic_flag.
+// ctxIdxInc of significant_coeff_flag in 8x8 blocks (Table 9-43), indexed by field_pic_flag.
 inline constexpr uint8_t kSignificant8x8[2][63] = {
     {0, 1, 2,  3,  4,  5,  5, 4, 4, 3, 3,  4,  4, 4, 5, 5,  4,  4,  4,  4, 3, 3,  6,  7, 7,  7,  8,  9,  10, 9,  8, 7,
      7, 6, 11, 12, 13, 11, 6, 7, 8, 9, 14, 10, 9, 8, 6, 11, 12, 13, 11, 6, 9, 14, 10, 9, 11, 12, 13, 11, 14, 10, 12},

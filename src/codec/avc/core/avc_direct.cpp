@@ -40,7 +40,7 @@ struct Colocated {
   uint8_t Id(int unit) const { return ref.id[Units<kSize>::Block8x8(unit)]; }
 };
 
-// Returns the coarsest partitioning in which all units of a partition have the same key.
+// Returns a partitioning in which all units of a partition have the same key.
 template <int kSize, class Key>
 AvcPartitions Division(Key key) {
   if constexpr (kSize == 1) {
@@ -122,6 +122,7 @@ void StoreMotion(std::span<const AvcMbRecord> records, AvcColRef* col_ref, AvcMv
   for (const AvcMbRecord& mb : records) {
     const auto list = [&mb](int block8x8) { return kLists == 2 && mb.ref[0][block8x8] < 0; };
     AvcColRef ref;
+    // The ref_id of an intra macroblock is kAvcNoRef, which becomes AvcColRef::kIntra here.
     for (int i = 0; i < 4; ++i) {
       ref.id[i] =
           static_cast<uint8_t>(mb.edge.ref_id[list(i)][i] | (mb.ref[list(i)][i] != 0 ? AvcColRef::kNotIndex0 : 0));
@@ -146,7 +147,6 @@ void AVCDEC_PredictDirect(AvcDecContext& c) {
   c.mb->edge.partitions = c.slice.active_sps->direct_8x8_inference_flag ? Direct<2>(c) : Direct<1>(c);
 }
 
-// An intra macroblock's record has zero vectors and kAvcNoRef, which is stored as AvcColRef::kIntra.
 void AVCDEC_StoreColocated(const AvcDecContext& c, std::span<const AvcMbRecord> records, int first_x) {
   const int first_mb = c.mb_y * c.mb_width + first_x;
   (c.slice.active_sps->direct_8x8_inference_flag ? StoreColocated<2> : StoreColocated<1>)(c, records, first_mb);

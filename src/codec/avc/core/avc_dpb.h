@@ -60,8 +60,8 @@ struct AvcSequence {
   int32_t prev_frame_num_offset = 0;
 };
 
-// Whether slices that use `sps` can read the references of the sequence. A valid stream switches to another SPS only at
-// an IDR picture, but others may do so anywhere.
+// Whether slices that use `sps` can read the references of the sequence. A valid stream only switches to another SPS at
+// an IDR picture, but an invalid one may do so anywhere.
 inline bool AvcSameLayout(const AvcSequence& sequence, const AvcSps& sps) {
   return sps.interlaced == sequence.interlaced && sps.direct_8x8_inference_flag == sequence.direct_8x8_inference_flag;
 }

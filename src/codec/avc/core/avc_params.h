@@ -57,11 +57,11 @@ struct AvcParamSets {
   uint32_t revision = 0;  // incremented by every change
 };
 
-// Stores the SPS in a NAL unit without its header byte but with its emulation prevention bytes. If this decoder cannot
-// use the SPS, the entry with its id is cleared. Such an SPS does no harm until a slice refers to it (clause
-// 7.4.1.2.1), and then the slice is refused.
+// Stores an SPS. `payload` is its NAL unit without the header byte, but with emulation prevention bytes. If this
+// decoder cannot use the SPS, the entry with its id is cleared. Such an SPS does no harm until a slice refers to it
+// (clause 7.4.1.2.1). That slice is then refused.
 void AVCDEC_update_handle_sps(ByteSpan payload, AvcParamSets& sets);
-// Stores a PPS, with the same rules as for an SPS.
+// Stores a PPS, or clears the entry with its id if this decoder cannot use it.
 void AVCDEC_update_handle_pps(ByteSpan payload, AvcParamSets& sets);
 // Reads an SPS without storing it. Returns the same results as AVCDEC_GetSpsInfo.
 CodecResult AVCDEC_interpret_sps(ByteSpan payload, AvcSpsInfo& info);

@@ -112,7 +112,7 @@ bool ReadMarking(AvcBitReader& bits, AvcSliceHeader& h) {
     if (AVCDEC_ReadFlag(bits)) h.marking.Add({kMarkCurrentLongTerm, 0, 0});
     return true;
   }
-  if (!AVCDEC_ReadFlag(bits)) return true;  // there are no commands: the sliding window applies
+  if (!AVCDEC_ReadFlag(bits)) return true;  // without commands, the sliding window applies
   for (;;) {
     AvcMarkingCommand command = {};
     if (!ReadUe(bits, kMarkCurrentLongTerm, command.operation)) return false;

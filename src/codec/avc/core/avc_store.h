@@ -40,8 +40,8 @@ struct AvcPlanes {
   AvcRowProgress* progress = nullptr;
 };
 
-// A frame store. Only the thread that decodes the picture writes to it. Other threads read the rows that `progress`
-// reports as final.
+// A frame store. Only the thread that decodes the picture writes samples and motion. Other threads read the rows that
+// `progress` reports as final.
 struct AvcPicture {
   uint8_t* luma = nullptr;
   uint8_t* chroma = nullptr;

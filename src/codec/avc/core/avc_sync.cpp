@@ -3,6 +3,7 @@
 #include <algorithm>
 
 namespace tessel {
+
 bool AvcToken::Await(uint64_t job_number) {
   std::unique_lock guard(lock_);
   passed_.wait(guard, [&] { return aborted_ || holder_ == job_number; });
@@ -25,7 +26,7 @@ void AvcToken::Abort() {
   passed_.notify_all();
 }
 
-// Publish writes rows_ and then reads wanted_, and Await does it the other way round. All these accesses are
+// Publish writes rows_ and then reads wanted_, while Await writes wanted_ and then reads rows_. All these accesses are
 // sequentially consistent, so at least one of the two threads sees what the other has written.
 void AvcRowProgress::Publish(int rows) {
   rows_ = rows;

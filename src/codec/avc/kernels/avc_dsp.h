@@ -61,10 +61,10 @@ using AvcResidualScaledFn = void (*)(uint8_t* dst, ptrdiff_t step, int16_t* coef
 using AvcIntraPredFn = void (*)(uint8_t* dst, ptrdiff_t step, const uint8_t* top, uint32_t avail);
 
 struct AvcIntraPredTable {
-  std::array<AvcIntraPredFn, 9> intra4x4;    // by Intra4x4PredMode
-  std::array<AvcIntraPredFn, 9> intra8x8;    // by Intra8x8PredMode
-  std::array<AvcIntraPredFn, 4> intra16x16;  // 0 DC, 1 horizontal, 2 vertical, 3 plane: not Intra16x16PredMode's order
-  std::array<AvcIntraPredFn, 4> chroma;      // by intra_chroma_pred_mode
+  std::array<AvcIntraPredFn, 9> intra4x4;    // indexed by Intra4x4PredMode
+  std::array<AvcIntraPredFn, 9> intra8x8;    // indexed by Intra8x8PredMode
+  std::array<AvcIntraPredFn, 4> intra16x16;  // 0 DC, 1 horizontal, 2 vertical, 3 plane; unlike Intra16x16PredMode
+  std::array<AvcIntraPredFn, 4> chroma;      // indexed by intra_chroma_pred_mode
 };
 
 // --- Inter prediction ---
@@ -99,7 +99,7 @@ using AvcBiWeightFn = void (*)(uint8_t* dst, ptrdiff_t step, const uint8_t* src0
 
 // --- Deblocking ---
 
-// The coarsest partitioning of an inter macroblock in which the motion is the same throughout each partition.
+// How an inter macroblock is divided into partitions, each of which has the same motion throughout.
 enum AvcPartitions : uint8_t { kAvcOne16x16, kAvcTwo16x8, kAvcTwo8x16, kAvcFour8x8, kAvcBelow8x8 };
 
 // What the deblocking filter needs to know about a macroblock. The decoder keeps this for every macroblock of the
@@ -111,7 +111,7 @@ struct AvcMbEdgeInfo {
   uint16_t coded;
   uint8_t partitions;  // AvcPartitions
   uint8_t qp;          // QP_Y, 0 for I_PCM
-  bool intra;          // if true, mv, ref_id, coded and partitions are undefined
+  bool intra;          // if true, the filter ignores mv, ref_id, coded and partitions
   bool transform8x8;
 };
 
@@ -152,20 +152,20 @@ using AvcPadFn = void (*)(uint8_t* row, int width, ptrdiff_t step);
 struct AvcDspTable {
   AvcResidualFn AvcIdct4x4Add;
   AvcResidualScaledFn AvcIdct4x4AddScaled;
-  // For the four 4x4 blocks of an 8x8 quadrant. `coef` points to the levels of the top-left block, and those of the
-  // others follow at + 16, + 64 and + 80.
+  // These process the four 4x4 blocks of an 8x8 quadrant. `coef` points to the levels of the top-left block, and those
+  // of the others follow at + 16, + 64 and + 80.
   AvcResidualFn AvcIdct4x4AddQuad;
   AvcResidualScaledFn AvcIdct4x4AddQuadScaled;
   AvcResidualFn AvcIdct8x8Add;
   AvcResidualScaledFn AvcIdct8x8AddScaled;
-  // For all 16 blocks of an Intra 16x16 macroblock. `dc` holds the 16 DC levels, also column by column, and is not
-  // modified. Bits 0 to 3 of `cbp` say which quadrants have AC levels.
+  // These process all 16 blocks of an Intra 16x16 macroblock. `dc` holds the 16 DC levels, also column by column, and
+  // is not modified. Bits 0 to 3 of `cbp` say which quadrants have AC levels.
   void (*AvcIntra16x16ResidualAdd)(uint8_t* dst, ptrdiff_t step, int16_t* coef, const int16_t* dc, uint32_t cbp,
                                    const int16_t* flat);
   void (*AvcIntra16x16ResidualAddScaled)(uint8_t* dst, ptrdiff_t step, int16_t* coef, const int16_t* dc, uint32_t cbp,
                                          const int32_t* scale, int qp);
-  // For the chroma blocks of a macroblock. `coef` holds 4 Cb blocks and then 4 Cr blocks, each with its DC level at
-  // index 0. `flat`, `scale` and `qp` have one element for Cb and one for Cr.
+  // These process the chroma blocks of a macroblock. `coef` holds 4 Cb blocks and then 4 Cr blocks, each with its DC
+  // level at index 0. `flat`, `scale` and `qp` have one element for Cb and one for Cr.
   void (*AvcChromaResidualAdd)(uint8_t* dst, ptrdiff_t step, int16_t* coef, const int16_t* const flat[2]);
   void (*AvcChromaResidualAddScaled)(uint8_t* dst, ptrdiff_t step, int16_t* coef, const int32_t* const scale[2],
                                      const int qp[2]);
@@ -188,7 +188,7 @@ struct AvcDspTable {
   AvcBiWeightFn AvcBiWeightChroma8x8, AvcBiWeightChroma8x4, AvcBiWeightChroma4x8, AvcBiWeightChroma4x4,
       AvcBiWeightChroma2x2;
 
-  // Compute the strengths of all edges of an intra macroblock, or of an inter macroblock.
+  // These compute the strengths of all edges of an intra or an inter macroblock.
   AvcBoundaryStrengthFn AvcIntraBoundaryStrength, AvcInterBoundaryStrength;
   // Filters the edges of a macroblock. This changes up to 3 columns of its left neighbour and 3 rows of the upper one.
   void (*AvcDeblockMb)(const AvcDeblockInput& in, const AvcMbBoundaryStrengths& strengths, uint8_t* luma,

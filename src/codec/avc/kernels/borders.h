@@ -14,7 +14,7 @@ void PadSidesOfRows(uint8_t* row, int width, ptrdiff_t step) {
   PadSides<Unit, kAvcBorderBytes>(row, width, step, Rows);
 }
 
-// Fills `Rows` rows with copies of the row that is `Source` rows after the first of them.
+// Fills `Rows` rows with copies of the one at row + Source * step.
 template <int Rows, int Source>
 void PadRows(uint8_t* row, int width, ptrdiff_t step) {
   for (int y = 0; y < Rows; ++y) std::memcpy(row + y * step, row + Source * step, static_cast<size_t>(width));

@@ -91,7 +91,7 @@ LANES_INLINE U8x16 InterEdges(const AvcDeblockInput& in) {
   const AvcMbEdgeInfo& mb = *in.mb;
   const AvcMbEdgeInfo* const neighbour = D == kVertical ? in.left : in.top;
   const AvcMbEdgeInfo& before = neighbour != nullptr ? *neighbour : mb;
-  // A difference of a frame sample or more has one of these bits.
+  // A difference of one sample or more has one of these bits. In a field, half a sample is enough vertically.
   const I16x8 far = in.field_picture ? SplatPair(~3, ~1) : SplatPair(~3, ~3);
   I16x8 motion[4] = {MotionStrength<Lists, D, 0>(before, mb, far)};
   if constexpr (Spacing <= 2) motion[2] = MotionStrength<Lists, D, 2>(mb, mb, far);

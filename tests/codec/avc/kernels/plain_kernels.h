@@ -102,14 +102,14 @@ template <typename Neighbours>
 int Directional(int n, int mode, int x, int y, const Neighbours& p) {
   const auto top = [&](int i) { return p(std::min(i, 2 * n - 1), -1); };
   const auto left = [&](int i) { return p(-1, std::min(i, n - 1)); };
-  // Vertical right, and horizontal down as its mirror image.
+  // Computes the vertical-right mode, and horizontal-down as its mirror image.
   const auto steep = [](int u, int v, auto along, auto across) {
     const int z = 2 * u - v, i = u - (v >> 1);
     if (z == -1) return Three(across(0), across(-1), along(0));
     if (z < -1) return Three(across(-z - 1), across(-z - 2), across(-z - 3));
     return z % 2 == 0 ? Two(along(i - 1), along(i)) : Three(along(i - 2), along(i - 1), along(i));
   };
-  // Vertical left, and horizontal up as its mirror image.
+  // Computes the vertical-left mode, and horizontal-up as its mirror image.
   const auto away = [](int u, int v, auto along) {
     const int i = u + (v >> 1);
     return v % 2 == 0 ? Two(along(i), along(i + 1)) : Three(along(i), along(i + 1), along(i + 2));
