@@ -1,4 +1,5 @@
-// The border around a picture repeats its edge samples, so that interpolation doesn't have to check coordinates.
+// Fills the borders to the left and right of a picture. They repeat its edge samples, so that interpolation doesn't
+// have to check coordinates.
 #pragma once
 
 #include "codec/common/lanes.h"

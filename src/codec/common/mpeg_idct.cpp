@@ -49,8 +49,8 @@ void Transform(int16_t* line) {
   }
 }
 
-// Transforms a block into dst and zeroes its coefficients. Each result is increased by base(sample), where `sample` is
-// the one that it replaces.
+// Transforms a block into dst and zeroes its coefficients. Each result is added to base(sample), where `sample` is the
+// old value in dst.
 template <typename Base>
 void Reconstruct(int16_t* block, uint8_t* dst, ptrdiff_t step, Base base) {
   Idct8x8InPlace(block);

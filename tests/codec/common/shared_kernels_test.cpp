@@ -76,7 +76,7 @@ void ExpectHalfSamples() {
   std::minstd_rand random(3);
   for (int i = 0; i < 400; ++i) {
     const bool half_x = i & 1, half_y = i & 2, down = i & 4;
-    std::array<uint8_t, kStep*(kRows + 1)> src, dst;
+    std::array<uint8_t, (kRows + 1) * kStep> src, dst;
     for (auto* plane : {&src, &dst})
       std::ranges::generate(*plane, [&] { return i & 8 ? random() : 254 + random() % 4; });
     auto expected = dst;

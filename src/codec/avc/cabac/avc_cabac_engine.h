@@ -1,4 +1,4 @@
-// The arithmetic decoder (clause 9.3.3.2).
+// The arithmetic decoder (H.264 9.3.3.2).
 #pragma once
 
 #include <array>
@@ -62,7 +62,7 @@ struct AvcCabacEngine {
     i_range -= lps_range;
 #ifdef __x86_64__
     // This does the same as the C++ code below, but with conditional moves. The compiler would emit an unpredictable
-    // branch, which makes decoding a whole stream 6 to 10 % slower. So does arithmetic with masks.
+    // branch, which makes decoding a whole stream 6% to 10% slower. So does arithmetic with masks.
     uint64_t rest = i_low;
     asm("sub %[range], %[rest]\n"
         "cmovae %[rest], %[low]\n"

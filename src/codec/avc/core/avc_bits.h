@@ -1,4 +1,4 @@
-// Finds the NAL units of a byte stream and reads the syntax elements in them (clause 7.2).
+// Finds the NAL units of a byte stream and reads the syntax elements in them (H.264 7.2).
 #pragma once
 
 #include <cstddef>

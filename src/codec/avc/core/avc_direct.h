@@ -1,4 +1,4 @@
-// The two direct modes of B slices (clause 8.4.1.2), and the motion that reference pictures keep for them.
+// The two direct modes of B slices (H.264 8.4.1.2), and the motion that reference pictures keep for them.
 #pragma once
 
 #include <span>

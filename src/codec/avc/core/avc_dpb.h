@@ -1,5 +1,5 @@
 // The state that each picture updates for the next one in decoding order: which frames are references, and the state of
-// order count and frame_num (clauses 8.2.1, 8.2.5). It contains no pointers, so that it can simply be copied from
+// order count and frame_num (H.264 8.2.1, 8.2.5). It contains no pointers, so that it can simply be copied from
 // picture to picture.
 #pragma once
 
@@ -55,7 +55,7 @@ struct AvcSequence {
   // For order count type 0, from the last reference picture.
   int32_t prev_poc_msb = 0;
   int32_t prev_poc_lsb = 0;
-  // For order count types 1 and 2, from the last picture.
+  // From the last picture, for order count types 1 and 2 and for noticing lost references.
   int32_t prev_frame_num = 0;
   int32_t prev_frame_num_offset = 0;
 };
@@ -82,8 +82,8 @@ int AVCDEC_FindLongTerm(const AvcDpb& dpb, AvcPicName name);
 bool AVCDEC_StartFrame(AvcSequence& sequence, const AvcSliceHeader& header);
 // Computes the order counts of the frame or field and stores them in `current`.
 void AVCDEC_decode_poc(AvcSequence& sequence, const AvcSliceHeader& header, AvcDpbFrame& current);
-// Carries out the reference marking after a frame or field (clause 8.2.5.1). Returns whether operation 5 has restarted
-// frame_num and the order counts, including those of `current`.
+// Carries out the reference marking after a frame or field (clause 8.2.5.1). Returns whether memory management
+// operation 5 has restarted frame_num and the order counts, including those of `current`.
 bool AVCDEC_execute_mmco(AvcSequence& sequence, const AvcSliceHeader& header, AvcDpbFrame& current);
 
 }  // namespace tessel

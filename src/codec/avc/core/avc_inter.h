@@ -1,5 +1,5 @@
-// Inter prediction of the current macroblock into the picture (clause 8.4.2). It may wait for rows of reference
-// pictures that other threads decode.
+// Inter prediction of the current macroblock (H.264 8.4.2). It may wait for rows of reference pictures that other
+// threads decode.
 #pragma once
 
 #include "codec/avc/core/avc_motion.h"

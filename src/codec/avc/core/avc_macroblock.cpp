@@ -5,8 +5,8 @@
 namespace tessel {
 namespace {
 
-// The neighbours that each prediction mode needs, for whole macroblocks and for luma blocks.
 constexpr uint8_t kBoth = AVC_LEFT | AVC_TOP;
+// The neighbours that each prediction mode needs, for whole macroblocks and for luma blocks.
 constexpr uint8_t kMbModeNeeds[4] = {0, AVC_LEFT, AVC_TOP, kBoth};
 constexpr uint8_t kBlockModeNeeds[9] = {AVC_TOP, AVC_LEFT, 0, AVC_TOP, kBoth, kBoth, kBoth, AVC_TOP, AVC_LEFT};
 

@@ -1,4 +1,4 @@
-// The macroblock layer (clauses 7.3.5, 7.3.5.1 to 7.3.5.3). It reads the syntax structures and fills in the macroblock
+// The macroblock layer (H.264 7.3.5, 7.3.5.1 to 7.3.5.3). It reads the syntax structures and fills in the macroblock
 // record. It is a template that serves both entropy coders: the syntax elements come from an element source, which only
 // knows how they are coded.
 //

@@ -1,5 +1,5 @@
 // The motion of inter macroblocks: prediction from the neighbours, and the syntax of partitions and sub-macroblocks
-// (clauses 7.3.5.1, 7.3.5.2, 8.4.1.3). The reader is a template that serves both entropy coders; its element source is
+// (H.264 7.3.5.1, 7.3.5.2, 8.4.1.3). The reader is a template that serves both entropy coders; its element source is
 // described in avc_macroblock.h. Positions and sizes are in 4x4 blocks.
 #pragma once
 

@@ -1,4 +1,4 @@
-// Picture order counts (clause 8.2.1). They are computed in 64 bits and then truncated, so a malicious stream can cause
+// Picture order counts (H.264 8.2.1). They are computed in 64 bits and then truncated, so a malicious stream can cause
 // a wrong order, but no overflow.
 #include "codec/avc/core/avc_dpb.h"
 

@@ -1,4 +1,4 @@
-// Sequence and picture parameter sets (clauses 7.3.2.1, 7.3.2.2).
+// Sequence and picture parameter sets (H.264 7.3.2.1, 7.3.2.2).
 #pragma once
 
 #include <array>

@@ -1,4 +1,4 @@
-// The reference lists of a slice and what is derived from them (clauses 8.2.4, 8.4.1.2.3, 8.4.2.3.1).
+// The reference lists of a slice and what is derived from them (H.264 8.2.4, 8.4.1.2.3, 8.4.2.3.1).
 #pragma once
 
 #include "codec/avc/core/avc_dpb.h"

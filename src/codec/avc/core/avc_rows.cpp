@@ -29,8 +29,8 @@ void Deblock(AvcDecContext& c, int first_x) {
                         .chroma_qp_offset = {pps.chroma_qp_index_offset[0], pps.chroma_qp_index_offset[1]}};
   const AvcMbRecord* const row = &c.mb_rows[c.mb_y & 1][1];
   const AvcMbRecord* const above = &c.mb_rows[~c.mb_y & 1][1];
-  // Edges shared with a macroblock before `first_mb` are not filtered. `reach` is the same position, relative to the
-  // start of the current row.
+  // Edges shared with a macroblock before `first_mb` are not filtered. `reach` is the position of `first_mb`, counted
+  // from the start of the current row.
   const int first_mb = slice.disable_deblocking_filter_idc == kAvcDeblockWithinSlice ? slice.first_mb_in_slice : 0;
   const int reach = first_mb - c.mb_y * c.mb_width;
   for (int x = first_x; x < c.mb_x; ++x) {

@@ -1,4 +1,4 @@
-// Scaling lists and the dequantisation factors computed from them (clauses 7.3.2.1.1.1, 8.5.9). Matrices are stored
+// Scaling lists and the dequantisation factors computed from them (H.264 7.3.2.1.1.1, 8.5.9). Matrices are stored
 // column by column, like coefficient blocks: the element in column x and row y is at 4 * x + y, or at 8 * x + y in an
 // 8x8 matrix.
 #pragma once

@@ -1,4 +1,4 @@
-// The slice data loop (clause 7.3.4), which parses and reconstructs the macroblocks of one slice. It is a template that
+// The slice data loop (H.264 7.3.4), which parses and reconstructs the macroblocks of one slice. It is a template that
 // serves both entropy coders.
 #pragma once
 

@@ -34,8 +34,8 @@ struct AvcPlanes {
   uint8_t* luma = nullptr;    // the first luma sample
   uint8_t* chroma = nullptr;  // the first Cb sample
   AvcColRef* col_ref = nullptr;
-  // The vectors that belong to col_ref, zero for intra blocks. With direct_8x8_inference_flag there are four for each
-  // macroblock, those of its corner blocks, otherwise all 16.
+  // The vectors that belong to col_ref, which are zero in intra macroblocks. With direct_8x8_inference_flag, only the
+  // vectors of a macroblock's four corner blocks are stored, otherwise all 16.
   AvcMv* col_mv = nullptr;
   AvcRowProgress* progress = nullptr;
 };

@@ -32,10 +32,10 @@ class AvcRowProgress {
   // Published when the picture is complete or its decoding has ended early.
   static constexpr int kAllRows = 65535;
 
-  // Sets how many more rows than it needs a sleeping thread waits for. Without this, a thread that decodes faster than
-  // the one that decodes its reference would be woken for every row, and waking it takes as long as decoding a row. Too
-  // many rows would leave some threads idle: n threads are only busy if each picture is at most 1/n of its rows behind
-  // the previous one. Must be called before the first job.
+  // Sets how many extra rows a sleeping thread waits for, beyond those that it needs. Without extra rows, a thread that
+  // decodes faster than the one that decodes its reference would be woken for every row, and waking it takes as long as
+  // decoding a row. Too many rows would leave some threads idle: n threads are only busy if each picture is at most 1/n
+  // of its rows behind the previous one. Must be called before the first job.
   void SetSlack(int rows) { slack_ = rows; }
 
   // Reset and Publish are called by the thread that decodes the picture.

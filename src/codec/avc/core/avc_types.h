@@ -30,9 +30,9 @@ enum AvcMbType : uint16_t {
   kMbSkip = 0x0400,        // P_Skip, B_Skip
   kMbDirect = 0x0800,      // B_Direct_16x16, B_Direct_8x8
   kMbP0L0 = 0x1000,        // partition 0 has a coded vector for list 0
-  kMbP1L0 = 0x2000,        // partition 1, list 0
-  kMbP0L1 = 0x4000,        // partition 0, list 1
-  kMbP1L1 = 0x8000,        // partition 1, list 1
+  kMbP1L0 = 0x2000,        // partition 1 has a coded vector for list 0
+  kMbP0L1 = 0x4000,        // partition 0 has a coded vector for list 1
+  kMbP1L1 = 0x8000,        // partition 1 has a coded vector for list 1
   kMbCodedMotion = kMbP0L0 | kMbP1L0 | kMbP0L1 | kMbP1L1,
 };
 inline constexpr int kMbChromaModeShift = 8;

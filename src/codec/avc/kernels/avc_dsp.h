@@ -86,7 +86,8 @@ struct AvcWeight {
   int32_t log2_denom;  // 0..7
 };
 
-// The weights for bipredicted blocks, by list and then as in AvcWeight. An offset is (o0 + o1 + 1) >> 1.
+// The weights for bipredicted blocks. The first index of `weight` is the list, and the others are as in AvcWeight. An
+// offset is (o0 + o1 + 1) >> 1.
 struct AvcBiWeight {
   int32_t weight[2][2];
   int32_t offset[2];

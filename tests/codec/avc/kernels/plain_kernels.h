@@ -288,7 +288,7 @@ inline void BoundaryStrengths(const AvcDeblockInput& in, uint32_t edges[8]) {
 
 // Filters one line across an edge (8.7.2.2 to 8.7.2.4).
 inline void FilterLine(uint8_t* q, ptrdiff_t across, int bs, bool chroma, int qp, const AvcDeblockInput& in) {
-  // Tables 8-16 and 8-17 from index 16 on.
+  // These are Tables 8-16 and 8-17 from index 16 on. All earlier entries are 0.
   constexpr int kAlpha[] = {4,  4,  5,  6,  7,  8,  9,  10, 12,  13,  15,  17,  20,  22,  25,  28,  32,  36,
                             40, 45, 50, 56, 63, 71, 80, 90, 101, 113, 127, 144, 162, 182, 203, 226, 255, 255};
   constexpr int kBeta[] = {2,  2,  2,  3,  3,  3,  3,  4,  4,  4,  6,  6,  7,  7,  8,  8,  9,  9,

@@ -112,7 +112,7 @@ struct Scaling {
   }
 };
 
-// A kernel for one block of Size x Size, or for the four blocks of a quadrant.
+// Returns the slot of a kernel for one block of Size x Size levels, or for the four blocks of a quadrant.
 template <int Size, int Blocks, typename Fn>
 Slot LumaResidualSlot(const char* name, Fn AvcDspTable::*slot) {
   constexpr bool kMatrix = std::is_same_v<Fn, AvcResidualScaledFn>;
@@ -409,8 +409,8 @@ inline KernelCall DeblockCall(Dice& dice) {
 
 // --- Whole rows ---
 
-// A kernel that fills `rows` rows. Each byte must become a copy of the byte at offset source(x, y, width, step) from
-// the first row.
+// Returns the slot of a kernel that fills `rows` rows. Each byte must become a copy of the byte at offset source(x, y,
+// width, step) from the first row.
 template <typename Source>
 Slot PadSlot(const char* name, AvcPadFn AvcPadTable::*slot, int rows, Source source) {
   return {name, In(slot), [=](Dice& dice) {

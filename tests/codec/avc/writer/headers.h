@@ -98,8 +98,8 @@ struct Slice {
   int refs[2] = {1, 1};
   std::vector<int> list_commands[2] = {};  // the syntax elements, without the command that ends the list
   int log2_denom[2] = {0, 0};              // luma, chroma
-  // By list and reference: the weight and offset of luma, then those of Cb and Cr. Empty vectors are omitted from the
-  // stream.
+  // Indexed by list, reference, and luma or chroma. Each vector holds a weight and an offset, or those of Cb and then
+  // of Cr. Empty vectors are omitted from the stream.
   std::vector<int> weights[2][32][2] = {};
   bool long_term_idr = false;
   std::optional<std::vector<int>> marking = {};  // like list_commands; without a value, the sliding window applies

@@ -1,4 +1,4 @@
-// Writes one block of levels, given by scan position.
+// Writes one block of levels, which are passed in scan order.
 #pragma once
 
 #include <span>

@@ -1,4 +1,4 @@
-// Keeps track of an encoder's reference pictures (clauses 8.2.4, 8.2.5), and generates random but valid list and
+// Keeps track of an encoder's reference pictures (H.264 8.2.4, 8.2.5), and generates random but valid list and
 // marking commands.
 #pragma once
 
@@ -48,7 +48,8 @@ class References {
   // Whether the sliding window can add a frame with this frame_num.
   bool CanSlide(int frame_num) const;
   void AddMissing(int frame_num);
-  // Chooses the marking of a reference frame or field and applies it. With `restart`, it uses operation 5.
+  // Chooses the marking of a reference frame or field and applies it. With `restart`, it uses memory management
+  // operation 5.
   void Mark(Slice& slice, const Frame& current, bool commands, bool restart);
 
  private:

@@ -27,7 +27,7 @@ struct Macroblock {
   // Levels by scan position. With CABAC and the 8x8 transform, every block that is coded according to `cbp` must have a
   // level other than 0.
   int luma_dc[16] = {};
-  int luma[256] = {};  // 16 for each luma4x4BlkIdx, or 64 for each 8x8 block
+  int luma[256] = {};  // 16 levels for each luma4x4BlkIdx, or 64 for each 8x8 block
   int chroma_dc[2][4] = {};
   int chroma_ac[2][4][16] = {};
   std::array<uint8_t, 384> pcm = {};
