@@ -19,7 +19,7 @@ inline constexpr std::array<uint8_t, 64> kChromaSteps = {
 
 template <size_t kSymbols>
 struct HuffmanSpec {
-  std::array<uint8_t, 16> counts;  // how many codes have 1 to 16 bits
+  std::array<uint8_t, 16> counts;  // the number of codes of 1, 2, ... and 16 bits
   std::array<uint8_t, kSymbols> symbols;
 };
 
