@@ -19,8 +19,8 @@ class FrameBuffer {
  public:
   static constexpr uint32_t kMaxPayload = 32u << 20;
 
-  // Returns false if the frame would exceed kMaxPayload or memory runs out. The frame is then unchanged, but useless
-  // without these bytes.
+  // Returns false and appends nothing if the frame would exceed kMaxPayload or if memory runs out. The caller should
+  // then drop the frame, which lacks these bytes.
   bool Append(ByteSpan bytes) {
     if (bytes.size() > kMaxPayload - size_ || !Reserve(size_ + static_cast<uint32_t>(bytes.size()))) return false;
     if (!bytes.empty()) std::memcpy(payload() + size_, bytes.data(), bytes.size());

@@ -26,7 +26,8 @@ struct FrameProbeInfo {
   float frame_rate = 0;           // in pictures per second; H.264, MPEG-4 and SVAC only
   uint32_t reference_frames = 0;  // the maximum that a decoder keeps; H.264 only
   bool number_gaps = true;        // whether frame_num may have gaps without a loss; H.264 only
-  // These two describe the first picture, in MPEG-2 only. Both fields of a frame have the same temporal reference.
+  // The members below describe the first picture of an MPEG-2 unit. The two fields of a frame have the same temporal
+  // reference.
   uint32_t field = 0;  // 1 top field, 2 bottom field, 0 frame or unknown
   uint32_t temporal_reference = 0;
 };
@@ -38,7 +39,7 @@ inline constexpr size_t kLongestEmptyMpeg4Picture = 10;
 // Finds the type of the picture in an access unit, and reads the parameter sets before it. H.264, H.265 and SVAC units
 // must begin with a start code (SVAC with the 4-byte form), legacy H.264 units with their 20-byte picture header.
 //
-// Returns TQ_ERR_PARAM if this is not a unit of the codec, or if a parameter set is damaged. Returns
+// Returns TQ_ERR_PARAM if this is not a unit of the codec, or if its MPEG-4 layer header is invalid. Returns
 // TQ_ERR_NOT_SUPPORTED if the codec is unknown or the unit contains no picture; `info` then still holds what any
 // parameter sets said. H.265 parameter sets without a picture return TQ_OK and leave frame_type unchanged.
 ResultCode GetFrameInfo(CodecId codec, ByteSpan frame, FrameProbeInfo* info);
@@ -46,8 +47,8 @@ ResultCode GetFrameInfo(CodecId codec, ByteSpan frame, FrameProbeInfo* info);
 // Sets `field` and `temporal_reference` from an MPEG-2 picture header, which is passed without its start code.
 void ReadMpeg2Field(ByteSpan picture, FrameProbeInfo* info);
 
-// Calls GetFrameInfo for the frames of one stream, in order. Reading an SVAC slice header requires knowing whether the
-// last sequence header was interlaced, which this class remembers.
+// Calls GetFrameInfo for the frames of one stream, in order. SVAC slice headers can only be read if it is known whether
+// the stream is interlaced, so this class remembers that from the last sequence header.
 class StreamProbe {
  public:
   ResultCode Probe(CodecId codec, ByteSpan frame, FrameProbeInfo* info);

@@ -187,8 +187,8 @@ void ReadBeginning(ByteSpan body, Mp4Track* track) {
   }
 }
 
-// Reads the boxes of a track that are needed for playing it. `depth` is the number of further levels to which boxes may
-// be nested.
+// Reads the boxes that are needed to play a track. `depth` is the number of further levels to which boxes may be
+// nested.
 void ReadTrack(ByteSpan container, int depth, Mp4Track* track) {
   ByteReader boxes(container);
   for (Mp4Box box; NextMp4Box(&boxes, &box);) {
@@ -269,7 +269,7 @@ ByteSpan FromFirstSlice(const Mp4Format& format, ByteSpan sample) {
 
 bool Mp4Track::IsKey(uint32_t sample) const {
   if (!key_samples) return true;
-  // `sample + 1`, the number of the sample in the table, can only be between these two.
+  // A binary search for `sample + 1`, because the table counts from 1.
   uint32_t low = 0, high = key_samples->size();
   while (low < high) {
     const uint32_t middle = low + (high - low) / 2;

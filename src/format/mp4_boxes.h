@@ -123,7 +123,8 @@ struct Mp4Sample {
   bool key = false;
 };
 
-// Finds the samples of a track, in constant time if they are read in sequence.
+// Finds the samples of a track. This is fastest if they are read in sequence, because each search continues from the
+// last sample.
 class Mp4SampleReader {
  public:
   explicit Mp4SampleReader(const Mp4Track* track) : track_(track) {}
@@ -136,7 +137,7 @@ class Mp4SampleReader {
   struct Run {
     uint32_t entry = 0;
     uint64_t first = 0;  // the first sample of the entry
-    uint64_t start = 0;  // the decoding time of the first sample; set only for durations
+    uint64_t start = 0;  // the decoding time of the first sample; meaningful only in the table of durations
   };
   // Moves `run` to the entry for a sample. Returns false if the table has none.
   static bool Find(const Mp4Table<2>& table, uint32_t index, Run* run);

@@ -64,13 +64,13 @@ ZorPictureSize GroupPictureSize(const ZorGroupHeader& group, const MediaHeader& 
   constexpr uint32_t kSizeInHeader = 0x20020302;  // this encoder's groups don't contain the size
   const ZorPictureSize of_header{header.width, header.height};
   if (header.encoder_version == kSizeInHeader) return of_header;
-  // Current headers name no video standard, and two of the codes exist for 525 lines only.
+  // Current media headers don't contain a video standard, and two of the size codes exist only for 525 lines.
   ZorPictureSize size;
   if (ResolvePictureSize(group.size_word, header.video_standard, &size.width, &size.height) ||
       ResolvePictureSize(group.size_word, kStandard525Lines, &size.width, &size.height)) {
     return size;
   }
-  // Newer cameras have pictures larger than ResolvePictureSize accepts.
+  // Newer cameras send pictures that are larger than ResolvePictureSize accepts.
   size = {group.size_word & 0xFFFF, group.size_word >> 16};
   return size.width != 0 && size.height != 0 ? size : of_header;
 }

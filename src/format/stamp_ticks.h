@@ -8,7 +8,7 @@
 
 namespace tessel {
 
-// Returns how many ticks of a container's stamps make a millisecond. Returns 0 for MP4, whose demuxer provides exact
+// Returns the number of ticks per millisecond in the stamps of a container. Returns 0 for MP4, whose demuxer provides
 // times in milliseconds.
 constexpr uint32_t TicksPerMs(SystemFormat format) {
   switch (format) {

@@ -67,8 +67,8 @@ class ByteFeed final : public FileFeed {
   std::vector<uint8_t> tables_;
   uint32_t end_frame_ = 0;  // see SourceChunk
   Stretch reading_;
-  // What is read after `reading_`. Only set if `reading_` is just the key frame to which a P frame refers. It then
-  // begins with that P frame.
+  // The part that is read after `reading_`. Set only if playback begins at a P frame: `reading_` is then the key frame
+  // to which it refers, and `then_` begins with the P frame.
   std::optional<Stretch> then_;
   bool zeros_wait_ = false;  // the zeros at the end of the last read were held back
   uint64_t file_size_ = 0;   // the size of the file at the last read

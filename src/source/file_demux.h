@@ -1,5 +1,5 @@
-// Reads the frames of a recorded file as they are stored. There is one class for each container. The index source
-// passes it the bytes of the file, starting at any key frame. Playback doesn't use these classes.
+// Reads the frames of a recorded file as they are stored, with one class for each container. The index source passes in
+// the bytes of the file, starting at any key frame. Playback doesn't use these classes.
 #pragma once
 
 #include <memory>
@@ -61,7 +61,7 @@ class CZorDefDemux final : public BufferedDemux {
   ZorParseContext parser_;
 };
 
-// The file's tables must be passed in before anything else.
+// Reads program and transport streams. The file's tables must be passed in before anything else.
 class Mpeg2Demux : public BufferedDemux {
  protected:
   explicit Mpeg2Demux(SystemFormat format) : demuxer_(PSTSDEMUX_Create({format})) {}

@@ -112,15 +112,15 @@ bool CFileSource::TakeStoredIndex(CKeyFrameList list) {
   const FileDescription file = Description();
   VideoTrackInfo video = file.info.video[0];
   KeyFrameEntry& last = list.back();
-  // When a file is opened, the end is only estimated for joined recordings and those without frame numbers. A scan may
-  // never follow.
+  // When a file is opened, the length of joined recordings and of those without frame numbers is only estimated. The
+  // scan that would correct it may never run.
   if (const std::optional<VideoTrackInfo> group = DescribeLastGroup(list, file)) {
     video.last_frame = last.frame_number + (group->last_frame - group->first_frame);
     video.last_time_ms = video.first_time_ms + last.time_ms + (group->last_time_ms - group->first_time_ms);
     video.last_time = group->last_time;
   }
-  // The ends of groups are not stored. A group is assumed to end where the next one begins, so a pause between them
-  // belongs to it. If recordings were joined, dates and stamps result in pauses of different lengths, and the shorter
+  // The ends of groups are not stored. A group is assumed to end where the next one begins, so it includes any pause
+  // between them. If recordings were joined, dates and stamps result in pauses of different lengths, and the shorter
   // one is used. Some dates are rounded down to the second.
   for (size_t i = 1; i < list.size(); ++i) {
     KeyFrameEntry& key = list[i - 1];

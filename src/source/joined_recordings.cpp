@@ -8,8 +8,8 @@
 namespace tessel {
 namespace {
 
-// Recognises the codec of a key frame by its bytes. MPEG-2 is tried first, because its key frames can also be mistaken
-// for H.264, but not the reverse.
+// Recognises the codec of a key frame by its bytes. MPEG-2 is tried before H.264, because its key frames can be
+// mistaken for H.264, but not the reverse.
 CodecId CodecOf(ByteSpan key_frame) {
   for (const CodecId codec : {kCodecMpeg2, kCodecMpeg4, kCodecMjpeg, kCodecH264}) {
     FrameProbeInfo info;
@@ -45,7 +45,7 @@ std::vector<uint8_t> FindTables(SysFile* file, uint64_t offset) {
   std::vector<uint8_t> bytes;
   for (uint64_t size = kNear; size <= kFarthest; size *= 8) {
     const uint64_t begin = offset - std::min(offset, size);
-    bytes.resize(offset - begin + 1);  // after a hole, the next sync byte is needed to confirm the last packet
+    bytes.resize(offset - begin + 1);  // includes the next sync byte, which may be needed to confirm the last packet
     bytes.resize(SYS_ReadFileAt(file, begin, static_cast<uint32_t>(bytes.size()), bytes.data()));
     const auto demuxer = PSTSDEMUX_Create({.format = kFormatTransportStream, .callback = [](const auto&) {}});
     demuxer->program.use = PsTsUse::kIndexing;

@@ -20,7 +20,7 @@ struct KeyFrameEntry {
 
   // Stored index data doesn't contain the members below.
 
-  // The last picture that is decoded before the next key frame.
+  // The time and date of the last picture in this key frame's group.
   struct End {
     uint32_t time_ms = 0;
     _TQ_SYSTEM_TIME_ time{};
@@ -59,7 +59,7 @@ size_t Locate(const CKeyFrameList& list, _TQ_POS_TYPE_ kind, uint32_t value);
 const KeyFrameEntry* FindStart(const CKeyFrameList& list, _TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place);
 
 // Returns the time of the first picture recorded in the given second. If there is none, returns the time of the next
-// key frame, or after the end of the recording that of its last picture.
+// key frame, or of the last picture if the recording ended earlier.
 uint32_t TimeOfDate(const CKeyFrameList& list, const _TQ_SYSTEM_TIME_& date);
 
 }  // namespace tessel

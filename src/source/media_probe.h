@@ -15,8 +15,8 @@ struct MediaProbeResult : MediaHeader {
 // 0. Returns TQ_ERR_NOT_SUPPORTED if the container is not recognised, which may change with more bytes of the same
 // stream.
 ResultCode MEDIAPROBE_ProbeBuffer(ByteSpan bytes, MediaProbeResult* found);
-// Identifies the container and codecs of a file, of which the first megabyte is searched. Returns TQ_ERR_END_OF_DATA if
-// the file can't be opened.
+// Identifies the container and codecs of a file. Only the first megabyte is searched, except for the movie box of MP4
+// files. Returns TQ_ERR_END_OF_DATA if the file can't be opened.
 ResultCode MEDIAPROBE_ProbeFile(const char* path, MediaProbeResult* found);
 
 }  // namespace tessel

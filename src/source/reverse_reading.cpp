@@ -7,7 +7,7 @@ ResultCode ReverseReading::Step(FileFeed& feed) {
   while (segment_.done) {
     if (left_ == 0) return TQ_ERR_END_OF_DATA;
     const KeyFrameEntry key_frame = feed.Complete(*key_frames_, --left_);
-    if (feed.BeginSegment(key_frame, next) != TQ_OK) continue;  // tries the key frame before it
+    if (feed.BeginSegment(key_frame, next) != TQ_OK) continue;  // tries the previous key frame
     segment_ = {.first_ms = key_frame.time_ms};
     if (next && next->time_ms > key_frame.time_ms) segment_.end_ms = next->time_ms;
   }

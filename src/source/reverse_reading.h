@@ -1,4 +1,5 @@
-// Reads a file backwards. The segments are read from the last to the first, but each of them forwards.
+// Reads a file backwards, one segment at a time. The segments are read from the last to the first, but each of them
+// forwards.
 #pragma once
 
 #include "source/file_feed.h"

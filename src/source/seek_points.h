@@ -1,4 +1,4 @@
-// Reads from a program stream what a seek needs to know about its target, but a stored index doesn't contain.
+// Reads details about the key frames of a program stream that seeks need and stored indexes don't contain.
 #pragma once
 
 #include <cstdint>

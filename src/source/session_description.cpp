@@ -48,7 +48,7 @@ uint32_t ToNumber(std::string_view token, uint32_t otherwise) {
   return otherwise;
 }
 
-// Returns an invalid type if the number is missing, because type 0 is a codec.
+// Returns an invalid type if the number is missing. It can't return 0, which is the type of a codec.
 uint32_t ToPayloadType(std::string_view token) { return ToNumber(token, UINT32_MAX); }
 
 // Converts hexadecimal digits to bytes. Skips white space, and stops at any other character.

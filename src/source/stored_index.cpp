@@ -68,7 +68,7 @@ void WriteRefValues(const CKeyFrameList& list, size_t record_size, uint8_t* buff
     if (record_size != kRefValueRecordExSize) continue;
     put(entry.size);
     put(kReserved);
-    put((entry.reference.size != 0) | kExtended << 8);  // two flags, in a byte each
+    put((entry.reference.size != 0) | kExtended << 8);  // two flags of one byte each
     put(kReserved);
   }
 }

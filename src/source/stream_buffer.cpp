@@ -8,7 +8,7 @@
 namespace tessel {
 namespace {
 
-constexpr uint32_t kLongestPacket = 0xFFFF;  // the limit of the reader, although the prefix could hold more
+constexpr uint32_t kLongestPacket = 0xFFFF;  // RTP packets are never longer
 
 // The size of the block for a unit that outgrows the normal one. Growing in one large step avoids copying, and only
 // pages that are written take up memory.

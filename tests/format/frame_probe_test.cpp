@@ -125,7 +125,7 @@ TEST(GetFrameInfo, RecognisesHandWrittenFrames) {
       {"MPEG-4 sprite", kCodecMpeg4, {0, 0, 1, 0xB6, 0xC0}, TQ_ERR_NOT_SUPPORTED, 0},
       {"H.264 parameter sets only", kCodecH264, {0, 0, 1, 0x68, 0xCE}, TQ_ERR_NOT_SUPPORTED, 0},
       {"H.264 switching slice", kCodecH264, {0, 0, 1, 0x41, 0b1001'0000}, TQ_ERR_NOT_SUPPORTED, 0},
-      {"H.264 with a scale of 2^31 - 1",
+      {"H.264 with an extreme delta in a scaling list",
        kCodecH264,
        {0, 0, 1, 0x67, 100, 0, 30, 0xAD, 0x80, 0, 0, 0, 0xFF, 0xFF, 0xFF, 0xFE},
        TQ_ERR_NOT_SUPPORTED,

@@ -27,7 +27,7 @@ const Movie kMovies[] = {
     {"H264AndAac", "-c:v libx264 -g 10 -bf 2 -c:a aac", kCodecH264, kCodecAac, 5},
     {"MovieBoxFirst", "-c:v libx264 -g 10 -c:a aac -movflags +faststart", kCodecH264, kCodecAac, 5},
     {"OnlyKeyFrames", "-c:v libx264 -g 1 -c:a aac", kCodecH264, kCodecAac, 5},
-    // The bit rate contains a byte of 5, which looks like the tag of the configuration.
+    // The bit rate contains a byte with the value 5, which looks like the tag of the configuration.
     {"Mpeg4AndAac384k", "-c:v mpeg4 -b:v 330k -g 10 -c:a aac -ac 2 -b:a 384k", kCodecMpeg4, kCodecAac, 5},
     {"QuickTimeWithG711", "-c:v libx264 -g 10 -c:a pcm_alaw -ar 8000 -f mov", kCodecH264, kCodecG711A, 0},
     {"UnsupportedCodecs", "-c:v mpeg2video -g 10 -c:a libmp3lame", kCodecNone, kCodecNone, 0},

@@ -1,5 +1,5 @@
 // Tests a file source and the real splitter with recordings that were cut off, joined, overwritten or left with holes,
-// and with clocks that jump. They must reach every complete picture.
+// and with clocks that jump. Playback and seeks must reach every complete picture.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -346,7 +346,7 @@ TEST(BadSectors, AreForgottenOnceTheyCanBeRead) {
 TEST(BadSectors, AreReadAgainBeforeTheyAreSkipped) {
   const test::ScratchFile file(Bytes(3 * 4096, 7));
   const FileHandle opened(SYS_OpenFile(file.path().c_str(), kFileReadShared));
-  for (const off_t page : {4096, 2 * 4096}) {  // there is nothing to find after the last page
+  for (const off_t page : {4096, 2 * 4096}) {  // the second one is the last page, so no readable data follows it
     const test::UnreadablePart failing_once(page, page + 4096, 1);
     uint8_t byte = 1;
     EXPECT_EQ(BadSectors().ReadOver(opened.get(), 3 * 4096, static_cast<uint64_t>(page), 1, &byte), 1u) << page;

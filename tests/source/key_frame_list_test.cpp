@@ -37,7 +37,7 @@ TEST(TimeOfDate, IsThatOfTheFirstPictureInThatSecond) {
                            Group(61'400, {2024, 5, 0, 17, 9, 1, 32, 0}, 63'000, {2024, 5, 0, 17, 9, 1, 33, 600})};
   ExpectTimes(list, {{"first second", At(0, 30), 0},
                      {"in a group", At(0, 32, 900), 1400},
-                     {"several key frames in it", At(0, 33), 2400},
+                     {"second with parts of two groups", At(0, 33), 2400},
                      {"last second before the pause", At(0, 36), 5400},
                      {"in the pause", At(0, 37), 60'400},
                      {"clock set back", {2024, 5, 0, 17, 9, 1, 33, 0}, 62'400},

@@ -19,11 +19,11 @@ namespace tessel {
 struct PsTsDemuxIo {
   // The input. The demuxer removes what it has read. Pass the rest again, followed by more bytes.
   ByteSpan data;
-  bool flush = false;  // no more data follows for now, so unfinished frames are complete
+  bool flush = false;  // no more data follows for now, so the current frames are treated as complete
   TrackChoice tracks;
   bool keeps_damaged = false;  // also delivers frames with missing parts
 
-  // These two are set by the demuxer. If neither is, it needs more bytes.
+  // The demuxer sets the members below. If it sets neither, it needs more bytes.
   PsTsOutputRecord* record = nullptr;  // valid until the next call
   bool damaged = false;                // something was lost before the next record
 };
@@ -51,8 +51,8 @@ class PsTsDemuxContext {
   PsTsProgramRecord program;
   uint64_t position = 0;  // the offset of the next byte in the input
   bool has_map = false;   // a stream map has been read, of any program
-  // The packets with the tables that define which streams are played. A demuxer that starts after them must be given
-  // them first.
+  // The packets that contain the program's tables, which define the streams to play. A demuxer that starts in the
+  // middle of the stream must read these packets first.
   std::vector<uint8_t> tables;
 
  protected:

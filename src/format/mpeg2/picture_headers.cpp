@@ -164,8 +164,8 @@ PicturePlace PictureHeaders::PlaceOf(ByteSpan picture) {
   return place;
 }
 
-// Returns when a picture is shown, in ticks. The time of a B picture is counted from the earlier of its two references
-// (ISO/IEC 14496-2, 6.3.5).
+// Returns when a picture is shown, in ticks of the stream's own clock. The time of a B picture is counted from the
+// earlier of its two references (ISO/IEC 14496-2, 6.3.5).
 int64_t PictureHeaders::Mpeg4OrderOf(ByteSpan picture) {
   const bool is_b = IsBVop(picture);
   BitReader bits(picture.subspan(1));

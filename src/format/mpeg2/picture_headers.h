@@ -21,12 +21,12 @@ enum class PictureUnit {
   kOtherLayer,
 };
 
-// A picture's place in display order, which most streams number.
+// A picture's place in display order, as its headers describe it.
 struct PicturePlace {
-  std::optional<int64_t> order;  // empty if pictures are shown in decoding order
+  std::optional<int64_t> order;  // if empty, pictures are assumed to be shown in decoding order
   uint32_t cycle = 0;            // `order` wraps around at this value; 0 if it never does
   uint32_t step = 1;             // how much `order` increases from one frame to the next
-  double frame_ticks = 0;        // the duration of a frame at 45 kHz, 0 if unknown
+  double frame_ticks = 0;        // the duration of a frame in 45 kHz ticks, 0 if unknown
   bool restarts = false;         // `order` counts from 0 again
 };
 

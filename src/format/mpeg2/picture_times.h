@@ -13,7 +13,7 @@ class PictureTimes {
  public:
   // Adds the next picture in decoding order. Returns its place in display order, which StampOf converts to a stamp.
   int64_t Count(const PicturePlace& place, std::optional<uint32_t> stamp);
-  // Whether any picture has had a stamp.
+  // Whether there is a stamp from which StampOf can calculate the others.
   bool HasStamp() const { return stamped_.has_value(); }
   bool KnowsRate() const { return declared_ticks_ > 0 || measured_ticks_ > 0 || settled_; }
   uint32_t StampOf(int64_t place) const;

@@ -228,8 +228,8 @@ void PsTsProgramRecord::PauseOthers(const PsTsStreamRecord& stream) {
   }
 }
 
-// Returns how many bytes of a frame are needed. An index needs only the type of a picture, which its position usually
-// shows in recorders' streams.
+// Returns how many bytes of a frame are needed. An index needs only the type of a picture. Recorders write a map before
+// every key frame, so for other pictures, the first few bytes are enough.
 size_t PsTsProgramRecord::WantedOf(const PsTsStreamRecord& stream, const PsTsPlace& place) const {
   if (use != PsTsUse::kIndexing) return SIZE_MAX;
   const bool is_known = whole_packets && program_.has_time && !place.after_map && !stream.track.p_seek_points;

@@ -141,7 +141,7 @@ bool ProgramStreamDemuxer::ReadMap(PsTsDemuxIo* io) {
   StreamMap map;
   if (const ResultCode result = ReadProgramStreamMap(io->data, &map); result != TQ_OK) return WaitOrSkip(result, io);
   if (program.EndRemovedStreams(map)) return true;
-  has_map |= in_pack_;  // before the first pack, such bytes may be anything
+  has_map |= in_pack_;  // before the first pack, bytes that look like a map may be anything
   program.Update(map, io->tracks);
   program.NoteMap(position);
   const ByteSpan packet = io->data.first(kPesLengthEnd + LoadBe16(&io->data[kPsStartCodeSize]));
@@ -158,7 +158,7 @@ bool ProgramStreamDemuxer::BeginPes(PsTsDemuxIo* io) {
 
   PesHeader header;
   const ResultCode result = ReadWholePesHeader(io->data, &header);
-  // Private data may lack this header. Skipping it loses no picture.
+  // Private data may lack this header. Skipping such a packet loses no picture.
   if (result == TQ_ERR_DECODE && !IsVideo(stream->codec)) return SkipPacket(io->data);
   if (result != TQ_OK) return WaitOrSkip(result, io);
   // Some cameras don't write the length of video packets.
@@ -205,7 +205,7 @@ bool ProgramStreamDemuxer::SkipPacket(ByteSpan bytes) {
 }
 
 bool ProgramStreamDemuxer::ReadPayload(PsTsDemuxIo* io) {
-  constexpr size_t kPiece = 8192;  // kept small, since the rest is copied for each picture that begins in it
+  constexpr size_t kPiece = 8192;  // kept small, since the rest of a piece is copied for each picture that begins in it
   constexpr size_t kRest = kPsStartCodeSize - 1;  // the last bytes may begin a start code
   const size_t available = io->data.size();
   const size_t most = available < payload_left_ ? available - std::min(available, kRest) : payload_left_;

@@ -35,7 +35,7 @@ struct PsTsFrameInfo {
   uint8_t stream_id = 0;
   bool priority = false;
   uint8_t scrambling = 0;
-  std::optional<uint32_t> stamp;  // at 45 kHz
+  std::optional<uint32_t> stamp;  // in 45 kHz ticks
   bool odd_stamp = false;         // see PesHeader
   std::optional<uint32_t> decode_stamp;
   uint32_t clock = 0;  // the last clock reference of the program when the frame began
@@ -72,7 +72,8 @@ class PsTsStreamRecord {
   // Recognises AAC by its first sync word, which has layer 0. Some maps declare it as MPEG audio.
   void ReadSync(ByteSpan head);
   bool NeedsSync() const { return codec == kCodecMpegAudio && !actual_codec_; }
-  // Sets the codec that the stream really contains. Take the last frame of the old codec first.
+  // Sets the codec that the stream really contains, and drops the current frame. The caller must take the last frame of
+  // the old codec first.
   void SetActualCodec(CodecId codec_found);
   CodecId ActualCodec() const { return actual_codec_.value_or(codec); }
 

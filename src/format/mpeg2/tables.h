@@ -40,8 +40,8 @@ ByteSpan SectionOf(const TsPacket& packet);
 // Reads a program association table (PAT) from a section that SectionOf has returned. Returns TQ_ERR_DECODE if the
 // section is damaged, continues in other packets or belongs to another table.
 ResultCode ReadProgramTable(ByteSpan section, ProgramTable* table);
-// Reads a program map table (PMT) like ReadProgramTable. Entries before the damage are kept. The map refers to the
-// given bytes.
+// Reads a program map table (PMT) like ReadProgramTable. Streams that are listed before any damage are kept. The map
+// refers to the given bytes.
 ResultCode ReadTransportStreamMap(ByteSpan section, StreamMap* map);
 // Reads a program stream map, which begins with its start code, 00 00 01 BC. Returns TQ_ERR_NEED_DATA if it is
 // incomplete. The map refers to the given bytes.
@@ -79,8 +79,8 @@ struct DescriptorTrackInfo {
 };
 
 // Reads one descriptor. Unknown tags and wrong lengths are ignored. What the descriptor says about a stream is stored
-// in `video` or `audio`. These are the same record if it belongs to a single stream, and null if it belongs to the
-// whole program.
+// in `video` or `audio`. These are the same record if the descriptor belongs to a single stream, and null if it belongs
+// to the whole program.
 void ReadDeviceDescriptor(uint8_t tag, ByteSpan body, DescriptorGlobalInfo* global, DescriptorTrackInfo* video,
                           DescriptorTrackInfo* audio);
 

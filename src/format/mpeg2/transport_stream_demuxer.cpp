@@ -22,8 +22,8 @@ static bool IsForLater(ByteSpan section, bool* any_current) {
   return *any_current && !is_current;
 }
 
-// Returns the offset of the next packet after other bytes, such as the padding of a sector, or damage. No other packet
-// has to follow it, so its header must name a table or a stream that is played.
+// Returns the offset of the next packet after a sector's padding or damaged bytes. There may be no further packet to
+// confirm it, so its header must name a table or a stream that is played.
 size_t TransportStreamDemuxer::FindPacket(ByteSpan bytes) {
   size_t at = 0;
   for (; bytes.size() - at >= kTsHeaderSize; ++at) {
@@ -80,7 +80,7 @@ bool TransportStreamDemuxer::ReadPacket(PsTsDemuxIo* io) {
   } else {
     taken = ReadMap(packet, io);
   }
-  if (taken) Consume(kTsPacketSize, io);  // otherwise it is read again, after the frames that it ends
+  if (taken) Consume(kTsPacketSize, io);  // otherwise the packet is read again, after the frames that it ends
   return true;
 }
 

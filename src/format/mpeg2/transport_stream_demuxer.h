@@ -27,8 +27,8 @@ class TransportStreamDemuxer final : public PsTsDemuxContext {
   ProgramTable programs_;
   std::vector<uint8_t> program_packet_;  // the packet with the last program table
   uint16_t played_ = 0;                  // the number of the program being played; 0 if none has been chosen
-  std::vector<uint8_t> map_packet_;      // the packet with that program's last map
-  TrackChoice map_tracks_;               // the track choice when that map was read
+  std::vector<uint8_t> map_packet_;      // the packet with the last map of the program being played
+  TrackChoice map_tracks_;               // the track choice when the last map was read
 };
 
 }  // namespace tessel

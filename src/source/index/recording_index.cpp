@@ -7,7 +7,7 @@ RecordingIndex::Scale::Scale(const PlaceCounter& counter, std::optional<uint32_t
 
 int64_t RecordingIndex::Scale::Begin(std::optional<uint32_t> value, uint32_t unit) {
   const uint32_t later = value.value_or(first_value), ahead = later - first_value;
-  restarted = later < first_value && ahead > INT32_MAX;  // otherwise the values have wrapped around
+  restarted = later < first_value && ahead > INT32_MAX;  // if `ahead` is small, the values have only wrapped around
   return counter.CountFrom(first + (restarted ? 0 : ahead / unit), value);
 }
 

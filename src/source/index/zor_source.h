@@ -14,7 +14,7 @@ class CZorSource final : public IIndexSource {
   CKeyFrameList ReadToEnd();  // also records the last picture's number and time
 
   void Restart(bool counts_all);          // must be called after moving in the file
-  bool NextPicture(ZorPayload* picture);  // false at the end of the file
+  bool NextPicture(ZorPayload* picture);  // returns false at the end of the file
   // Returns the offset of the picture's group.
   uint64_t OffsetOf(const ZorPayload& picture) const { return file_.Position() - picture.group_size; }
 

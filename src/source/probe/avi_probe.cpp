@@ -43,7 +43,7 @@ uint32_t VideoCodecOf(uint32_t handler) {
   }
 }
 
-// Converts a format tag of RFC 2361.
+// Returns the codec for a WAVE format tag (RFC 2361).
 uint32_t AudioCodecOf(uint16_t format_tag) {
   switch (format_tag) {
     case 1:

@@ -57,7 +57,7 @@ TEST(PsTsDemuxer, PassesFramesOrPiecesToItsCallback) {
   }
 }
 
-// An index keeps only the beginnings of pictures, and must find the same ones as playback.
+// An index reads only the beginnings of pictures, but must find the same pictures as playback.
 TEST(PsTsDemuxer, FindsTheSamePicturesForAnIndex) {
   const CodedVideo video = Encode({.width = 176, .height = 144, .frames = 40, .key_distance = 10, .more = "-bf 0"});
   ProgramStream stream({.largest_packet = 300});

@@ -179,7 +179,7 @@ TEST(ProgramStreams, ContainMapsPacksAndDescriptorsAsWritten) {
   EXPECT_EQ(clocks, stamps);  // both wrap around at the same time
   EXPECT_THAT(std::vector<int>(marks.begin(), marks.begin() + 3),
               testing::ElementsAre(kMarkFrameStart, 0, kMarkFrameEnd | kMarkLastPiece));
-  EXPECT_EQ((_TQ_SYSTEM_TIME_{2024, 5, 0, 17, 10, 20, 31, 83}), global.time);  // of frame 13, at 12 per second
+  EXPECT_EQ((_TQ_SYSTEM_TIME_{2024, 5, 0, 17, 10, 20, 31, 83}), global.time);  // 13/12 s after the first frame
   EXPECT_EQ(480u, global.time_zone_minutes);
   EXPECT_EQ(0xABABABABu, global.stream_id[3]);
   EXPECT_EQ(0u, global.stream_flags);
@@ -224,7 +224,7 @@ TEST(Descriptors, AreReadOnlyFromOurDevicesAndWithTheRightLength) {
   EXPECT_EQ(7u, global.stream_flags);
   EXPECT_EQ(25.0f, track.frame_rate);  // streams with these flags keep their highest rate
   read(0x40, ByteWriter().Text("ZO").Fill(12, 0).bytes);
-  EXPECT_EQ(_TQ_SYSTEM_TIME_(), global.time);  // there is no date, instead of one in the year 2000
+  EXPECT_EQ(_TQ_SYSTEM_TIME_(), global.time);  // an unknown date, not one in the year 2000
   read(0x42, Bytes(13, 0));
   EXPECT_EQ(640u, track.width);
   EXPECT_FALSE(ReadDeviceDescriptors(Bytes{0x40, 14, 0}, &global, &track));

@@ -1,4 +1,4 @@
-// Tests the index of recordings in forms that devices write and ffmpeg doesn't know.
+// Tests the index with recordings as cameras and recorders write them.
 #include <gtest/gtest.h>
 
 #include <algorithm>
