@@ -26,8 +26,8 @@ struct FrameProbeInfo {
   float frame_rate = 0;           // in pictures per second; H.264, MPEG-4 and SVAC only
   uint32_t reference_frames = 0;  // the maximum that a decoder keeps; H.264 only
   bool number_gaps = true;        // whether frame_num may have gaps without a loss; H.264 only
-  // The members below describe the first picture of an MPEG-2 unit. The two fields of a frame have the same temporal
-  // reference.
+  // The members below are set only for MPEG-2, from the first picture of the unit. The two fields of a frame have the
+  // same temporal reference.
   uint32_t field = 0;  // 1 top field, 2 bottom field, 0 frame or unknown
   uint32_t temporal_reference = 0;
 };

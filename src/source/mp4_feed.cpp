@@ -15,7 +15,7 @@ ResultCode Mp4Feed::RequestFrame(uint32_t number) {
 
 ResultCode Mp4Feed::ReadData() {
   const ResultCode result = RequestFrame(jump_to_);
-  if (result != TQ_ERR_ORDER) jump_to_ = 0;  // otherwise no splitter could be created, and the jump is repeated
+  if (result != TQ_ERR_ORDER) jump_to_ = 0;  // if no splitter could be created, the jump is repeated
   return result;
 }
 

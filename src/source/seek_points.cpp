@@ -50,7 +50,7 @@ bool HasMap(SysFile* file, uint64_t pack) {
 // Returns where the picture after the one at `offset` begins, or `limit` if none is found before that.
 uint64_t FindNextPicture(SysFile* file, uint64_t offset, uint64_t limit) {
   std::optional<uint32_t> stamp;
-  std::optional<uint64_t> pack;  // the last pack, unless part of the picture has followed it
+  std::optional<uint64_t> pack;  // the last pack, if it follows the last video packet
   for (std::optional<Unit> unit; offset < limit && (unit = ReadUnit(file, offset)); offset += unit->size) {
     if (unit->id == kPackStart) pack = offset;
     if (!unit->IsVideo()) continue;

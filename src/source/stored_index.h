@@ -9,7 +9,7 @@
 namespace tessel {
 
 inline constexpr size_t kRefValueRecordSize = 48;
-inline constexpr size_t kRefValueRecordExSize = 64;  // also contains the frame's size, and whether it needs a reference
+inline constexpr size_t kRefValueRecordExSize = 64;  // also contains the frame's size, and whether it is a P frame
 
 // Writes records of the given size. `buffer` must have room for one record per entry.
 void WriteRefValues(const CKeyFrameList& list, size_t record_size, uint8_t* buffer);

@@ -16,7 +16,7 @@ class CStreamSource final : public ISource {
  public:
   explicit CStreamSource(IStageOwner& owner) : owner_(owner) {}
 
-  // Also reports an unknown or implausible header to the run-time callback of sources.
+  // Reports an unknown or implausible header to the run-time callback of sources.
   ResultCode OpenStream(const uint8_t* header, uint32_t length, bool* opened) override;
   ResultCode Close() override;
 

@@ -42,7 +42,7 @@ struct Recording {
   std::vector<size_t> offsets;
 };
 
-// Replaces the splitter of the native format. Takes complete groups, and records their numbers.
+// Replaces the splitter of the native format with a function that takes complete groups, and records their numbers.
 class ByteFeedTest : public testing::Test {
  protected:
   void Open(const Recording& recording, uint32_t buffer_size) {

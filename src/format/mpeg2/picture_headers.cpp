@@ -16,8 +16,8 @@ uint8_t ByteAt(ByteSpan unit, size_t at) { return at < unit.size() ? unit[at] : 
 PictureUnit KindOfAvc(ByteSpan unit) {
   switch (AvcNalType(unit[0])) {
     case kAvcSlice:
-    case kAvcIdrSlice:  // if the first bit is set, first_mb_in_slice is 0
-      return ByteAt(unit, 1) & 0x80 ? PictureUnit::kPicture : PictureUnit::kOther;
+    case kAvcIdrSlice:
+      return ByteAt(unit, 1) & 0x80 ? PictureUnit::kPicture : PictureUnit::kOther;  // whether first_mb_in_slice is 0
     case kAvcSps:
       return PictureUnit::kParameters;
     case kAvcSei:

@@ -15,7 +15,7 @@ class PictureStarts {
   // The last PES packet that begins in the bytes passed to FindNext.
   struct Packet {
     size_t begin = 0;            // its offset in the bytes
-    bool new_stamp = false;      // it has a stamp that differs from the current picture's
+    bool new_stamp = false;      // the packet has a stamp, which differs from the current picture's
     bool may_be_packed = false;  // the current picture's unit may also contain a B-VOP
   };
 

@@ -26,7 +26,7 @@ struct PsTsExtraInfo {
 // Where a frame is in the input, so that reading can begin there.
 struct PsTsPlace {
   uint64_t packet = 0;     // the packet in which the frame begins, or its pack if each pack contains one picture
-  uint64_t lead = 0;       // the map or private data that belongs to the frame and comes before it
+  uint64_t lead = 0;       // the map or private data before the frame that belongs to it; `packet` if there is none
   bool after_map = false;  // no other picture is between the last map and this frame
 };
 
@@ -77,7 +77,7 @@ class PsTsStreamRecord {
   void SetActualCodec(CodecId codec_found);
   CodecId ActualCodec() const { return actual_codec_.value_or(codec); }
 
-  // These members are maintained by the demuxers.
+  // The demuxers maintain the data members below.
   PacketCounter counter;
   // How many bytes of the PES packet are still missing, in transport streams. Negative if its length is missing or
   // wrong.
@@ -104,7 +104,6 @@ class PsTsStreamRecord {
   }
   // Adds skipped bytes to the size of the frame.
   void Skip(size_t size) { frame_.record.size += size; }
-  // Ignores the rest of the packet.
   void IgnoreRest() { in_packet_ = false; }
   bool IgnoresRest() const { return !in_packet_; }
 
@@ -158,7 +157,8 @@ class PsTsStreamRecord {
   bool MayBePacked() const;
   size_t Search(ByteSpan payload);
   bool FindFrame(bool at_end);
-  // Finds all frames in the bytes. Packets that are not searched are skipped, since an index doesn't keep their bytes.
+  // Finds all frames in the bytes. Does nothing if the packet need not be searched, because an index may not have kept
+  // its bytes.
   void FindFrames(bool at_end) {
     while ((searches_packet_ || !starts_.HasPicture()) && FindFrame(at_end)) {
     }

@@ -69,7 +69,7 @@ struct DescriptorTrackInfo {
   bool interlaced = false;
   uint32_t b_frames = 0;  // how many B frames follow each P frame
   float frame_rate = 0;
-  bool p_seek_points = false;  // seeks may go to some P frames, which refer only to the key frame before them
+  bool p_seek_points = false;  // playback can start at some P frames, which refer only to the last key frame
   uint32_t flags = 0;          // bit 2: a descriptor 0x44 names a region of the picture
   // For sound, from descriptor 0x43.
   uint32_t channels = 0;

@@ -173,7 +173,8 @@ TEST(IndexOfRecordings, CountsBPicturesWhateverTheirNumbers) {
   }
   Bytes bytes = stream.bytes();
   SetVideoFlags(kTwoBPictures, &bytes);
-  for (const bool as_shown : {false, true}) {  // numbered in display order, or with the number of their P picture
+  // B pictures either have the number of their P picture, or are numbered in display order.
+  for (const bool as_shown : {false, true}) {
     for (uint32_t i = 1; i < packs.size(); ++i) {
       StoreBe32(&bytes[packs[i] + 16], as_shown ? kPlaces[i] : i - (i - 1) % 3);
     }
