@@ -42,9 +42,10 @@ void SkipScalingList(BitReader& bits, int entries) {
 uint32_t SkipChromaFormat(BitReader& bits, bool* colour_planes) {
   const uint32_t chroma_format = bits.Ue();
   *colour_planes = chroma_format == 3 && bits.Flag();
-  bits.Ue();                                                         // bit_depth_luma_minus8
-  bits.Ue();                                                         // bit_depth_chroma_minus8
-  bits.Bit();                                                        // qpprime_y_zero_transform_bypass_flag
+  bits.Ue();   // bit_depth_luma_minus8
+  bits.Ue();   // bit_depth_chroma_minus8
+  bits.Bit();  // qpprime_y_zero_transform_bypass_flag
+
   const int lists = !bits.Flag() ? 0 : chroma_format == 3 ? 12 : 8;  // seq_scaling_matrix_present_flag
   for (int i = 0; i < lists; ++i) {
     if (bits.Flag()) SkipScalingList(bits, i < 6 ? 16 : 64);
@@ -76,7 +77,7 @@ bool ReadPictureOrder(BitReader& bits, H264Counting* counting) {
 // Reads the video usability information (Annex E) up to its timing. Returns the frame rate, or 0 if there is no timing.
 float ReadFrameRate(BitReader& bits) {
   ReadVideoSignal(bits);
-  if (bits.Flag()) {  // chroma location
+  if (bits.Flag()) {  // chroma_loc_info_present_flag
     bits.Ue();
     bits.Ue();
   }

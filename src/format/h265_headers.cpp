@@ -24,7 +24,7 @@ double ReadPictureRate(BitReader& bits, const SpsHead& head) {
   HevcSps sps;
   static_cast<SpsHead&>(sps) = head;
   if (!ReadSpsBody(bits, &sps) || !sps.has_vui) return 0;
-  if (bits.Flag()) {  // chroma location
+  if (bits.Flag()) {  // chroma_loc_info_present_flag
     bits.Ue();
     bits.Ue();
   }

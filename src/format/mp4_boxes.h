@@ -38,9 +38,8 @@ class Mp4Table {
   Mp4Table(ByteSpan entries, uint32_t count)
       : entries_(entries), size_(static_cast<uint32_t>(std::min<size_t>(count, entries.size() / (4 * kWords)))) {}
   uint32_t size() const { return size_; }
-  uint32_t At(uint32_t entry, size_t word = 0) const {  // `entry` must be less than size()
-    return LoadBe32(entries_.data() + 4 * (kWords * entry + word));
-  }
+  // `entry` must be less than size().
+  uint32_t At(uint32_t entry, size_t word = 0) const { return LoadBe32(entries_.data() + 4 * (kWords * entry + word)); }
 
  private:
   ByteSpan entries_;
