@@ -61,7 +61,7 @@ size_t FindGroup(ByteSpan bytes, size_t from) {
 }
 
 ZorPictureSize GroupPictureSize(const ZorGroupHeader& group, const MediaHeader& header) {
-  constexpr uint32_t kSizeInHeader = 0x20020302;  // this encoder's groups don't contain the size
+  constexpr uint32_t kSizeInHeader = 0x20020302;  // the encoder version whose groups don't contain the size
   const ZorPictureSize of_header{header.width, header.height};
   if (header.encoder_version == kSizeInHeader) return of_header;
   // Current media headers don't contain a video standard, and two of the size codes exist only for 525 lines.

@@ -140,8 +140,8 @@ bool TransportStreamDemuxer::ReadPayload(const TsPacket& packet, PsTsStreamRecor
   }
   program.Append(stream, payload);
   stream->left -= std::ssize(payload);
-  // Our devices send each frame without interruption, so it may be complete after any packet.
   const bool stuffed = stream->left < 0 && packet.stuffed;
+  // Our devices send each frame without interruption, so it may be complete after any packet.
   stream->ended = stream->left == 0 || stuffed || (stream->left < 0 && program.IsFromOurDevice());
   if (stuffed) stream->Pause(false);
   if (param.direct) program.OfferPiece(stream);
