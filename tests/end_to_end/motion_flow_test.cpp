@@ -20,7 +20,8 @@ Clip WideClip(int frames, Container container = Container::kMp4, const std::stri
                   {{.width = 368, .height = 256, .frames = frames, .rate = rate, .key_distance = 10, .more = more}});
 }
 
-// Returns the places from one picture to another. If `doubled` is set, there is a computed one between each two.
+// Returns the places of the pictures `first` to `last`. If `doubled` is set, there is a computed picture between
+// neighbours.
 Places Through(int first, int last, bool doubled) {
   Places places = {first};
   for (int place = first + 1; place <= last; ++place) {

@@ -53,7 +53,7 @@ TEST_F(Mpeg4EndToEnd, EveryPictureHasItsWatermark) {
 }
 
 // The decode callback receives interlaced pictures as they were decoded. Only the display deinterlaces them.
-TEST_F(Mpeg4EndToEnd, AnInterlacedLayerIsDeinterlacedForTheDisplay) {
+TEST_F(Mpeg4EndToEnd, InterlacedVideoIsDeinterlacedForTheDisplay) {
   const Clip clip = MakeClip(
       Container::kMp4, {{.codec = "mpeg4", .width = 704, .height = 480, .frames = 5, .more = "-flags +ilme+ildct"}});
   Viewer viewer(clip);

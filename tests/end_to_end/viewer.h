@@ -13,7 +13,8 @@
 
 namespace tessel::test {
 
-// Returns the number of this picture in the clip, or -1 if the clip doesn't contain it. Compares the likely one first.
+// Returns the number of this picture in the clip, or -1 if the clip doesn't contain it. Picture number `likely` is
+// compared first.
 inline int PlaceOf(const Clip& clip, ByteSpan picture, size_t likely) {
   const auto is = [&](const std::vector<uint8_t>& other) {
     return other.size() == picture.size() && std::memcmp(other.data(), picture.data(), other.size()) == 0;
@@ -41,7 +42,7 @@ class Viewer {
 
   // Must be called before the port is opened.
   void AskForIndex(int32_t port) { Kavra_SetFileRefCallBack(port, OnIndex, this); }
-  // Must be called after the port was opened.
+  // Must be called after the port has been opened.
   void Watch(int32_t port) {
     Kavra_SetDecCallBackExMend(port, OnDecoded, nullptr, 0, this);
     Kavra_SetDisplayCallBackEx(port, OnShown, this);

@@ -67,7 +67,7 @@ Clip MakeRich(const Scene& scene, Container container) {
   });
 }
 
-// Returns what must be received for the pictures from one number to another, in either direction.
+// Returns what the callbacks must receive for the pictures `from` to `to`, in either direction.
 std::vector<Seen> ExpectedRecords(int from, int to) {
   std::vector<Seen> expected;
   for (int frame = from, step = from < to ? 1 : -1; frame != to + step; frame += step) {
@@ -142,7 +142,7 @@ TEST(AnalysisData, ArrivesWithItsPictureInStreamsForwardsAndBackwards) {
   }
 }
 
-TEST(AnalysisData, OfAPictureAlsoArrivesWithTheComputedOneAfterIt) {
+TEST(AnalysisData, IsRepeatedForTheComputedPictureThatFollows) {
   std::list<Watcher> watchers;
   ForEachStream({Container::kRecorderStream}, [&](const Scene&, const Clip& clip, const std::string& name) {
     watchers.emplace_back(clip, true, true).name = name;

@@ -36,8 +36,8 @@ Screenshot Scene::See(uint32_t frame, Xvfb& screen, uintptr_t window) const {
   Screenshot shot;
   EXPECT_TRUE(Comes([&] {
     shot = screen.Look(window);
-    const int right =
-        std::lround((square.x + square.width) * shot.width);  // the square was never this far right before
+    // In earlier pictures, the square was never this far to the right.
+    const int right = std::lround((square.x + square.width) * shot.width);
     return shot.Shows(right - 3, std::lround((square.y + square.height / 2) * shot.height), kWhite, 60);
   })) << frame;
   return shot;

@@ -42,7 +42,7 @@ void CHandlePool::Retire(HandlePoolNode& node) {
   node.retired = true;
 }
 
-// Destroys the retired players. Each is closed before it is removed: otherwise one of its own callbacks could hold the
+// Destroys the retired players. Each is closed before it is removed. Otherwise, one of its own callbacks could hold the
 // last reference, and the callback's thread would wait for itself. A player that cannot be closed from this thread
 // stays until the next call.
 void CHandlePool::Reap() {

@@ -17,7 +17,7 @@ struct HandlePoolNode {
   bool retired = false;  // guarded by the pool's lock
 };
 
-// Holds all players. Handles are only looked up here and never dereferenced, so using a destroyed one is harmless.
+// Holds all players. Handles are only looked up, never dereferenced, so a call with a destroyed one can't crash.
 class CHandlePool {
  public:
   static CHandlePool& Get();
@@ -26,7 +26,7 @@ class CHandlePool {
   // Returns null if the handle is unknown. The player stays alive as long as the caller holds the result.
   std::shared_ptr<HandlePoolNode> Find(PlayerHandle handle);
   void Remove(PlayerHandle handle);
-  void Retire(HandlePoolNode& node);  // marks the player, which is destroyed when the next pooled handle is created
+  void Retire(HandlePoolNode& node);  // the player is destroyed later, when another pooled handle is created
 
  private:
   void Reap();
@@ -37,7 +37,7 @@ class CHandlePool {
 
 inline bool IsValidHandle(PlayerHandle handle) { return CHandlePool::Get().Find(handle) != nullptr; }
 
-// Serialises the calls to a pooled handle. For a direct handle, the caller has to do that.
+// Serialises the calls to a pooled handle. Callers must serialise their calls to a direct handle themselves.
 class CHandleLock {
  public:
   enum Use {

@@ -1,6 +1,5 @@
 // The base of the four modules that form a player's chain: CSource -> CSplitter -> CDecoder -> CRenderer. Output pin i
-// of a module is connected to input pin i of the next one. Units are passed along by plain function calls on the
-// producer's thread.
+// of a module is connected to input pin i of the next one.
 #pragma once
 
 #include <array>
@@ -45,8 +44,8 @@ class CBaseModule : public IModule, public IStageOwner {
   void DisconnectPins();
 
   PlayerLink& player_;
-  // Guards the stages. It is held while a stage is created, dropped or its pointer copied, but never while data is
-  // passed on. It is recursive because a stage that is being created may call its owner.
+  // Guards the stages. It is held while a stage is created or dropped, or while its pointer is copied, but never while
+  // data is passed on. It is recursive because a stage that is being created may call its owner.
   std::recursive_mutex mutex_;
 
  private:

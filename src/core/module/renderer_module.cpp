@@ -36,7 +36,7 @@ std::shared_ptr<IRenderer> CRenderer::Make(MediaType kind, uint32_t channel) {
   return MakeRenderer(kind, *this, channel);
 }
 
-// ---- windows and effects
+// --- windows and effects
 
 ResultCode CRenderer::SetVideoWindow(WindowHandle window, uint32_t region) {
   if (region >= kMaxRegions) return TQ_ERR_PARAM;
@@ -51,7 +51,8 @@ ResultCode CRenderer::SetVideoWindow(WindowHandle window, uint32_t region) {
 
 ResultCode CRenderer::SetVideoDisplayRegion(const _TQ_RECT_* rect, uint32_t region) {
   if (region >= kMaxRegions) return TQ_ERR_PARAM;
-  if (rect && HasHardwareEngine()) return TQ_ERR_NOT_SUPPORTED;  // null is allowed, and set for every new window
+  // Null is allowed, because Kavra_SetVideoWindow passes it for every new window.
+  if (rect && HasHardwareEngine()) return TQ_ERR_NOT_SUPPORTED;
   return player_.settings.Change([&](PlayerSettings& all) { return all.regions[region].SetPart(rect); });
 }
 
@@ -124,7 +125,7 @@ std::shared_ptr<IEnhancement> CRenderer::GetEnhancement() {
   return {renderer, renderer ? renderer->GetEnhancement() : nullptr};
 }
 
-// ---- queues
+// --- queues
 
 // The picture queue has only three possible lengths: 1 for the least delay, 15 for the smoothest view, and the default.
 ResultCode CRenderer::SetBufferValue(_TQ_BUFFER_ kind, uint32_t nodes) {
@@ -157,7 +158,7 @@ void CRenderer::PopFrame(Pin channel) {
   if (const std::shared_ptr<IRenderer> renderer = Get(channel)) renderer->PopFrame();
 }
 
-// ---- motion flow
+// --- motion flow
 
 void CRenderer::SetMotionFlowMode(bool on) {
   player_.settings.Set(&PlayerSettings::motion_flow, on);
@@ -173,7 +174,7 @@ void CRenderer::PassDiverted(float frame_rate) {
   if (const std::shared_ptr<IRenderer> renderer = Get(kPinVideo)) renderer->PassDiverted(frame_rate);
 }
 
-// ---- sound
+// --- sound
 
 ResultCode CRenderer::SetVolume(uint16_t volume) {
   player_.settings.Set(&PlayerSettings::volume, volume);
@@ -188,7 +189,7 @@ ResultCode CRenderer::AdjustWaveAudio(int32_t level) {
   return TQ_OK;
 }
 
-// ---- engines
+// --- engines
 
 ResultCode CRenderer::SetVideoEngine(uint32_t engine) {
   if (Get(kPinVideo)) return TQ_ERR_ORDER;

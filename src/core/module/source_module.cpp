@@ -34,7 +34,8 @@ std::shared_ptr<ISource> CSource::Get() {
 
 // The buffer is dropped together with the source, because the next source may need another size.
 void CSource::Replace(std::shared_ptr<ISource> source) {
-  if (const std::shared_ptr<ISource> old = Get()) old->Close();  // not under the lock, which its index thread may need
+  // Closing waits for the source's index thread, which may need the lock.
+  if (const std::shared_ptr<ISource> old = Get()) old->Close();
   std::lock_guard lock(mutex_);
   source_ = std::move(source);
   buffer_.reset();

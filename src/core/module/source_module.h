@@ -19,7 +19,7 @@ class CSource final : public CBaseModule {
   // OpenFile and OpenStream close the current source and create a new one.
   ResultCode OpenFile(const char* path);
   ResultCode OpenStream(const uint8_t* header, uint32_t length);
-  void ReleaseChannels() { Replace(nullptr); }  // drops source and buffer
+  void ReleaseChannels() { Replace(nullptr); }  // closes the source and drops its buffer
 
   ResultCode SetBufferValue(uint32_t bytes);  // applies to the open source and to later ones
 

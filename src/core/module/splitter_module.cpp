@@ -56,7 +56,8 @@ ResultCode CSplitter::SetDecryptKey(const _TQ_DECRYPT_KEY_& key) {
   if (key.type != kNoKey) {
     if (!key.key || key.bits < kMinKeyBits || key.bits > kMaxKeyBits) return TQ_ERR_PARAM;
     if (key.type != kAesKey || key.bits != kAesKeyBits) return TQ_ERR_NOT_SUPPORTED;
-    std::copy_n(key.key, kAesKeyBits / 8, bytes.emplace().begin());  // before Set: key.key may point into the settings
+    // Copied before the settings change, because `key.key` may point into them.
+    std::copy_n(key.key, kAesKeyBits / 8, bytes.emplace().begin());
   }
   player_.settings.Set(&PlayerSettings::key, bytes);
   return TQ_OK;

@@ -32,9 +32,10 @@ class CSplitter final : public StageModule<CSplitter, ISplitter, CSplitterInput>
   ResultCode SetPreRecordFlag(bool on);
 
   // Operations of ISplitter. The second argument of Call is the result if there is no splitter.
-  ResultCode CloseChannel() { return Call(kChannel, TQ_ERR_ORDER, &ISplitter::Close); }  // ends the splitter's thread
+  // Also ends the pre-record thread.
+  ResultCode CloseChannel() { return Call(kChannel, TQ_ERR_ORDER, &ISplitter::Close); }
   ResultCode DeliverFrames() { return Call(kChannel, TQ_ERR_ORDER, &ISplitter::DeliverFrame); }
-  // Creates the splitter if there is none yet, because a seek may come before the first data.
+  // Creates the splitter if there is none yet, because a seek may happen before the first data has been read.
   ResultCode ParseFrame(ParseRequest* request, ParsedFrame* frame);
   ResultCode EndOfData() { return Call(kChannel, TQ_ERR_ORDER, &ISplitter::EndOfData); }
   ResultCode ResetParsers() { return Call(kChannel, TQ_OK, &ISplitter::ResetParser); }

@@ -37,9 +37,9 @@ void Backlog::OnArrival(const Arrival& arrival, int most_ms) {
   }
 }
 
-// Whether the input runs ahead of the clock. It then comes from a recording instead of a camera, so what is queued does
-// not mean that the view is behind. This ends once the input keeps pace with the clock again, unless it does so only
-// because the buffer is full. The buffer may also be full after a pause, but with pictures that arrived on time.
+// Whether the input runs ahead of the clock. It then comes from a recording instead of a camera, and queued pictures
+// don't mean that the view is behind. Input that keeps pace with the clock is no longer ahead, unless only a full
+// buffer slows it down. The buffer may also be full after a pause, but with pictures that arrived on time.
 bool Backlog::IsAhead(const Arrival& arrival, int waits_ms) {
   const uint32_t passed_ms = arrival.time_ms - start_.time_ms;
   const int ahead_ms = static_cast<int>(arrival.stamp_ms - start_.stamp_ms - passed_ms);

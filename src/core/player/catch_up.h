@@ -1,5 +1,5 @@
 // Brings a live view that has fallen behind back to real time. It shows only the newest picture until all queues are
-// empty, and then starts over. Guarded by the display's turn.
+// empty, and then starts over. The caller must hold the display's turn.
 #pragma once
 
 #include <cstdint>
@@ -21,7 +21,7 @@ class CatchUp {
       uint32_t free = 0;            // unused nodes
     };
     virtual bool Look(Pictures* pictures) = 0;  // returns false if no picture has been shown yet
-    virtual bool SkipPicture() = 0;  // drops the next picture; returns false if that is the newest, which stays
+    virtual bool SkipPicture() = 0;  // drops the next picture; returns false if it must stay, as the newest one does
     virtual bool ShowPicture() = 0;  // returns false if no picture is queued
     virtual bool HasUnreadInput() = 0;
     virtual void DropSound() = 0;  // drops all sound that has not been played yet
@@ -35,7 +35,7 @@ class CatchUp {
 
   // Whether the view is behind. The display must call this in every step, even while paused.
   bool IsNeeded();
-  // Replaces the display's normal step while the view is behind. Returns how long there will be nothing to do.
+  // Replaces the display's normal step while the view is behind. Returns the time until the next step.
   Ms Step(Ms since_last_picture);
 
  private:

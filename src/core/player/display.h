@@ -45,7 +45,7 @@ class Display : private CatchUp::Queues {
   void OnJump();
   // Makes the next picture due at once, because the one on the screen has been shown for long enough.
   void ForgetShown() { clock_.Reset(status_.IsLive()); }
-  // Shows the next picture without waiting for the sync group, so that the user sees where this player is.
+  // Lets the next picture appear without waiting for the sync group, so that the user sees where this player is.
   void ShowFirstAtOnce() { first_at_once_ = true; }
   // Shows the next queued picture now.
   ResultCode ShowNext();
@@ -97,7 +97,7 @@ class Display : private CatchUp::Queues {
   Ms last_step_{0};                         // when the last step ended; the next one begins within kUntilRung
   std::optional<Ms> waits_for_data_since_;  // set while the next picture waits for its analysis data
   Ms last_repaint_{0};
-  uint32_t skipped_ = 0;  // the decoder's count of skipped pictures when the display last had none to show
+  uint32_t skipped_ = 0;  // the decoder's count of skipped pictures when the display queue was last empty
   uint32_t ticks_ = 0;
   bool native_format_ = false;
   bool first_at_once_ = false;

@@ -59,7 +59,7 @@ class DisplayClock {
   Anchor anchor_;
   float fast_speed_ = 1.0f;      // FrameDistance::play_speed of the last picture
   uint32_t timed_stamp_ms_ = 0;  // the stamp last passed to TimeUntilPicture
-  int64_t interval_ms_ = 0;      // the difference between the last two of those stamps
+  int64_t interval_ms_ = 0;      // the last step from one picture's stamp to the next
   std::optional<uint32_t> shown_stamp_ms_;
 };
 

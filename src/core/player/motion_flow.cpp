@@ -25,7 +25,8 @@ bool Follows(const DecodedFrameRecord& earlier, const DecodedFrameRecord& later)
 
 }  // namespace
 
-// Some streams state a wrong frame rate, so each stamp is limited to halfway between those of the two pictures.
+// The computed picture is half a frame interval later than the earlier one, but never past the middle between the two,
+// because some streams state a wrong frame rate.
 DecodedFrameRecord HalfwayRecord(const DecodedFrameRecord& earlier, const DecodedFrameRecord& later) {
   DecodedFrameRecord record = later;
   record.computed = true;

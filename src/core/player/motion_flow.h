@@ -1,5 +1,5 @@
 // The loop between pump and display that doubles the frame rate. It takes the pictures that the renderer diverts,
-// computes one halfway between each two of them, and passes all on to the display queue.
+// computes another picture halfway between every two of them, and passes all on to the display queue.
 #pragma once
 
 #include <optional>

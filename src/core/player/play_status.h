@@ -1,4 +1,5 @@
-// The state of a player. Only its operations write it, one at a time. Its loops and queries from any thread read it.
+// The state of a player. It is written only by the player's operations, one at a time, and read by its loops and by
+// queries from any thread.
 #pragma once
 
 #include <atomic>

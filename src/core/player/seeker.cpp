@@ -36,8 +36,8 @@ SeekPlace FramePlace(uint32_t number, const SeekTarget& target) {
 
 int64_t Beyond(const DecodedFrameRecord& picture, const SeekTarget& target) { return PlaceOf(target).Beyond(picture); }
 
-// Whether the last picture before the target replaces it, instead of the first one after it. `before` is the distance
-// from the target to that picture. If it is long, the recording has a gap here, in which no picture was on the screen.
+// Whether the last picture before the target is shown, instead of the first one after it. `before` is the distance from
+// the target to that picture. If it is long, the recording has a gap here, in which no picture was on the screen.
 // The limit is fixed because many streams state no frame rate, or not the real one.
 bool Replaces(int64_t before, const SeekTarget& target) {
   constexpr int64_t kLongestIntervalMs = 1000;

@@ -23,7 +23,7 @@ class StepLoop {
   bool Start(const char* name, std::function<Ms()> step);
   // Ends the thread and waits for it, so it must not be called from that thread.
   void Stop();
-  bool IsRunning() const { return run_; }  // also false if the application has ended the thread in a callback
+  bool IsRunning() const { return run_; }  // also false if a callback has ended the thread with pthread_exit
 
  private:
   Bell& bell_;

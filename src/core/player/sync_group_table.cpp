@@ -41,7 +41,7 @@ SyncGroupTable& SyncGroupTable::Get() {
   return table;
 }
 
-// ---- commands
+// --- commands
 
 bool SyncGroupTable::Join(Member& member, uint32_t group) {
   std::lock_guard lock(mutex_);
@@ -84,7 +84,7 @@ void SyncGroupTable::OnStop(Member& member) {
   member.place_ = {};
 }
 
-// ---- display steps
+// --- display steps
 
 SyncGroupTable::Answer SyncGroupTable::CompareSyncTime(Member& member, const Head& head, Ms now) {
   std::lock_guard lock(mutex_);
@@ -103,8 +103,8 @@ SyncGroupTable::Answer SyncGroupTable::CompareSyncTime(Member& member, const Hea
   std::optional<Anchor>& anchor = group.anchors[backwards];
   const auto ahead = [&] { return Ms(static_cast<double>(Distance(anchor->time_ms, *time_ms, backwards))); };
   const auto until_due = [&] { return anchor->reading + ahead() / SpeedFactor(speed) - now; };
-  // A member is also an hour late if its recording is an hour behind, for example after a seek. It is only taken for a
-  // clock that was set back if its dates have changed by an hour relative to its stamps.
+  // A member is also an hour late if its recording is an hour behind, for example after a seek. Its clock was only set
+  // back if its dates have changed by an hour relative to its stamps.
   const bool was_set_back = last_offset_ms && IsAnHour(Distance(*place.offset_ms, *last_offset_ms, backwards));
   if (anchor && in_step && was_set_back && IsAnHour(std::llround(-until_due().count() * SpeedFactor(speed)))) {
     // The whole group changes to the clock that was set back.

@@ -38,8 +38,8 @@ TEST(Handle, StaysAliveInThePoolUntilTheNextOneIsCreated) {
   ASSERT_TRUE(Eventually([&] { return pictures > 0; }));
 
   ASSERT_EQ(TQ_CreateHandle(&second, kPooledHandle, 0), TQ_OK);
-  EXPECT_EQ(TQ_Pause(first, 1),
-            first == second ? TQ_ERR_ORDER : TQ_ERR_HANDLE);  // the new handle may have the old address
+  // The new player may have the address of the old one.
+  EXPECT_EQ(TQ_Pause(first, 1), first == second ? TQ_ERR_ORDER : TQ_ERR_HANDLE);
   EXPECT_EQ(TQ_DestroyHandle(second), TQ_OK);
 }
 

@@ -256,8 +256,8 @@ TEST(Situation, ADamagedUnitOfALiveViewLosesNoMoreThanItsGroup) {
   ASSERT_EQ(TQ_RegisterDecodeCB(player, CallWithFrame, &take, kPinVideo), TQ_OK);
   ASSERT_EQ(TQ_Play(player), TQ_OK);
   for (Clip::Piece piece : clip.live) {
-    if (piece.frame == 14)
-      std::fill(piece.bytes.begin() + 60, piece.bytes.end(), 0xFF);  // damages the slice after its header
+    // Damages a slice after its header.
+    if (piece.frame == 14) std::fill(piece.bytes.begin() + 60, piece.bytes.end(), 0xFF);
     player.Feed(piece.bytes);
   }
   player.EndInput();
@@ -286,14 +286,14 @@ TEST(Situation, AQueueOfOnePictureLosesNothingAndPacesTheInput) {
 
 TEST(Situation, ALiveViewWithAQueueOfOnePictureNeverBlocksItsInput) {
   const Clip& clip = FastClip(Container::kProgramStream, 150);
-  std::promise<void> go_on;
+  std::promise<void> release;
   TestPlayer player(clip);
   player.OpenStream(TestPlayer::kLive, kSmallestBuffer);
-  player.on_picture = [stuck = go_on.get_future().share()](const TestPlayer::Shown&) { stuck.wait(); };
+  player.on_picture = [stuck = release.get_future().share()](const TestPlayer::Shown&) { stuck.wait(); };
   ASSERT_EQ(TQ_SetBufferValue(player, kBufferVideo, 1), TQ_OK);
   ASSERT_EQ(TQ_Play(player), TQ_OK);
   for (const Clip::Piece& piece : clip.live) player.Feed(piece.bytes);
-  go_on.set_value();
+  release.set_value();
   player.EndInput();
   ASSERT_TRUE(player.WaitForEnd());
   EXPECT_LT(player.shown.size(), 150u);
