@@ -351,7 +351,7 @@ class Session {
   }
   bool CloseView() { return std::exchange(view_, 0) == 0 || Kavra_FEC_Disable(port_); }
 
-  // Joins or leaves a sync group. A refusal is no failure, because MP4 files cannot join and the group may be full.
+  // Joins or leaves a sync group. A refusal is not a failure, because MP4 files cannot join and the group may be full.
   bool Join(uint32_t group) {
     if (group == kNoGroup) return !std::exchange(member_, false) || Kavra_SetSycGroup(port_, kNoGroup);
     member_ = Kavra_SetSycGroup(port_, group);

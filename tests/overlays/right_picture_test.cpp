@@ -55,7 +55,7 @@ struct Watcher {
   const Port port;
 };
 
-// The sections that the data of every picture has. Grids and thermal rules are sent in units of their own.
+// The sections of analysis data that every picture has. Grids and thermal rules are sent in units of their own.
 constexpr uint32_t kEachFrame = kSectionTargets | kSectionGrid | kSectionThermal;
 Clip MakeRich(const Scene& scene, Container container) {
   return scene.Make(container, [&](uint32_t frame) {

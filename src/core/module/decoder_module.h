@@ -33,7 +33,7 @@ class CDecoder final : public StageModule<CDecoder, IDecoder, CDecoderInput> {
   ResultCode SetVideoPostProcess(uint32_t which, uint32_t value);  // `which` is 0 for de-flickering, 1 for high quality
   ResultCode GetVideoPostProcess(uint32_t which, uint32_t* value);
 
-  // Whether the unit was kept because the stream changes its codec here while the old decoder still has pictures. Flush
+  // If the stream changes its codec here and the old decoder still has pictures, keeps the unit and returns true. Flush
   // decodes the kept unit after those pictures have been delivered.
   bool KeepAfterChange(MediaType codec, ByteSpan unit, const UnitInfo& info);
   void Reset(Pin channel);

@@ -13,7 +13,7 @@
 
 namespace tessel {
 
-std::shared_ptr<CStreamBuffer> MakeStreamBuffer(uint32_t capacity);  // null when memory runs out
+std::shared_ptr<CStreamBuffer> MakeStreamBuffer(uint32_t capacity);  // returns null if memory runs out
 std::shared_ptr<ISource> MakeFileSource(IStageOwner& owner);
 std::shared_ptr<ISource> MakeStreamSource(IStageOwner& owner);
 std::shared_ptr<ISplitter> MakeSplitter(uint32_t system_format, IStageOwner& owner, uint32_t channel);

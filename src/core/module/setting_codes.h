@@ -12,7 +12,7 @@ struct alignas(8) _TQ_STREAM_PARA_ {  // aligned, so that it can be read and wri
 
 struct _TQ_DECRYPT_KEY_ {
   uint32_t type = 0;             // 0 for no key, 1 for AES
-  int32_t bits = 0;              // length of the key; AES is supported with 128 bits only
+  int32_t bits = 0;              // length of the key; must be 128 for AES
   const uint8_t* key = nullptr;  // copied when the key is set
 };
 

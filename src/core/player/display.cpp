@@ -80,7 +80,7 @@ ResultCode Display::ShowNext() {
 
 // --- the thread
 
-// Runs one pass of the loop: checks both queues and returns how long nothing will be due.
+// Runs one pass of the loop: checks both queues and returns the time until the next pass.
 Ms Display::DisplayLoop() {
   const Turn::Step step(turn_);
   if (!step) return kUntilRung;
@@ -244,7 +244,7 @@ Ms Display::OnNoPicture(Ms now) {
   return gone || (ended && !chain_.link.pump_reads) ? Repaint(now, true) : kUntilRung;
 }
 
-// Redraws the picture on the screen if the next one takes long, because a window may have lost its content.
+// Redraws the picture on the screen if no other has followed for a while, because a window may have lost its content.
 Ms Display::RepaintShown(Ms now) { return now - last_shown_ >= kRepaintInterval ? Repaint(now, false) : kUntilRung; }
 
 Ms Display::Repaint(Ms now, bool black) {

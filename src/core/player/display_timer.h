@@ -27,7 +27,7 @@ class DisplayTimer {
 
   uint32_t Period() const;
 
-  std::mutex mutex_;  // guards the fields below; under it only the timer's own lock is taken
+  std::mutex mutex_;  // guards the fields below; only the timer's own lock is taken under it
   std::unique_ptr<SysTimer> timer_;
   bool live_ = false;
   uint32_t base_period_ms_ = kDefaultPeriodMs;

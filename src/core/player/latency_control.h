@@ -13,7 +13,7 @@ namespace tessel {
 
 class LatencyControl {
  public:
-  // The target says how many milliseconds after its time each picture is shown.
+  // The target is how many milliseconds after its time each picture is shown.
   static constexpr int kOff = -1;  // no target: pictures are shown as soon as they arrive
   static constexpr int kFileTargetMs = 0;
   static constexpr int kDefaultTargetMs = 50;

@@ -131,7 +131,7 @@ class CPlayer {
   void ApplySpeed(int32_t speed);
   void ApplySound();
 
-  // The functions from here to GoBackTo need the turns of display and pump, unless no loop is running.
+  // The caller of the functions from here to GoBackTo must hold all turns, unless no loop is running.
   void FlushModules();
   ResultCode MoveTo(const SeekTarget& target);
   ResultCode StartReverse();

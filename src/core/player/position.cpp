@@ -186,8 +186,8 @@ ResultCode CPlayer::BackPlay() {
   return result == TQ_OK ? SetPlaySpeed(1) : result;
 }
 
-// Makes the chain deliver the pictures before the one on the screen. For a stream, it is the application that passes in
-// the groups in reverse order.
+// Makes the chain deliver the pictures that precede the one on the screen. For a stream, it is the application that
+// passes in the groups in reverse order.
 ResultCode CPlayer::StartReverse() {
   status_.reverse_waits = false;
   _TQ_FRAME_INFO_ shown;
@@ -243,7 +243,8 @@ ResultCode CPlayer::GetCurrentFrameInfo(_TQ_FRAME_INFO_* info) {
     info->width = kDefaultWidth;
     info->height = kDefaultHeight;
   }
-  if (info->width == kFieldWidth && (info->height == 240 || info->height == 288)) info->height *= 2;  // size of a field
+  // A picture of this size is a single field.
+  if (info->width == kFieldWidth && (info->height == 240 || info->height == 288)) info->height *= 2;
   return TQ_OK;
 }
 

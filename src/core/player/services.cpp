@@ -38,8 +38,8 @@ ResultCode CPlayer::SyncToAudio(bool on) {
 
 ResultCode CPlayer::SetSyncGroup(uint32_t group) {
   const bool was_member = status_.sync_member, leaves = group == kNoSyncGroup;
-  // MP4 files cannot be synchronised, because they have no dates. A member that has opened one after a stop can still
-  // leave its group.
+  // MP4 files cannot be synchronised, because they have no dates. But if a member has opened such a file after a stop,
+  // it can still leave its group.
   if (chain_.MediaInfo().system_format == kFormatMp4 && !(leaves && was_member)) return TQ_ERR_NOT_SUPPORTED;
   if (!leaves && status_.state == kClosed) return TQ_ERR_ORDER;
   if (!leaves && group >= SyncGroupTable::kGroups) return TQ_ERR_PARAM;

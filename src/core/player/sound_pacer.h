@@ -29,7 +29,7 @@ class SoundPacer {
   ModuleChain& chain_;
   const PlayStatus& status_;
   const DisplayClock& clock_;
-  bool stalled_ = false;           // late blocks may be dropped
+  bool stalled_ = false;           // true while late blocks may be dropped
   std::optional<Ms> since_stall_;  // when the first block after the stall was handled
 };
 

@@ -1,5 +1,5 @@
-// A thread that runs one step after another. In between it sleeps for the time that the step has returned, or until its
-// bell rings.
+// A thread that runs one step after another. In between, it sleeps for the time that the step has returned, or until
+// its bell rings.
 #pragma once
 
 #include <atomic>

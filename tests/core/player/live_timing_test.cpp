@@ -202,7 +202,7 @@ TEST(LatencyControl, DistinguishesADelayedCameraFromARecording) {
   struct Case {
     const char* name;
     double speed;       // at which the application receives pictures, relative to real time
-    uint32_t chunk_ms;  // how much of the stream it receives at once
+    uint32_t chunk_ms;  // how much of the stream arrives at once
     bool pauses, behind;
   };
   for (const Case& row : {Case{"recording", 1000, 40, false, false},
