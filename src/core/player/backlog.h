@@ -14,20 +14,20 @@ class Backlog {
     uint32_t time_ms = 0;
   };
 
-  // Must be called for each arrival. The view is behind once more than `most_ms` of the stream has been waiting to be
+  // Must be called for each arrival. The view is behind once more than `max_ms` of the stream has been waiting to be
   // shown for over a second.
-  void OnArrival(const Arrival& arrival, int most_ms);
+  void OnArrival(const Arrival& arrival, int max_ms);
   void OnRefused() { refused_ = true; }  // called when input is refused because the source buffer is full
 
   // Called by the display with the picture on the screen and the duration of the queued pictures. `queued_ms` is empty
   // if further pictures may be waiting before the display queue.
-  void OnLook(uint32_t shown_stamp_ms, std::optional<int> queued_ms);
+  void OnDisplayStep(uint32_t shown_stamp_ms, std::optional<int> queued_ms);
 
   bool IsBehind() const { return behind_; }
 
  private:
-  int WaitsMs() const;
-  bool IsAhead(const Arrival& arrival, int waits_ms);
+  int WaitingMs() const;
+  bool IsAhead(const Arrival& arrival, int waiting_ms);
 
   std::optional<Arrival> newest_;
   uint32_t shown_stamp_ms_ = 0;  // before the first picture is shown, the stamp of the first arrival

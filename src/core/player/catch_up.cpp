@@ -11,11 +11,11 @@ constexpr Ms kNothingFollows{15};  // after this long without input or a picture
 }  // namespace
 
 bool CatchUp::IsNeeded() {
-  if (Queues::Pictures now; queues_.Look(&now)) {
+  if (Queues::Pictures now; queues_.GetPictures(&now)) {
     const auto step_ms = static_cast<int>(now.next_stamp_ms - clock_.ShownStamp().value_or(now.next_stamp_ms));
     const bool all_queued = now.free > 1 && status_.IsDisplayActive();  // if not, more may be waiting before the queue
-    latency_.OnLook(now.shown_stamp_ms,
-                    all_queued ? std::optional(static_cast<int>(now.queued) * step_ms) : std::nullopt);
+    latency_.OnDisplayStep(now.shown_stamp_ms,
+                           all_queued ? std::optional(static_cast<int>(now.queued) * step_ms) : std::nullopt);
   }
   return status_.speed == 1 && latency_.IsBehind();
 }

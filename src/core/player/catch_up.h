@@ -20,7 +20,7 @@ class CatchUp {
       uint32_t queued = 0;          // used nodes of the display queue
       uint32_t free = 0;            // unused nodes
     };
-    virtual bool Look(Pictures* pictures) = 0;  // returns false if no picture has been shown yet
+    virtual bool GetPictures(Pictures* pictures) = 0;  // returns false if no picture has been shown yet
     virtual bool SkipPicture() = 0;  // drops the next picture; returns false if it must stay, as the newest one does
     virtual bool ShowPicture() = 0;  // returns false if no picture is queued
     virtual bool HasUnreadInput() = 0;

@@ -203,7 +203,7 @@ bool Display::MustCatchUp() {
 
 Ms Display::CatchUpStep(Ms now) { return catch_up_.Step(now - no_picture_since_); }
 
-bool Display::Look(Pictures* pictures) {
+bool Display::GetPictures(Pictures* pictures) {
   _TQ_FRAME_INFO_ shown;
   if (chain_.renderer.GetCurrentFrameInfo(&shown) != TQ_OK) return false;
   pictures->shown_stamp_ms = shown.absolute_stamp_ms;

@@ -69,7 +69,7 @@ class Display : private CatchUp::Queues {
   Ms Repaint(Ms now, bool black);
 
   // These functions implement CatchUp::Queues.
-  bool Look(Pictures* pictures) override;
+  bool GetPictures(Pictures* pictures) override;
   bool SkipPicture() override;
   bool ShowPicture() override;
   bool HasUnreadInput() override;

@@ -12,8 +12,8 @@ constexpr uint32_t kMaxFruitlessKeyFrames = 20;
 
 }  // namespace
 
-FrameReader::FrameReader(ModuleChain& chain, uint64_t most_bytes)
-    : chain_(chain), mp4_(chain.MediaInfo().system_format == kFormatMp4), left_(most_bytes) {}
+FrameReader::FrameReader(ModuleChain& chain, uint64_t max_bytes)
+    : chain_(chain), mp4_(chain.MediaInfo().system_format == kFormatMp4), left_(max_bytes) {}
 
 FrameReader::~FrameReader() {
   SourceFetchRequest done{.skip = consumed_, .skip_only = true};

@@ -8,8 +8,8 @@ namespace tessel {
 
 class FrameReader {
  public:
-  // Must be created right after the source has moved. After `most_bytes`, the reader behaves as if the file had ended.
-  explicit FrameReader(ModuleChain& chain, uint64_t most_bytes = UINT64_MAX);
+  // Must be created right after the source has moved. After `max_bytes`, the reader behaves as if the file had ended.
+  explicit FrameReader(ModuleChain& chain, uint64_t max_bytes = UINT64_MAX);
   ~FrameReader();  // reports to the source how many bytes were used
   FrameReader(const FrameReader&) = delete;
   FrameReader& operator=(const FrameReader&) = delete;
@@ -37,7 +37,7 @@ class FrameReader {
 
   ModuleChain& chain_;
   const bool mp4_;
-  uint64_t left_;  // how many of the constructor's `most_bytes` are left
+  uint64_t left_;  // how many of the constructor's `max_bytes` are left
   SourceFetchRequest window_;
   uint32_t consumed_ = 0;  // how many bytes of `window_` have been parsed
   uint32_t last_unit_ = 0;

@@ -43,8 +43,8 @@ class LatencyControl {
   };
   int OnShown(const Shown& shown);  // returns how many milliseconds earlier to show all following pictures
   void OnJump();                    // called when the stamps jump
-  void OnLook(uint32_t shown_stamp_ms, std::optional<int> queued_ms);  // see Backlog
-  void OnCaughtUp();                                                   // called when nothing is queued any more
+  void OnDisplayStep(uint32_t shown_stamp_ms, std::optional<int> queued_ms);  // see Backlog
+  void OnCaughtUp();                                                          // called when nothing is queued any more
 
   int Target();
   bool IsBehind();

@@ -54,7 +54,7 @@ struct Frame {
 // The pictures that have arrived but have not been shown yet. The first ones are in the display queue, the others in
 // the source buffer.
 struct Waiting final : CatchUp::Queues, std::deque<Frame> {
-  bool Look(Pictures* pictures) override {
+  bool GetPictures(Pictures* pictures) override {
     if (!shown) return false;
     const auto queued = static_cast<uint32_t>(std::min<size_t>(size(), nodes));
     *pictures = {shown->own_stamp_ms, (empty() ? *shown : front()).stamp_ms, queued, nodes - queued};
@@ -140,7 +140,7 @@ Result Watch(const Camera& camera) {
         wait = Ms(0);
         waiting.ShowPicture();
         CatchUp::Queues::Pictures pictures;
-        waiting.Look(&pictures);
+        waiting.GetPictures(&pictures);
         clock.Steer({last->first.number, pictures.shown_stamp_ms, 40, pictures.queued, pictures.free});
       }
     }
@@ -187,7 +187,7 @@ class LiveView : public testing::TestWithParam<Camera> {};
 
 TEST_P(LiveView, StaysNearRealTimeAndSmoothForAnHour) {
   const Result result = Watch(GetParam());
-  RecordProperty("most_lag_ms", static_cast<int>(result.max_lag));
+  RecordProperty("max_lag_ms", static_cast<int>(result.max_lag));
   EXPECT_LT(result.max_lag, GetParam().max_lag);
   EXPECT_LT(result.uneven, 0.02);
   EXPECT_EQ(result.skipped, 0);
@@ -230,7 +230,7 @@ TEST(LatencyControl, DistinguishesADelayedCameraFromARecording) {
         latency.OnArrival({next_ms, now});
       }
       const int queued_ms = static_cast<int>(next_ms - shown_ms - 40);
-      latency.OnLook(shown_ms, paused || queued_ms > int{kQueueMs} ? std::nullopt : std::optional(queued_ms));
+      latency.OnDisplayStep(shown_ms, paused || queued_ms > int{kQueueMs} ? std::nullopt : std::optional(queued_ms));
       if (!paused) behind |= latency.IsBehind();
     }
     EXPECT_EQ(behind, row.behind) << row.name;
