@@ -118,7 +118,7 @@ ResultCode CZOADecoder::CreateAudioCodec(uint32_t bit_rate) {
   // Each call decodes as little as possible, so that nothing of a short unit is left over. Eight is the smallest number
   // of G.726 samples that always fills whole bytes.
   const AudioDecParam param{
-      .bit_rate = codec_->follows_bit_rate ? bit_rate : 16000, .samples_per_call = 8, .one_frame_a_call = true};
+      .bit_rate = codec_->follows_bit_rate ? bit_rate : 16000, .samples_per_call = 8, .one_frame_per_call = true};
   created_bit_rate_ = bit_rate;
   adts_ = {};
   AudioMemTab memory;

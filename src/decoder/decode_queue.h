@@ -25,12 +25,12 @@ namespace tessel {
 struct VideoUnit : UnitSummary {
   std::shared_ptr<const std::vector<uint8_t>> bytes;  // as the library expects them; shared by copies of this unit
   ParsedFrameInfo info;
-  bool after_gap = false;  // units before this one are missing
-  bool for_seek = false;   // the unit belongs to a seek or step, which waits for a picture
-  size_t content = 0;      // for key frames: see SeekTrail::ContentOf
-  bool layered = false;    // the stream has layers, see PictureLayer
-  bool unseen = false;     // the picture is decoded only because others refer to it
-  bool skipped = false;    // the unit is not decoded, but its picture keeps its number
+  bool after_gap = false;       // units before this one are missing
+  bool for_seek = false;        // the unit belongs to a seek or step, which waits for a picture
+  size_t content = 0;           // for key frames: see SeekTrail::ContentOf
+  bool layered = false;         // the stream has layers, see PictureLayer
+  bool reference_only = false;  // the picture is decoded only because others refer to it
+  bool skipped = false;         // the unit is not decoded, but its picture keeps its number
 
   bool IsKey() const { return info.frame_type == kFrameI; }
   // Whether pictures that this one may refer to are missing.
@@ -48,7 +48,7 @@ class DecodeQueue {
   // Whether only a key frame can be decoded next. This is the case at the start and after a loss.
   bool NeedsKey() const { return needs_key_; }
   // Called after a loss. Nothing can be decoded until the next key frame.
-  void LoseTrack() {
+  void MarkLoss() {
     needs_key_ = true;
     holds_key_ = false;
     order_final_ = true;

@@ -49,11 +49,12 @@ void KeptPictures::Clear() {
 }
 
 bool KeptPictures::Hold(const SeekPlace& place) const {
-  return pictures_.size() > 2 && place.Beyond(pictures_[1].record) < 0 && place.Beyond(pictures_.back().record) >= 0;
+  return pictures_.size() > 2 && place.DistanceTo(pictures_[1].record) < 0 &&
+         place.DistanceTo(pictures_.back().record) >= 0;
 }
 
 bool KeptPictures::EndBefore(const SeekPlace& place) const {
-  return !pictures_.empty() && place.Beyond(pictures_.back().record) < 0;
+  return !pictures_.empty() && place.DistanceTo(pictures_.back().record) < 0;
 }
 
 bool KeptPictures::BeginBefore(uint32_t frame_number) const {

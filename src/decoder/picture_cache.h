@@ -25,7 +25,7 @@ struct Picture {
   bool shows_reordering = false;  // this is a B picture, or the container says that pictures are reordered
   bool skipped = false;           // the unit was not decoded, so only its stamp says where its picture belongs
   bool after_gap = false;         // pictures before this one were lost
-  bool unseen = false;            // decoded during a seek, but only as a reference for others; has no storage
+  bool reference_only = false;    // decoded during a seek, but only as a reference for others; has no storage
 };
 
 // Puts pictures into display order. Some must wait for pictures that are decoded later but shown earlier, and a stream

@@ -54,7 +54,7 @@ bool SeekTrail::LeadsTo(const SeekPlace& place, const ParsedFrameInfo& first, si
   const bool known = settings == settings_ && std::ranges::any_of(keys_, [&](const Key& key) {
                        return key.number == first.frame_number && key.content == content;
                      });
-  const bool near = quick || kQuicker * -place.Beyond(last_) <= -place.Beyond(first);
+  const bool near = quick || kQuicker * -place.DistanceTo(last_) <= -place.DistanceTo(first);
   return known && (pictures_.Hold(place) || (near && pictures_.EndBefore(place)));
 }
 
@@ -83,7 +83,7 @@ void SeekTrail::RepeatPicturesOf(uint32_t unit_number) {
 
 bool SeekTrail::IsFarBefore(const Picture& picture) const {
   const Picture* const later = pictures_.Find(picture.record.frame_number + 2);
-  return later && place_.Beyond(later->record) < 0;
+  return later && place_.DistanceTo(later->record) < 0;
 }
 
 }  // namespace tessel

@@ -39,7 +39,7 @@ class SeekTrail {
   // units. `quick` says that the codec was created for seeks. Any other instance is replaced if there is much left to
   // decode.
   bool Begin(const ParsedFrameInfo& first, size_t content, const CodecSettings& settings, bool quick);
-  void OnUnitOfSeek(const PictureInfo& unit) { units_beyond_ += place_.Beyond(unit) >= 0; }
+  void OnUnitOfSeek(const PictureInfo& unit) { units_beyond_ += place_.DistanceTo(unit) >= 0; }
   void End() { place_ = {}; }  // called when the seek is over and the pump continues
   // Returns false if the place of the seek is not known. The caller must then wait for the picture of each unit.
   bool HasPlace() const { return place_.kind != SeekPlace::kUnknown; }

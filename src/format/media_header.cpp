@@ -82,7 +82,7 @@ MediaHeaderBytes WriteMediaHeader(const MediaHeader& header) {
   return bytes;
 }
 
-AudioTrackInfo SoundOf(const MediaHeader& header) {
+AudioTrackInfo AudioTrackOf(const MediaHeader& header) {
   return {header.audio_codec, header.channels, header.bits_per_sample, header.sample_rate, header.bit_rate};
 }
 
@@ -97,7 +97,7 @@ _TQ_MEDIA_INFO_ DescribeHeader(const MediaHeader& header) {
   }
   if (header.audio_codec != kCodecNone) {
     info.audio_tracks = 1;
-    info.audio[0] = SoundOf(header);
+    info.audio[0] = AudioTrackOf(header);
   }
   return info;
 }

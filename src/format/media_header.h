@@ -39,7 +39,7 @@ bool ReadMediaHeader(ByteSpan bytes, MediaHeader* header);
 // Writes a header in the current layout, even if `header` was read from an older one.
 MediaHeaderBytes WriteMediaHeader(const MediaHeader& header);
 
-AudioTrackInfo SoundOf(const MediaHeader& header);
+AudioTrackInfo AudioTrackOf(const MediaHeader& header);
 // Describes a stream or file using only its media header.
 _TQ_MEDIA_INFO_ DescribeHeader(const MediaHeader& header);
 

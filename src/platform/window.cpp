@@ -4,7 +4,7 @@
 
 namespace tessel {
 
-std::optional<WindowLook> LookAtWindow(uintptr_t window, bool waits) {
+std::optional<WindowStatus> QueryWindow(uintptr_t window, bool waits) {
   WindowState state;
   if (!XServer::Find(window, &state, waits)) return std::nullopt;
   return state;
@@ -12,7 +12,7 @@ std::optional<WindowLook> LookAtWindow(uintptr_t window, bool waits) {
 
 // Applications clear a window shortly after it was uncovered or resized. Some also clear it at other times, which we
 // can't detect, so nothing is assumed to stay on the screen for more than 500 ms.
-bool WindowsRestSince(std::chrono::steady_clock::time_point time) {
+bool WindowsUnchangedSince(std::chrono::steady_clock::time_point time) {
   constexpr std::chrono::milliseconds kSettlingTime(200), kRepaintAfter(500);
   return time > std::chrono::steady_clock::now() - kRepaintAfter && time > XServer::LastChange() + kSettlingTime;
 }

@@ -7,18 +7,18 @@
 
 namespace tessel {
 
-struct WindowLook {
+struct WindowStatus {
   int width = 0, height = 0;
   bool visible = false;  // false also if a window that contains this one is hidden
 };
 // Asks the display server for the present state of a window, which takes about ten microseconds. Returns nothing if
 // there is no such window. While another program has grabbed the server, returns nothing either, or waits if `waits` is
 // set. Threads that pass on sound must not wait.
-std::optional<WindowLook> LookAtWindow(uintptr_t window, bool waits = false);
+std::optional<WindowStatus> QueryWindow(uintptr_t window, bool waits = false);
 
-// Whether all windows for which LookAtWindow was called still show what was painted at `time`. Fast, because it
+// Whether all windows for which QueryWindow was called still show what was painted at `time`. Fast, because it
 // doesn't wait for the display server.
-bool WindowsRestSince(std::chrono::steady_clock::time_point time);
+bool WindowsUnchangedSince(std::chrono::steady_clock::time_point time);
 
 // Whether the windows are on another machine, so that sending pictures to them may take long.
 bool WindowsAreRemote();

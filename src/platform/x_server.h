@@ -19,7 +19,7 @@ namespace tessel {
 // The pixel format of a window, as words in this machine's byte order.
 enum class WindowPixels { kUnknown, kRgb24, kRgb30, kRgb565 };
 
-struct WindowState : WindowLook {
+struct WindowState : WindowStatus {
   uint8_t depth = 0;
   WindowPixels pixels = WindowPixels::kUnknown;
 };

@@ -110,10 +110,10 @@ bool PictureQueue::IsReverse() {
   return reverse_cache_.has_value();
 }
 
-bool PictureQueue::TurnGroup() {
+bool PictureQueue::ReverseGroup() {
   std::lock_guard lock(mutex_);
   if (!reverse_cache_ || !reverse_cache_->Queue()) return false;
-  reverse_cache_->TurnGroup(*display_queue_);
+  reverse_cache_->ReverseGroup(*display_queue_);
   return true;
 }
 

@@ -48,7 +48,7 @@ class PictureQueue {
   ResultCode AttachExtraData(ByteSpan bytes, uint32_t stamp_ms);
   void SetReverse(bool on);
   bool IsReverse();
-  bool TurnGroup();  // see IRenderer
+  bool ReverseGroup();  // see IRenderer
 
   // Functions for the motion-flow thread, which passes pictures on (diverted_pictures.cpp); see IRenderer. Once motion
   // flow is off, ReleaseDiverted moves the pictures that still wait for it to the display queue. It returns false while

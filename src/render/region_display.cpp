@@ -42,7 +42,7 @@ void CD3DDisplay::Display(FrameNode& frame, const AnalysisState& analysis, Scene
   const PicturePart part =
       ShownPart(settings, static_cast<int32_t>(frame.record.width), static_cast<int32_t>(frame.record.height));
   // In a window this small, the picture at half size looks the same and takes less time to process.
-  if (part.Width() >= 2 * look_->width && part.Height() >= 2 * look_->height) settings.half_size = true;
+  if (part.Width() >= 2 * status_->width && part.Height() >= 2 * status_->height) settings.half_size = true;
   PlayerCallbacks& callbacks = owner_.Callbacks();
   scene.built_in = !callbacks.display_inner[region_].IsSet() && !callbacks.ivs_draw[region_].IsSet();
   if (scene_ != scene) {
@@ -67,17 +67,17 @@ void CD3DDisplay::Display(FrameNode& frame, const AnalysisState& analysis, Scene
 // picture. The output also checks the window before it paints.
 bool CD3DDisplay::CheckWindow(const Scene& scene) {
   const Clock::time_point now = Clock::now();
-  const bool known =
-      window_ == scene.settings.window && (look_ || checked_for_ == scene.picture) && WindowsRestSince(checked_at_);
-  if (known) return look_.has_value();
+  const bool known = window_ == scene.settings.window && (status_ || checked_for_ == scene.picture) &&
+                     WindowsUnchangedSince(checked_at_);
+  if (known) return status_.has_value();
 
   window_ = scene.settings.window;
   checked_at_ = now;
   checked_for_ = scene.picture;
   up_to_date_ = false;
-  look_ = LookAtWindow(window_);
-  if (look_ && (!look_->visible || std::min(look_->width, look_->height) < kSmallestWindow)) look_.reset();
-  return look_.has_value();
+  status_ = QueryWindow(window_);
+  if (status_ && (!status_->visible || std::min(status_->width, status_->height) < kSmallestWindow)) status_.reset();
+  return status_.has_value();
 }
 
 // Gives the output everything that it needs to show the scene. Returns false if the scene can't be shown.

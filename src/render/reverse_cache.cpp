@@ -39,7 +39,7 @@ bool ReverseCache::BeginsGroup(const DecodedFrameRecord& record) const {
 ResultCode ReverseCache::GetWriteNode(const DecodedFrameRecord& record, CDataQueue& display, FrameNode** node) {
   const uint32_t nodes = NodeCount(PictureBytes(record.width, record.height));
   const bool other_length = queue_ && queue_->GetCapacity() != nodes;
-  if (queue_ && (BeginsGroup(record) || other_length)) TurnGroup(display);
+  if (queue_ && (BeginsGroup(record) || other_length)) ReverseGroup(display);
   if (!queue_ || other_length) {
     if (queue_ && queue_->GetReadNode()) return TQ_ERR_NO_ROOM;
     queue_ = std::make_unique<CDataQueue>(nodes, CDataQueue::kReversed);
@@ -56,7 +56,7 @@ ResultCode ReverseCache::GetWriteNode(const DecodedFrameRecord& record, CDataQue
   return *node ? TQ_OK : TQ_ERR_ALLOC;
 }
 
-void ReverseCache::TurnGroup(CDataQueue& display) {
+void ReverseCache::ReverseGroup(CDataQueue& display) {
   queue_->Reverse();
   thinning_ = 0;
   MoveTo(display);

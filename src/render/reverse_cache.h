@@ -23,7 +23,7 @@ class ReverseCache {
   // without a node, the group is too large for the cache, and the picture must be skipped.
   ResultCode GetWriteNode(const DecodedFrameRecord& record, CDataQueue& display, FrameNode** node);
   // Reverses the collected group and begins to move it to the display queue. Queue() must not be null.
-  void TurnGroup(CDataQueue& display);
+  void ReverseGroup(CDataQueue& display);
   void MoveTo(CDataQueue& display);  // moves reversed pictures to the display queue while it has room
   void Reset();
 

@@ -31,7 +31,7 @@ class CVideoDisplay final : public IRenderer {
   ResultCode InputData(const uint8_t* data, uint32_t size, const UnitInfo& info) override;
   ResultCode InputPrivateData(const uint8_t* data, uint32_t size, const DecodedFrameRecord& record) override;
   ResultCode PutFrame(const uint8_t* data, uint32_t size, const DecodedFrameRecord& record) override;
-  bool TurnGroup() override { return pictures_.TurnGroup(); }
+  bool ReverseGroup() override { return pictures_.ReverseGroup(); }
   ResultCode GetBufferValue(_TQ_BUFFER_ kind, uint32_t* value) override;
   ResultCode ResetBuffer(_TQ_BUFFER_ kind) override;
   ResultCode Reset() override;

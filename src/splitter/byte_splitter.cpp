@@ -14,7 +14,7 @@ ResultCode ByteSplitter::InputData(const uint8_t* data, uint32_t length, SourceC
   DropReady();
   pulling_ = false;
   timeline_.live = chunk->live;
-  timeline_.came_ms = chunk->came_ms;
+  timeline_.arrived_ms = chunk->arrived_ms;
   end_frame_ = chunk->end_frame;
   ByteSpan bytes(data, length);
   const ResultCode result = ReadNext(&bytes);

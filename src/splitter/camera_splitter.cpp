@@ -62,7 +62,7 @@ ResultCode CameraSplitter::TakeVideo(const Payload& payload) {
 
   FrameProbeInfo probe;
   const ResultCode probed = stream_probe_.Probe(payload.codec, frame.bytes(), &probe);
-  if (probed == TQ_ERR_PARAM) LoseTrack();  // a fragment of a damaged picture, which later ones may refer to
+  if (probed == TQ_ERR_PARAM) MarkLoss();  // a fragment of a damaged picture, which later ones may refer to
   if (probed != TQ_OK) return probed;
   if (probe.frame_type == 0) return TQ_ERR_NOT_SUPPORTED;  // parameter sets without a picture
 
@@ -141,7 +141,7 @@ ResultCode CameraSplitter::TakeLegacyPicture(const Payload& payload) {
     // A reference picture is lost: it is incomplete, its packets are missing, or its unit lacks a B picture. Later
     // pictures would be predicted from the wrong one.
     merger_.Reset();
-    LoseTrack();
+    MarkLoss();
     if (!whole) return TQ_ERR_NOT_SUPPORTED;
   }
   // Drops any padding, because the decoder expects the unit's next picture right after this one.

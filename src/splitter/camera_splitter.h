@@ -46,7 +46,7 @@ class CameraSplitter : public ByteSplitter {
   ResultCode TakePrivate(const PrivatePacket& packet, std::optional<uint32_t> stamp);
 
   // Returns a description of the stream's sound. For other makers' cameras, only the codec is known.
-  static AudioTrackInfo SoundOf(CodecId codec, const DescriptorTrackInfo& track) {
+  static AudioTrackInfo AudioTrackOf(CodecId codec, const DescriptorTrackInfo& track) {
     return {codec, track.channels, track.bits_per_sample, track.sample_rate, track.bit_rate};
   }
 

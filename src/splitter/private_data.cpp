@@ -42,7 +42,7 @@ std::span<uint8_t> CountedWatermark(std::span<uint8_t> data) {
 
 std::vector<uint8_t> WritePrivatePacket(const PrivateFrameInfo& info, ByteSpan data) {
   const uint32_t type = info.sub_type;
-  const bool is_analysis = type >= kPrivateAnalysisFirst && type <= kPrivateAnalysisFirstToo;
+  const bool is_analysis = type >= kPrivateAnalysisFirst && type <= kPrivateAnalysisFirst2;
   if (!is_analysis && type != kPrivateText && type != kPrivateGrid) return {};
   const size_t header = kPrivateLengthEnd + (type == kPrivateGrid ? 0 : kFieldsSize);
   const size_t words = (header - kPrivateLengthEnd + data.size()) / 4;
@@ -99,7 +99,7 @@ ResultCode PrivateData::Take(const PrivatePacket& packet, ByteSpan* unit, Privat
       return TakeSegment(packet, unit);
     case kPrivateAnalysisFirst:
     case kPrivateAnalysisSecond:
-    case kPrivateAnalysisFirstToo:
+    case kPrivateAnalysisFirst2:
       info->qualifier = mode;
       info->value = ValueOf(Fields(packet));
       break;

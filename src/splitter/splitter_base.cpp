@@ -39,7 +39,7 @@ ResultCode SplitterBase::ClearStreamValues() {
 bool SplitterBase::AcceptVideo(FrameType type, uint32_t stamp, std::optional<uint32_t> own_number, bool refreshes) {
   const bool starts = type == kFrameI || refreshes;
   if (!started_ && !starts) {
-    timeline_.PassOver(stamp);
+    timeline_.SkipPicture(stamp);
     return false;
   }
   lost_ |= !std::exchange(started_, true);
@@ -104,7 +104,7 @@ void SplitterBase::HoldBack() {
   ready_ = {};
   if (waiting_.codec != kCodecNone) MakeWaitingReady();
   waiting_.unit.Clear();
-  if (!waiting_.unit.Append(unit.bytes)) return LoseTrack();
+  if (!waiting_.unit.Append(unit.bytes)) return MarkLoss();
   waiting_.codec = unit.codec;
   waiting_.info = video_;
 }

@@ -50,7 +50,7 @@ class SplitterBase : public ISplitter {
   bool HasStarted(Pin pin) const;
   // Must be called after damage. Unless the application wants damaged data, the next picture is marked as following a
   // gap, and the decoder decides what can still be shown.
-  void LoseTrack() { lost_ |= Skips(kSkipDamaged); }
+  void MarkLoss() { lost_ |= Skips(kSkipDamaged); }
   void AwaitKeyFrame();
 
   // The next three functions make a unit ready, replacing one that was not delivered. The new unit's bytes must stay

@@ -74,7 +74,7 @@ TEST_P(Colours, AreThoseThatTheCameraSaw) {
   const uintptr_t window = screen_.OpenWindow(kWidth, kHeight);
   ASSERT_NO_FATAL_FAILURE(PauseIn(port_, MakeClip(Container::kProgramStream, video).file, window));
   // The right end of the ramp is white once the picture has been drawn.
-  ASSERT_TRUE(Comes([&] { return screen_.Look(window).Shows(kWidth - 1, 0, 0xFFFFFF); }));
+  ASSERT_TRUE(Eventually([&] { return screen_.Look(window).Shows(kWidth - 1, 0, 0xFFFFFF); }));
   Expect(screen_.Look(window), "Window");
 
   std::vector<uint8_t> snapshot(size_t{4} * kWidth * kHeight + 54);

@@ -180,7 +180,7 @@ TEST_F(Enhancing, AppliesOnceEverywhereExceptInTheDecodeCallback) {
   EXPECT_EQ(Again()[0], plain + 55);
   for (int i = 0; i < 3; ++i) ASSERT_TRUE(Kavra_RefreshPlay(port_));
 
-  EXPECT_TRUE(Comes([&] { return screen_.Look(window).Shows(50, 50, 0x808080); }));
+  EXPECT_TRUE(Eventually([&] { return screen_.Look(window).Shows(50, 50, 0x808080); }));
   EXPECT_TRUE(Capture(view).Shows(640, 360, 0x808080));
   uint32_t size = 0;
   ASSERT_TRUE(Kavra_GetBMP(port_, reinterpret_cast<uint8_t*>(buffer_.data()), buffer_.size(), &size));

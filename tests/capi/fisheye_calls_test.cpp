@@ -172,7 +172,7 @@ TEST(EffectLibraries, MayBeMissing) {
   EXPECT_EQ(ErrorOf(port, Kavra_VIE_SetModuConfig(port, KAVRA_VIE_ALL, 1)), KAVRA_ERR_NOT_SUPPORTED);
   ASSERT_TRUE(Kavra_SetCurrentFrameNum(port, 10));
   ASSERT_TRUE(Kavra_Pause(port, 0) || Kavra_Play(port, 0));
-  EXPECT_TRUE(Comes([&] { return Kavra_GetCurrentFrameNum(port) > 12; }));
+  EXPECT_TRUE(Eventually([&] { return Kavra_GetCurrentFrameNum(port) > 12; }));
 }
 
 }  // namespace

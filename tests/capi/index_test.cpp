@@ -144,7 +144,7 @@ TEST(Positions, AreReportedInEveryUnit) {
   EXPECT_FLOAT_EQ(rate, 25);
 
   ASSERT_TRUE(Kavra_ReversePlay(port));
-  EXPECT_TRUE(Comes([&] { return Kavra_GetCurrentFrameNum(port) < 45; }));
+  EXPECT_TRUE(Eventually([&] { return Kavra_GetCurrentFrameNum(port) < 45; }));
 }
 
 // After the restart, stamps and numbers start from the beginning, and the camera's clock has been set back by a minute.
@@ -184,7 +184,7 @@ TEST(Positions, ContinueAfterARestartOfTheCamera) {
     }
     ASSERT_TRUE(Kavra_SetCurrentFrameNum(port, 115));
     ASSERT_TRUE(Kavra_ReversePlay(port));
-    EXPECT_TRUE(Comes([&] { return Kavra_GetCurrentFrameNum(port) < 90; }));
+    EXPECT_TRUE(Eventually([&] { return Kavra_GetCurrentFrameNum(port) < 90; }));
   }
 }
 

@@ -84,7 +84,7 @@ TEST(Play, TheApplicationsBufferReceivesWhatFitsUntilTheCallbackIsRemoved) {
   EXPECT_TRUE(Kavra_SetDecCallBackExMend(port, Decoded::Take, buffer.get(), 20000, &copied));
   EXPECT_TRUE(Kavra_PlaySound(port)) << Kavra_GetLastError(port);
   ASSERT_TRUE(Kavra_Play(port, 0));
-  EXPECT_TRUE(Comes([&] { return copied.Count(KAVRA_FRAME_PICTURE) > 5 && copied.Count(KAVRA_FRAME_AUDIO) > 5; }));
+  EXPECT_TRUE(Eventually([&] { return copied.Count(KAVRA_FRAME_PICTURE) > 5 && copied.Count(KAVRA_FRAME_AUDIO) > 5; }));
 
   EXPECT_TRUE(Kavra_SetDecCallBackExMend(port, nullptr, nullptr, 0, nullptr));
   buffer.reset();

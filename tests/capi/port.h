@@ -30,7 +30,7 @@ class Port {
 
 // Waits until a condition is true, for 30 s at most. Returns whether it is.
 template <class Condition>
-bool Comes(Condition condition) {
+bool Eventually(Condition condition) {
   for (int i = 0; i < 3000 && !condition(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(10));
   return condition();
 }
@@ -41,7 +41,7 @@ struct Calls {
 
   static void Count(int32_t, void* user) { ++static_cast<Calls*>(user)->count; }
   bool Reach(int wanted = 1) const {
-    return Comes([&] { return count >= wanted; });
+    return Eventually([&] { return count >= wanted; });
   }
 };
 
@@ -49,7 +49,7 @@ struct Calls {
 inline bool ShowsAPicture(int32_t port) {
   uint8_t no_room = 0;
   uint32_t size = 0;
-  return Comes(
+  return Eventually(
       [&] { return !Kavra_GetBMP(port, &no_room, 1, &size) && Kavra_GetLastError(port) == KAVRA_ERR_BUFFER_SMALL; });
 }
 

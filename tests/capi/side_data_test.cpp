@@ -149,7 +149,7 @@ TEST(SideData, IncludesTheDevicesFrameNumbers) {
   }
   ASSERT_TRUE(decoded.WaitFor(1) && ShowsAPicture(port) && Kavra_Pause(port, 1));
   EXPECT_EQ(decoded.Entries()[0].info.frame_number, 25u);
-  EXPECT_TRUE(Comes([&] { return Kavra_GetAbsFrameNum(port) == Kavra_GetCurrentFrameNum(port) + 25; }));
+  EXPECT_TRUE(Eventually([&] { return Kavra_GetAbsFrameNum(port) == Kavra_GetCurrentFrameNum(port) + 25; }));
 }
 
 TEST(SideData, SoundKeepsItsStampsWhenTheDevicesNumbersAreRequested) {
@@ -180,7 +180,7 @@ TEST(SideData, ARecordingBeginsBeforeItWasRequested) {
   ASSERT_TRUE(Kavra_SetPreRecordFlag(port, 1));
   ASSERT_TRUE(Kavra_Play(port, 0));
   Feed(port, CameraStream());
-  ASSERT_TRUE(Comes([&] { return Kavra_SetPreRecordCallBack(port, take, &pieces) != 0; }));
+  ASSERT_TRUE(Eventually([&] { return Kavra_SetPreRecordCallBack(port, take, &pieces) != 0; }));
   ASSERT_TRUE(pieces.WaitFor(3));
   const std::vector<Piece> got = pieces.Entries();
   EXPECT_EQ(got[0].info.kind, 1u);
@@ -204,7 +204,7 @@ TEST(SideData, RecordingsOfAStreamWithoutAHeaderHaveItsSound) {
   EXPECT_TRUE(Kavra_PlaySoundShare(port));
   for (const char* name : {"pre_record_1.mpg", "pre_record_2.mpg"}) {
     pieces.Clear();
-    ASSERT_TRUE(Comes([&] { return Kavra_SetPreRecordCallBack(port, take, &pieces) != 0; }));
+    ASSERT_TRUE(Eventually([&] { return Kavra_SetPreRecordCallBack(port, take, &pieces) != 0; }));
     ASSERT_TRUE(pieces.WaitFor(40));
     EXPECT_TRUE(Kavra_SetPreRecordCallBack(port, nullptr, nullptr));
     ByteWriter recording;

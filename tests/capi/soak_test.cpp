@@ -258,7 +258,7 @@ TEST(Soak, NoCallHangs) {
   }
   const char* const seconds = std::getenv("TESSEL_SOAK_SECONDS");
   std::this_thread::sleep_for(std::chrono::seconds(seconds ? std::atoi(seconds) : 3));
-  EXPECT_TRUE(Comes([] { return callbacks > 20; }));
+  EXPECT_TRUE(Eventually([] { return callbacks > 20; }));
   stop = true;
   for (std::future<void>& thread : threads) Finish(std::move(thread));
   ending = true;

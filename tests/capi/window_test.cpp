@@ -26,7 +26,7 @@ class Window : public testing::Test {
 
   // Waits for these colours in the upper left and the lower right quarter.
   bool Shows(uintptr_t window, uint32_t upper_left, uint32_t lower_right) {
-    return Comes([&] {
+    return Eventually([&] {
       const Screenshot seen = screen_.Look(window);
       return seen.Shows(kSide / 4, kSide / 4, upper_left) && seen.Shows(kSide * 3 / 4, kSide * 3 / 4, lower_right);
     });

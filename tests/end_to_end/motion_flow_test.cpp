@@ -172,7 +172,7 @@ TEST(MotionFlow, LosesNoPictureWhenSwitchedAndPausedAtRandom) {
     EXPECT_TRUE(Kavra_Play(all.emplace_back(clip, setting).port, 0));
   }
   std::minstd_rand random(1);
-  ASSERT_TRUE(Comes([&] {
+  ASSERT_TRUE(Eventually([&] {
     for (Flowing& flowing : all) {
       const uint32_t choice = random() / 16 % 16;
       EXPECT_TRUE(choice > 2 || Kavra_MotionFlow(flowing.port, choice));
@@ -199,7 +199,7 @@ TEST(MotionFlow, ShowsNoComputedPicturesInStepsAndSeeks) {
       const auto there = [&] {
         return flowing.shown.size() != 0 && flowing.shown.Entries().back().stamp_ms == computed_ms;
       };
-      EXPECT_TRUE(Kavra_Play(port, 0) && Comes(there));
+      EXPECT_TRUE(Kavra_Play(port, 0) && Eventually(there));
     };
     play_to(100);
     flowing.shown.Clear();

@@ -87,7 +87,7 @@ TEST_F(Hardware, ADecoderThatStaysBusyBlocksNoCall) {
     EXPECT_TRUE(Kavra_Stop(port_));
     double_.refused = 0;
     EXPECT_TRUE(Kavra_Play(port_, 0));
-    EXPECT_TRUE(Comes([&] { return double_.refused > 5; }));
+    EXPECT_TRUE(Eventually([&] { return double_.refused > 5; }));
   }
 }
 

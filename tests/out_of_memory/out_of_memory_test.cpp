@@ -117,7 +117,7 @@ class Threads : public testing::TestWithParam<Case> {
   // Passes in the stream and records it at the same time.
   void Send(const Clip& clip) {
     for (const Clip::Piece& piece : clip.live) Feed(port_, piece.bytes);
-    EXPECT_TRUE(Comes([&] { return Kavra_SetPreRecordCallBack(port_, OnRecord, &records_); }));
+    EXPECT_TRUE(Eventually([&] { return Kavra_SetPreRecordCallBack(port_, OnRecord, &records_); }));
     EXPECT_TRUE(records_.Reach());
     EXPECT_TRUE(Kavra_InputData(port_, nullptr, KAVRA_END_OF_STREAM));
   }

@@ -184,7 +184,7 @@ TEST(Snapshots, AndOverlaySwitchesWorkOnAnyThread) {
   });
   Bytes bmp(704 * 576 * 4 + 54);
   uint32_t size = 0;
-  EXPECT_TRUE(Comes([&] {
+  EXPECT_TRUE(Eventually([&] {
     EXPECT_TRUE(Kavra_GetBMP(port, bmp.data(), bmp.size(), &size));
     return ends.count > 0;
   }));
@@ -254,7 +254,7 @@ TEST(Callbacks, ReceiveWhatTheStreamContains) {
   for (const uint32_t frame : {15, 25}) {
     frame == 15 ? port.StepTo(frame) : static_cast<void>(Kavra_SetCurrentFrameNum(port, frame));
     // The callback is called when the window shows the picture, which a busy display server may miss.
-    ASSERT_TRUE(Comes([&] { return notes.size() != 0 && notes.Entries().back().first == frame; }));
+    ASSERT_TRUE(Eventually([&] { return notes.size() != 0 && notes.Entries().back().first == frame; }));
     EXPECT_EQ(notes.Entries().back(), std::pair(frame, frame));
     EXPECT_EQ(marks.Entries().back(), std::pair(frame, frame));
     uint8_t additional[24];

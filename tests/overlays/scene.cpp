@@ -34,7 +34,7 @@ Clip Scene::Make(Container container, const Data& data) const {
 Screenshot Scene::See(uint32_t frame, Xvfb& screen, uintptr_t window) const {
   const Area square = SquareAt(frame);
   Screenshot shot;
-  EXPECT_TRUE(Comes([&] {
+  EXPECT_TRUE(Eventually([&] {
     shot = screen.Look(window);
     // In earlier pictures, the square was never this far to the right.
     const int right = std::lround((square.x + square.width) * shot.width);
@@ -58,7 +58,7 @@ void OpenClip(int32_t port, const Clip& clip, bool as_file) {
 Stepper::Stepper(const Clip& clip, uintptr_t window) {
   OpenClip(port_, clip, !clip.file.empty());
   Kavra_SetDisplayCallBackEx(port_, OnShown, this);
-  EXPECT_TRUE(Kavra_Play(port_, window) && Comes([&] { return paused_ && ShowsAPicture(port_); }));
+  EXPECT_TRUE(Kavra_Play(port_, window) && Eventually([&] { return paused_ && ShowsAPicture(port_); }));
 }
 
 void Stepper::OnShown(const _KAVRA_DISPLAY_INFO_* info) {
@@ -71,7 +71,7 @@ void Stepper::OnShown(const _KAVRA_DISPLAY_INFO_* info) {
 void Stepper::StepTo(uint32_t frame) {
   while (Kavra_GetPlayedTimeEx(port_) < frame * kIntervalMs) {
     bool stepped = false;  // a step fails while a stream's next picture has not been decoded
-    ASSERT_TRUE(Comes([&] { return stepped = stepped || Kavra_OneByOne(port_); })) << frame;
+    ASSERT_TRUE(Eventually([&] { return stepped = stepped || Kavra_OneByOne(port_); })) << frame;
   }
 }
 

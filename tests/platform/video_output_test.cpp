@@ -49,9 +49,9 @@ struct OutputWithFourCorners : VideoOutput {
 
 // IsWindow and IsWindowVisible wait for the server's answer. By then, the server has also finished all earlier
 // requests.
-bool IsWindow(uintptr_t window) { return LookAtWindow(window, /*waits=*/true).has_value(); }
+bool IsWindow(uintptr_t window) { return QueryWindow(window, /*waits=*/true).has_value(); }
 bool IsWindowVisible(uintptr_t window) {
-  const std::optional<WindowLook> look = LookAtWindow(window, /*waits=*/true);
+  const std::optional<WindowStatus> look = QueryWindow(window, /*waits=*/true);
   return look && look->visible;
 }
 
@@ -230,7 +230,7 @@ TEST(WindowChanges, AreNoticed) {
   EXPECT_TRUE(changes([&] { display.HideWindow(window); }));
   EXPECT_TRUE(changes([&] {  // while the server is grabbed, nothing can be shown, so everything must be repainted
     display.Grab(true);
-    EXPECT_FALSE(LookAtWindow(window));
+    EXPECT_FALSE(QueryWindow(window));
     display.Grab(false);
   }));
 }
@@ -310,7 +310,7 @@ TEST(VideoOutput, OutlivesWindowsAndServers) {
   show();
   display->ResizeWindow(window, 500, 400);
   show();
-  const std::optional<WindowLook> look = LookAtWindow(window, /*waits=*/true);
+  const std::optional<WindowStatus> look = QueryWindow(window, /*waits=*/true);
   ASSERT_TRUE(look);
   EXPECT_EQ(look->width, 500);
   EXPECT_EQ(look->height, 400);

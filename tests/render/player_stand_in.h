@@ -13,7 +13,7 @@ namespace tessel::test {
 
 // Waits until the display server has processed all requests of the renderers, and all its events for windows have
 // arrived.
-inline void AwaitServer() { LookAtWindow(/*no window*/ 1, /*waits=*/true); }
+inline void AwaitServer() { QueryWindow(/*no window*/ 1, /*waits=*/true); }
 
 // Paints again if the server was too busy to answer in time, because it may then have missed the picture. XServer
 // reports such a delay as a change of windows.

@@ -345,7 +345,7 @@ TEST(RemoteRegions, SkipPicturesToStayOnTime) {
     player.settings.Set(&PlayerSettings::keeps_pictures, each.steps);
     std::vector<int> windows;
     for (int tries = 0; tries < 50 && windows != each.windows; ++tries) {
-      EXPECT_TRUE(LookAtWindow(window, /*waits=*/true));  // a busy server may have missed some pictures
+      EXPECT_TRUE(QueryWindow(window, /*waits=*/true));  // a busy server may have missed some pictures
       CVideoDisplay display(player, 0);
       for (uint32_t number = 0; number < 3; ++number) {
         const DecodedFrameRecord record = RecordOf(64, 48, number);

@@ -43,7 +43,7 @@ class ReversePlay : public testing::Test {
     return true;
   }
   Numbers TakeAll() {
-    queue_.TurnGroup();
+    queue_.ReverseGroup();
     while (TakeOne()) continue;
     return shown_;
   }
@@ -121,7 +121,7 @@ TEST_F(ReversePlay, CollectsAndShowsAtTheSameTime) {
       const Picture picture(64, 48, static_cast<uint8_t>(number));
       while (queue_.Put(picture.bytes.data(), picture.Size(), record) == TQ_ERR_NO_ROOM) std::this_thread::yield();
     }
-    queue_.TurnGroup();
+    queue_.ReverseGroup();
   });
   while (shown_.size() < kGroups * kGroupLength) {
     if (!TakeOne()) std::this_thread::yield();
@@ -135,7 +135,7 @@ TEST_F(ReversePlay, DropsItsPicturesWhenItEnds) {
   EXPECT_EQ(10u, queue_.GetCounts()->reversing);
   queue_.SetReverse(false);
   EXPECT_EQ(0u, queue_.GetCounts()->reversing);
-  EXPECT_FALSE(queue_.TurnGroup());
+  EXPECT_FALSE(queue_.ReverseGroup());
 }
 
 }  // namespace

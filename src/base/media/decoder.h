@@ -80,7 +80,7 @@ class IDecoder {
   virtual bool HasGap() { return false; }
   // Whether the last unit has been postponed. It is decoded if play slows down before the next unit arrives, and
   // skipped otherwise.
-  virtual bool IsUndecided() { return false; }
+  virtual bool HasPostponedUnit() { return false; }
   // From the next unit on, keeps all units that are needed to decode the picture on the screen and later ones, up to a
   // limit. `shown_ms` is the stamp of the picture on the screen. Without it, no units are kept, because a seek can go
   // back instead.

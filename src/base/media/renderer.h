@@ -42,7 +42,7 @@ class IRenderer {
   virtual ResultCode PutFrame(const uint8_t*, uint32_t, const DecodedFrameRecord&) { return kNo; }
   // Called in reverse play when a group of pictures is complete, so that its last picture is shown next. Returns false
   // in forward play.
-  virtual bool TurnGroup() { return false; }
+  virtual bool ReverseGroup() { return false; }
   virtual ResultCode GetBufferValue(_TQ_BUFFER_ kind, uint32_t* value) = 0;
   virtual ResultCode ResetBuffer(_TQ_BUFFER_ kind) = 0;
   virtual ResultCode Reset() = 0;  // restores the initial state, except for what was switched on or off

@@ -15,7 +15,7 @@ struct SeekPlace {
 
   // Returns how many frames or milliseconds the picture is after the destination. Negative if it is before, and always
   // 0 for kUnknown.
-  int64_t Beyond(const PictureInfo& picture) const {
+  int64_t DistanceTo(const PictureInfo& picture) const {
     if (kind == kUnknown) return 0;
     const uint32_t place = kind == kFrame ? picture.frame_number : picture.stamp_ms;
     return static_cast<int32_t>(place - value);  // numbers and stamps before the first picture have wrapped

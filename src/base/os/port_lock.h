@@ -42,7 +42,7 @@ class PortLock {
     return true;
   }
   // Whether another thread is waiting to close a port that the current thread holds.
-  static bool EndIsAwaited() {
+  static bool IsCloseAwaited() {
     for (PortLock* port = held_; port; port = port->next_held_) {
       std::lock_guard lock(port->mutex_);
       if (port->closers_ > 0) return true;

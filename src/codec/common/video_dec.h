@@ -49,7 +49,7 @@ struct VideoDecIo {
   void* frame_record = nullptr;  // a codec-specific record for each unit
   int32_t picture_order = 0;     // set by libraries that know it
   uint32_t output_format = 0;    // 0 for planar output; otherwise Cb and Cr are interleaved in planes[0].cb
-  bool unseen = false;           // the picture is only needed as a reference, so no planes are written (H.264, H.265)
+  bool reference_only = false;   // the picture is only needed as a reference, so no planes are written (H.264, H.265)
 };
 
 }  // namespace tessel

@@ -81,7 +81,7 @@ CodecResult HEVCDEC_SetOutputCallback(HevcDecHandle* handle, HevcOutputCallback 
 
 CodecResult HEVCDEC_Decode(HevcDecHandle* handle, VideoDecIo* io) {
   if (!handle || !io || !io->frame_record) return CODEC_ERR_NULL;
-  if (!io->input || !(io->planes[0].Aligned() || io->unseen)) return CODEC_ERR_MEMORY;
+  if (!io->input || !(io->planes[0].Aligned() || io->reference_only)) return CODEC_ERR_MEMORY;
   return handle->Decode(io);
 }
 

@@ -58,7 +58,7 @@ class CDecoder final : public StageModule<CDecoder, IDecoder, CDecoderInput> {
     Call(kPinVideo, TQ_ERR_PARAM, &IDecoder::KeepUnitsFrom, shown_ms);
   }
   bool GoBackTo(uint32_t stamp_ms) { return Call(kPinVideo, false, &IDecoder::GoBackTo, stamp_ms); }
-  bool IsUndecided() { return Call(kPinVideo, false, &IDecoder::IsUndecided); }
+  bool HasPostponedUnit() { return Call(kPinVideo, false, &IDecoder::HasPostponedUnit); }
   bool IsBusy() { return changes_codec_ || Call(kPinVideo, false, &IDecoder::IsBusy); }
   ResultCode IsQueueEmpty(bool* empty) { return Call(kPinVideo, TQ_ERR_ORDER, &IDecoder::IsQueueEmpty, empty); }
 

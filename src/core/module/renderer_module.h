@@ -74,7 +74,7 @@ class CRenderer final : public StageModule<CRenderer, IRenderer, CRendererInput>
 
   // Operations of the video renderer.
   ResultCode PutFrame(ByteSpan picture, const DecodedFrameRecord& record);
-  bool TurnGroup() { return Call(kPinVideo, false, &IRenderer::TurnGroup); }
+  bool ReverseGroup() { return Call(kPinVideo, false, &IRenderer::ReverseGroup); }
   bool HasFrame() { return Call(kPinVideo, false, &IRenderer::HasFrame); }
   bool NeedsFrames() { return Call(kPinVideo, false, &IRenderer::NeedsFrames); }
   int CheckFrameDue(uint32_t* ticks, uint32_t period_ms, int32_t speed) {

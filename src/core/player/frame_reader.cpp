@@ -22,7 +22,7 @@ FrameReader::~FrameReader() {
 
 // Returns false if the file has no more data, or if another thread is waiting to close the port.
 bool FrameReader::FetchMore() {
-  if (PortLock::EndIsAwaited() || left_ < consumed_) return false;
+  if (PortLock::IsCloseAwaited() || left_ < consumed_) return false;
   left_ -= consumed_;
   const uint32_t had = window_.length;
   window_.skip = std::exchange(consumed_, 0);

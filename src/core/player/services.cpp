@@ -166,7 +166,7 @@ ResultCode CPlayer::ResetBuffer(_TQ_BUFFER_ kind) {
 // --- windows
 
 ResultCode CPlayer::SetVideoWindow(WindowHandle window, uint32_t region) {
-  LookAtWindow(window);  // connects to the display server, which may take too long for the display's thread
+  QueryWindow(window);  // connects to the display server, which may take too long for the display's thread
   const Control control(*this, Control::kDisplay);
   if (!control) return TQ_ERR_ORDER;
   return chain_.renderer.SetVideoWindow(window, region);

@@ -60,7 +60,7 @@ ResultCode CZorIntelDec::TakeRecordUnit(ByteSpan unit, const PrivateFrameInfo& i
   PrivateInfoRecord& record = info_.record;
   switch (info.sub_type) {
     case kPrivateAnalysisFirst:
-    case kPrivateAnalysisFirstToo:
+    case kPrivateAnalysisFirst2:
       return TakeFirstGeneration(unit, info.qualifier);
     case kPrivateAnalysisSecond:
       return TakeSecondGeneration(unit, info.qualifier);

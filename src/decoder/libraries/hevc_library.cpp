@@ -62,7 +62,7 @@ class HevcCodec final : public VideoCodec {
 
 class HevcLibrary final : public NalLibrary {
  public:
-  HevcLibrary() : NalLibrary({.supports_unseen = true}) {}
+  HevcLibrary() : NalLibrary({.supports_reference_only = true}) {}
 
   std::unique_ptr<VideoCodec> CreateVideoCodec(const VideoStream& stream, const CodecLoad& load, Bell& bell) override {
     const uint64_t samples = stream.CodedSamples();

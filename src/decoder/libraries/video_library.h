@@ -206,7 +206,7 @@ struct LibraryTraits {
   // The library does not write into planes. Its pictures are surfaces, already cropped and with interleaved fields.
   // When it has been busy and has room again, it does not ring the bell.
   bool lends_surfaces = false;
-  bool supports_unseen = false;  // the library supports VideoDecIo::unseen
+  bool supports_reference_only = false;  // the library supports VideoDecIo::reference_only
 };
 
 // Describes a unit at which a hardware decoder had to be reset or failed for good. In both cases it needs its surfaces

@@ -107,7 +107,7 @@ int TQ_VIE_Create(const VieCreateParams* params, const VieMemTab* table, VieCont
   const auto suffices = [](const auto& given, const auto& need) { return given.memory && given.size >= need.size; };
   if (!std::ranges::equal(table->blocks, needed.blocks, suffices)) return kRefused;
   *context = new (table->blocks[0].memory) VieContext{*params, table->blocks[1].memory};
-  for (const VieParameter& parameter : kVieParameters) (*context)->values[parameter.place] = parameter.usual;
+  for (const VieParameter& parameter : kVieParameters) (*context)->values[parameter.place] = parameter.default_value;
   return kDone;
 }
 

@@ -19,12 +19,12 @@ struct VieContext;
 struct VieParameter {
   uint32_t module;
   uint32_t id;
-  int32_t usual;
-  int32_t least;
-  int32_t most;
+  int32_t default_value;
+  int32_t min;
+  int32_t max;
   int place;  // the index of the value in _KAVRA_VIE_DYNPARAM_::values
 
-  bool Takes(int32_t value) const { return value >= least && value <= most; }
+  bool Takes(int32_t value) const { return value >= min && value <= max; }
 };
 
 // All parameters, in the order in which a VieParamList contains them.

@@ -12,8 +12,8 @@ constexpr int kLargestSide = 16384;  // the video output shows nothing larger
 constexpr ViewSize kLargestCapture = {1920, 1080}, kCaptureWithoutWindow = {1280, 720};
 constexpr int kSmallestCaptureSide = 32;
 
-std::optional<ViewSize> SizeOf(const std::optional<WindowLook>& look) {
-  return look ? std::optional(ViewSize{look->width, look->height}) : std::nullopt;
+std::optional<ViewSize> SizeOf(const std::optional<WindowStatus>& status) {
+  return status ? std::optional(ViewSize{status->width, status->height}) : std::nullopt;
 }
 
 ViewSize Even(ViewSize size, int smallest) {
@@ -49,11 +49,11 @@ void View::Display(uintptr_t window, bool repaint) {
 // Finds out the window's size and whether it is visible. Asking the display server is slow, so the last answer is
 // reused until something suggests a change.
 void View::CheckWindow(uintptr_t window) {
-  if (window == window_ && WindowsRestSince(checked_at_)) return;
+  if (window == window_ && WindowsUnchangedSince(checked_at_)) return;
   checked_at_ = std::chrono::steady_clock::now();
-  const std::optional<WindowLook> look = LookAtWindow(window);
-  size_ = SizeOf(look);
-  visible_ = look && look->visible && std::max(size_->width, size_->height) <= kLargestSide;
+  const std::optional<WindowStatus> status = QueryWindow(window);
+  size_ = SizeOf(status);
+  visible_ = status && status->visible && std::max(size_->width, size_->height) <= kLargestSide;
   up_to_date_ = false;
   const std::lock_guard lock(shared_.mutex);
   window_ = window;
@@ -90,7 +90,7 @@ bool View::Capture(uint32_t mode, uint8_t* buffer) {
   std::unique_lock lock(shared_.mutex);
   const uintptr_t shown_in = window_;
   lock.unlock();
-  const std::optional<ViewSize> window = SizeOf(LookAtWindow(shown_in, /*waits=*/true));
+  const std::optional<ViewSize> window = SizeOf(QueryWindow(shown_in, /*waits=*/true));
   lock.lock();
   if (!shared_.picture.planes) return false;
   const ViewSize size = window ? CaptureSize(*window) : kCaptureWithoutWindow;

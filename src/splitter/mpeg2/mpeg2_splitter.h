@@ -24,7 +24,7 @@ class CMPEG2Splitter final : public CameraSplitter {
   ResultCode Flush() override;
   AudioTrackInfo Sound() const override {
     const PsTsStreamRecord& sound = demuxer_->program.Audio();
-    return SoundOf(sound.codec, sound.track);
+    return AudioTrackOf(sound.codec, sound.track);
   }
   ResultCode Demultiplex(ByteSpan* bytes, bool flush);
   ResultCode Take(PsTsOutputRecord* frame);

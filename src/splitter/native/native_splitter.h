@@ -18,7 +18,7 @@ class CZorSplitter final : public ByteSplitter {
 
  private:
   ResultCode Parse(ByteSpan* bytes) override;
-  AudioTrackInfo Sound() const override { return SoundOf(parser_.header); }
+  AudioTrackInfo Sound() const override { return AudioTrackOf(parser_.header); }
   ResultCode Take(const ZorPayload& payload);
   ResultCode TakeVideo(const ZorPayload& payload);
   ResultCode TakeAudio(const ZorPayload& payload);

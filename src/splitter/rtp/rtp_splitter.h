@@ -23,7 +23,7 @@ class CRTPSplitter final : public CameraSplitter {
  private:
   ResultCode Parse(ByteSpan* bytes) override;
   ResultCode Flush() override;
-  AudioTrackInfo Sound() const override { return SoundOf(unpacker_->audio.codec(), unpacker_->audio.info); }
+  AudioTrackInfo Sound() const override { return AudioTrackOf(unpacker_->audio.codec(), unpacker_->audio.info); }
   ResultCode ReadHeader(ByteSpan* bytes);
   ResultCode Unpack(RtpUnpackIo* io);
   ResultCode Take(const RtpUnitRecord& record);

@@ -59,7 +59,7 @@ TEST(PortLock, GoesToAWaitingThreadBeforeTheOneThatHasJustUnlockedIt) {
     served = true;
     port.Unlock();
   });
-  while (!PortLock::EndIsAwaited()) std::this_thread::yield();
+  while (!PortLock::IsCloseAwaited()) std::this_thread::yield();
   port.Unlock();
   port.Lock();
   EXPECT_TRUE(served);

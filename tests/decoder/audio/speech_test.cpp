@@ -19,7 +19,7 @@ struct Case {
 const Case kCases[] = {
     {"g722-1/16k", kG7221Library, {16000}, 80, 1280},
     {"g722-1/24k", kG7221Library, {24000}, 120, 1280},
-    {"g722-1/32k", kG7221Library, {.bit_rate = 32000, .one_frame_a_call = true}, 80, 640},
+    {"g722-1/32k", kG7221Library, {.bit_rate = 32000, .one_frame_per_call = true}, 80, 640},
     {"g722-1/16k-damaged", kG7221Library, {16000}, 80, 1280},
     {"g726/16k", kG726Library, {16000}, 80, 640},
     {"g726/24k", kG726Library, {24000, 8}, 3, 16},

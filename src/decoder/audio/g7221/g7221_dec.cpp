@@ -15,7 +15,7 @@ using namespace g7221;
 class Decoder {
  public:
   explicit Decoder(const AudioDecParam& param)
-      : frame_bytes_(param.bit_rate / 50 / 8), frames_per_call_(param.one_frame_a_call ? 1 : 2) {}
+      : frame_bytes_(param.bit_rate / 50 / 8), frames_per_call_(param.one_frame_per_call ? 1 : 2) {}
 
   AudioDecResult Decode(AudioDecIo* io);
 
