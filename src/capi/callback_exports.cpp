@@ -116,7 +116,7 @@ ResultCode SetAddition(CPortRecord& record, uint32_t kind, const AppCallback<KAV
 
 using namespace tessel;
 
-// ---- drawing and display
+// --- Drawing and display ---
 
 KAVRA_BOOL Kavra_RegisterDrawFunEx(int32_t port, uint32_t region, KAVRA_DRAW_CB function, void* user) {
   return Do(port, kRegister, [&](CPortRecord& record) { return SetDraw(record, region, {function, user}); });
@@ -149,7 +149,7 @@ KAVRA_BOOL Kavra_SetEncTypeChangeCallBack(int32_t port, KAVRA_PORT_CB function, 
   return SetPlain(port, &AppCallbacks::size_change, {function, user}, OnVideoDimension, TQ_RegisterVideoDimensionCB);
 }
 
-// ---- decoded pictures and sound
+// --- Decoded pictures and sound ---
 
 KAVRA_BOOL Kavra_SetDecCallBack(int32_t port, KAVRA_DECODE_CB function) {
   return Kavra_SetDecCallBackMend(port, function, nullptr);
@@ -184,7 +184,7 @@ KAVRA_BOOL Kavra_SetDecCBStream(int32_t port, uint32_t streams) {
   return Do(port, kControl, [streams](CPortRecord& record) { return record.SetDecCBStream(streams); });
 }
 
-// ---- files and streams
+// --- Files and streams ---
 
 KAVRA_BOOL Kavra_SetFileRefCallBack(int32_t port, KAVRA_PORT_CB function, void* user) {
   return SetPlain(port, &AppCallbacks::file_index, {function, user}, OnFileIndex, TQ_RegisterFileIndexCB);
@@ -200,7 +200,7 @@ KAVRA_BOOL Kavra_SetSourceBufCallBack(int32_t port, uint32_t threshold, KAVRA_SO
   });
 }
 
-// ---- data that accompanies the pictures
+// --- Data that accompanies the pictures ---
 
 KAVRA_BOOL Kavra_SetCheckWatermarkCallBack(int32_t port, KAVRA_WATERMARK_CB function, void* user) {
   return Do(port, kRegister, [&](CPortRecord& record) {

@@ -20,7 +20,7 @@ namespace tessel {
 // picture comes after all that it has output.
 class SeekTrail {
  public:
-  // ---- in normal play and during seeks
+  // --- In normal play and during seeks ---
 
   // Must be called for every unit that is queued for the codec. For key frames, `key_content` is the result of
   // ContentOf.
@@ -30,7 +30,7 @@ class SeekTrail {
   void Forget();  // called if the next unit does not follow the last one
   void Reset();   // does the same as Forget, and ends any seek
 
-  // ---- during a seek
+  // --- During a seek ---
 
   void Expect(const SeekPlace& place) { next_place_ = place; }  // called before the first unit of a seek
   bool IsExpected() const { return next_place_.has_value(); }
@@ -48,7 +48,7 @@ class SeekTrail {
   bool HasEnoughUnits(const ReorderLimit& reorder) const { return units_beyond_ > reorder.declared.value_or(0); }
   size_t WantedBefore(const VideoStream& stream) const;  // returns how many pictures before the place must be output
 
-  // ---- units that the codec has already decoded
+  // --- Units that the codec has already decoded ---
 
   // Whether the codec has already decoded this unit, and must not get it again.
   bool Repeats(const ParsedFrameInfo& info);

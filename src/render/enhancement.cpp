@@ -61,7 +61,7 @@ ResultCode Enhancement::Send(uint32_t modules, const Values& values) {
   return taken ? TQ_OK : TQ_ERR_NOT_SUPPORTED;
 }
 
-// --- settings
+// --- Settings ---
 
 ResultCode Enhancement::SetModuConfig(int32_t modules, bool on) {
   if (!AreModules(modules)) return TQ_ERR_PARAM;
@@ -152,7 +152,7 @@ ResultCode Enhancement::SetRegion(int32_t region, _TQ_RECT_* rect) {
   return TQ_OK;
 }
 
-// --- pictures
+// --- Pictures ---
 
 bool Enhancement::CreateEnhancement(uint32_t width, uint32_t height) {
   const VieCreateParams params = {width, height};

@@ -72,7 +72,7 @@ class StreamOverlays {
   std::shared_ptr<const OverlayPicture> Picture();  // null if there is none, or while it is switched off
 
  private:
-  std::mutex mutex_;  // a leaf in the lock order; guards all members below
+  std::mutex mutex_;  // a leaf lock; guards all members below
   OverlaySwitches switches_;
   std::shared_ptr<const PrivateInfoRecord::Text> newest_text_;
   // The texts of one uninterrupted part of the stream, by stamp. They are kept because they arrive long before their

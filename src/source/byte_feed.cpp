@@ -30,7 +30,7 @@ ByteFeed::ByteFeed(IStageOwner& owner, FileHandle file, std::shared_ptr<CStreamB
   buffer_->SetLengthPrefix(false);
 }
 
-// --- positions
+// --- Positions ---
 
 KeyFrameEntry ByteFeed::Complete(const CKeyFrameList& list, size_t index) {
   KeyFrameEntry entry = list[index];
@@ -104,7 +104,7 @@ ResultCode ByteFeed::Start(Stretch stretch, const SourceChunk& jump, std::vector
   return TQ_OK;
 }
 
-// --- reading
+// --- Reading ---
 
 ResultCode ByteFeed::ReadData() {
   if (!Announce()) return TQ_ERR_ALLOC;

@@ -17,7 +17,7 @@ bool IsTimeOrFrame(_TQ_POS_TYPE_ kind) { return kind == kPosTime || kind == kPos
 
 }  // namespace
 
-// --- opening
+// --- Opening ---
 
 ResultCode CFileSource::OpenFile(const char* path, bool* opened) {
   if (!path || !opened) return TQ_ERR_PARAM;
@@ -79,7 +79,7 @@ ResultCode CFileSource::Close() {
   return TQ_OK;
 }
 
-// --- the index
+// --- The index ---
 
 // An application that has asked for an index is notified once, even if the file already contains one or has nothing to
 // list.
@@ -190,7 +190,7 @@ ResultCode CFileSource::SetRefValue(const uint8_t* buffer, uint32_t length) {
   }
 }
 
-// --- reading and moving
+// --- Reading and moving ---
 
 std::shared_ptr<FileFeed> CFileSource::Feed() {
   std::lock_guard lock(mutex_);
@@ -246,7 +246,7 @@ ResultCode CFileSource::SetBufferValue(_TQ_BUFFER_ kind, uint32_t value) {
   return TQ_OK;
 }
 
-// --- queries
+// --- Queries ---
 
 ResultCode CFileSource::GetBufferValue(_TQ_BUFFER_ kind, uint32_t* value) {
   if (kind != kBufferSource) return TQ_ERR_NOT_SUPPORTED;

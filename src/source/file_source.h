@@ -64,7 +64,7 @@ class CFileSource final : public ISource {
   CFileManager manager_;
   ReverseReading reverse_;
 
-  std::mutex mutex_;  // a leaf; guards the members below
+  std::mutex mutex_;  // a leaf lock; guards the members below
   FileDescription description_;
   SharedKeyFrames key_frames_;      // null if there is no index; never an empty list
   std::shared_ptr<FileFeed> feed_;  // null if no file is open

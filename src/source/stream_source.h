@@ -44,7 +44,7 @@ class CStreamSource final : public ISource {
   void DeliverHeader(const Stream& stream);
 
   IStageOwner& owner_;
-  std::mutex mutex_;  // a leaf; guards stream_
+  std::mutex mutex_;  // a leaf lock; guards stream_
   Stream stream_;
   std::atomic<bool> header_delivered_{false};
   std::atomic<bool> ended_{false};  // the application has reported the end of the input

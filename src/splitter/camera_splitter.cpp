@@ -28,7 +28,7 @@ ResultCode CameraSplitter::Close() {
   return ByteSplitter::Close();
 }
 
-// --- encryption
+// --- Encryption ---
 
 std::optional<DecryptKey> CameraSplitter::KeyFor(Pin pin, EncryptionType type) {
   ReportEncryption(pin, type);  // comes first, because the application may respond by setting a key
@@ -49,7 +49,7 @@ void CameraSplitter::ReportEncryption(Pin pin, EncryptionType type) {
   });
 }
 
-// --- pictures
+// --- Pictures ---
 
 ResultCode CameraSplitter::TakeVideo(const Payload& payload) {
   if (Skips(kSkipVideo)) return TQ_OK;
@@ -177,7 +177,7 @@ ResultCode CameraSplitter::DeliverVideo(ByteSpan unit, const UnitInfo& info) {
   return ByteSplitter::DeliverVideo(unit, info);
 }
 
-// --- sound and private data
+// --- Sound and private data ---
 
 void CameraSplitter::TakeAudio(const Payload& payload, bool sound_only) {
   // If the time of the pictures is counted instead of read from stamps, sound can't be synchronised with them.

@@ -149,7 +149,7 @@ TEST_F(Screen, AnApplicationThatReceivesTheDataDrawsItItself) {
   EXPECT_TRUE(Eventually([&] { return !has_box(); }));
 }
 
-// --- all overlays at once
+// --- All overlays at once ---
 
 struct Switch {
   uint32_t type, part;  // `part` is 0 for all overlays of the type

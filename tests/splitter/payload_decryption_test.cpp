@@ -101,7 +101,7 @@ TEST(PayloadDecryption, FindsTheRegionOfEachCodec) {
   }
 }
 
-// --- a whole stream
+// --- A whole stream ---
 
 struct EncryptedStream {
   std::vector<std::vector<uint8_t>> frames;  // before encryption

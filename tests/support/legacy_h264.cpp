@@ -24,7 +24,7 @@ void SetPlaces(CodedVideo* video) {
   }
 }
 
-// --- reading H.264
+// --- Reading H.264 ---
 
 struct ParameterSets {
   int frame_num_bits = 0;
@@ -109,7 +109,7 @@ Bytes WriteSlice(Slice slice, uint32_t order, int field) {
   return bits.bytes;
 }
 
-// --- writing syntax 20
+// --- Writing syntax 20 ---
 
 // Writes a list of levels with only a DC, or an empty list if `level` is 0.
 void PutDc(BitWriter& bits, int level) {

@@ -26,7 +26,7 @@ struct Area {
   double x, y, width, height;
 };
 
-// --- analysis
+// --- Analysis ---
 
 struct TestTarget {
   uint32_t id;
@@ -61,7 +61,7 @@ PrivateUnit Grid(uint16_t width, uint16_t height, uint16_t cell_size, const std:
 PrivateUnit Region(const Outline& outline, Spot from, Spot to, Area quiet, Area alarmed);
 PrivateUnit NumberedBoxes(const std::vector<Area>& boxes);
 
-// --- temperatures
+// --- Temperatures ---
 
 struct TestThermalRule {
   uint8_t id;
@@ -75,7 +75,7 @@ PrivateUnit Thermal(const std::vector<TestThermalRule>& rules, const std::vector
 // width and height.
 PrivateUnit Items(const std::vector<Area>& boxes, uint16_t temperature, uint32_t distance_m, uint32_t mode = 1);
 
-// --- texts and other data
+// --- Texts and other data ---
 
 struct TestText {
   uint32_t x, y;  // in pixels of a picture of width x height, or in thousandths for CheckedText

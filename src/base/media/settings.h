@@ -33,7 +33,7 @@ enum DecodeEngine : uint32_t { kEngineSoftware = 0, kEngineHardware = 1 };
 struct PlayerSettings {
   PlayerSettings() { decode_flags.fill(kDecodeVideo | kDecodeAudio | kDecodeWaitForKey); }
 
-  // --- sources and splitters
+  // --- Sources and splitters ---
   std::optional<uint32_t> source_buffer_size;  // in bytes
   int32_t video_track = 0;                     // takes effect with the next file or the next program map
   int32_t audio_track = 0;
@@ -43,7 +43,7 @@ struct PlayerSettings {
   bool backwards = false;      // the application passes in the groups of a stream in reverse order
   bool pre_record = false;     // the splitter keeps the last seconds of a live stream
 
-  // --- decoders
+  // --- Decoders ---
   std::array<uint32_t, kMaxChannels> decode_flags;
   uint32_t decode_engine = kEngineSoftware;  // takes effect with the next decoder that is created
   uint32_t deflicker = 0;                    // 0 for off
@@ -51,7 +51,7 @@ struct PlayerSettings {
   float play_speed = 1;
   bool keeps_pictures = false;  // true while paused or stepping: the decoder keeps its last pictures for short seeks
 
-  // --- renderers
+  // --- Renderers ---
   std::array<RegionSettings, kMaxRegions> regions;
   uint32_t video_engine = 2;
   uint32_t audio_engine = 1;

@@ -28,7 +28,7 @@ class Bell {
   }
 
  private:
-  std::mutex mutex_;  // guards rings_; a leaf lock
+  std::mutex mutex_;  // a leaf lock; guards rings_
   std::condition_variable rung_;
   uint64_t rings_ = 0;
 };

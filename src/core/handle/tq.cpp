@@ -67,7 +67,7 @@ bool IsOverlayType(uint32_t type) { return type >= 1 && type <= kLastOverlayType
 
 }  // namespace
 
-// --- handles
+// --- Handles ---
 
 ResultCode TQ_CreateHandle(PlayerHandle* handle, _THREAD_STATUS_ mode, int32_t /*player_id*/) {
   if (!handle) return TQ_ERR_PARAM;
@@ -95,7 +95,7 @@ ResultCode TQ_DestroyHandle(PlayerHandle handle) {
 
 uint32_t TQ_GetSdkVersion() { return kVersion; }
 
-// --- configuration and engines
+// --- Configuration and engines ---
 
 ResultCode TQ_SetVideoEngine(PlayerHandle handle, uint32_t engine) {
   return Forward(handle, kControl, &CRenderer::SetVideoEngine, engine);
@@ -150,7 +150,7 @@ ResultCode TQ_SetRotateAngle(PlayerHandle handle, uint32_t region, int32_t code)
   return Forward(handle, kControl, &CPlayer::SetRotateAngle, region, code);
 }
 
-// --- opening and input
+// --- Opening and input ---
 
 ResultCode TQ_OpenURL(PlayerHandle, const char*) { return TQ_ERR_NOT_SUPPORTED; }
 ResultCode TQ_OpenFile(PlayerHandle handle, const char* path) {
@@ -202,7 +202,7 @@ ResultCode TQ_SetAudioTrackCnt(PlayerHandle handle, int32_t track) {
   return Forward(handle, kControl, &CPlayer::ChooseAudioTrack, track);
 }
 
-// --- play control and positions
+// --- Play control and positions ---
 
 ResultCode TQ_Play(PlayerHandle handle) { return Forward(handle, kControl, &CPlayer::Play); }
 ResultCode TQ_Stop(PlayerHandle handle) { return Forward(handle, kControl, &CPlayer::Stop); }
@@ -266,7 +266,7 @@ ResultCode TQ_SetDecodeType(PlayerHandle handle, uint32_t type, uint32_t channel
   return Forward(handle, kControl, &CPlayer::SetDecodeType, type, channel);
 }
 
-// --- pictures, sound and display
+// --- Pictures, sound and display ---
 
 ResultCode TQ_SetVideoWindow(PlayerHandle handle, WindowHandle window, uint32_t region) {
   return Forward(handle, kControl, &CPlayer::SetVideoWindow, window, region);
@@ -330,7 +330,7 @@ ResultCode TQ_SetRefValue(PlayerHandle handle, const uint8_t* buffer, uint32_t l
   return buffer && length != 0 ? Forward(handle, kUnlocked, &CSource::SetRefValue, buffer, length) : TQ_ERR_PARAM;
 }
 
-// --- callbacks
+// --- Callbacks ---
 
 ResultCode ClearCallbacks(PlayerHandle handle) {
   return WithPlayer(handle, kRegister, [](CPlayer& player) {

@@ -38,7 +38,7 @@ ResultCode OnEnhancement(PlayerHandle handle, CHandleLock::Use use, Operation op
 
 }  // namespace
 
-// --- fisheye views
+// --- Fisheye views ---
 
 ResultCode TQ_FEC_Enable(PlayerHandle handle) {
   return WithPlayer(handle, kControl, [](CPlayer& player) { return player.ChangeFisheye(&CRenderer::EnableFisheye); });
@@ -99,7 +99,7 @@ ResultCode TQ_FEC_PTZ2WindowEx(PlayerHandle handle, uint32_t sub_port, uint32_t 
   return result == TQ_OK ? DragPosition(view, point, from, MirrorDrag(view, other, from, to), x, y) : result;
 }
 
-// --- image enhancement
+// --- Image enhancement ---
 
 ResultCode TQ_VIE_SetModuConfig(PlayerHandle handle, int32_t modules, int32_t on) {
   return WithPlayer(handle, kControl,

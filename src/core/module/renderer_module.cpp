@@ -36,7 +36,7 @@ std::shared_ptr<IRenderer> CRenderer::Make(MediaType kind, uint32_t channel) {
   return MakeRenderer(kind, *this, channel);
 }
 
-// --- windows and effects
+// --- Windows and effects ---
 
 ResultCode CRenderer::SetVideoWindow(WindowHandle window, uint32_t region) {
   if (region >= kMaxRegions) return TQ_ERR_PARAM;
@@ -125,7 +125,7 @@ std::shared_ptr<IEnhancement> CRenderer::GetEnhancement() {
   return {renderer, renderer ? renderer->GetEnhancement() : nullptr};
 }
 
-// --- queues
+// --- Queues ---
 
 // The picture queue has only three possible lengths: 1 for the least delay, 15 for the smoothest view, and the default.
 ResultCode CRenderer::SetBufferValue(_TQ_BUFFER_ kind, uint32_t nodes) {
@@ -158,7 +158,7 @@ void CRenderer::PopFrame(Pin channel) {
   if (const std::shared_ptr<IRenderer> renderer = Get(channel)) renderer->PopFrame();
 }
 
-// --- motion flow
+// --- Motion flow ---
 
 void CRenderer::SetMotionFlowMode(bool on) {
   player_.settings.Set(&PlayerSettings::motion_flow, on);
@@ -174,7 +174,7 @@ void CRenderer::PassDiverted(float frame_rate) {
   if (const std::shared_ptr<IRenderer> renderer = Get(kPinVideo)) renderer->PassDiverted(frame_rate);
 }
 
-// --- sound
+// --- Sound ---
 
 ResultCode CRenderer::SetVolume(uint16_t volume) {
   player_.settings.Set(&PlayerSettings::volume, volume);
@@ -189,7 +189,7 @@ ResultCode CRenderer::AdjustWaveAudio(int32_t level) {
   return TQ_OK;
 }
 
-// --- engines
+// --- Engines ---
 
 ResultCode CRenderer::SetVideoEngine(uint32_t engine) {
   if (Get(kPinVideo)) return TQ_ERR_ORDER;

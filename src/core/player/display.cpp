@@ -78,7 +78,7 @@ ResultCode Display::ShowNext() {
   return result;
 }
 
-// --- the thread
+// --- The thread ---
 
 // Runs one pass of the loop: checks both queues and returns the time until the next pass.
 Ms Display::DisplayLoop() {
@@ -193,7 +193,7 @@ void Display::DisplayOneFrame() {
   clock_.Steer(shown);
 }
 
-// --- catching up
+// --- Catching up ---
 
 // Whether a live view has fallen behind its camera. An application that uses the source-buffer callback passes in a
 // recording, which cannot fall behind.
@@ -230,7 +230,7 @@ bool Display::HasUnreadInput() {
   return unread != 0;
 }
 
-// --- while no picture is due
+// --- While no picture is due ---
 
 Ms Display::OnNoPicture(Ms now) {
   waits_for_data_since_.reset();
@@ -258,7 +258,7 @@ Ms Display::Repaint(Ms now, bool black) {
   return std::max(last_repaint_ + interval - now, Ms(1));
 }
 
-// --- the timer
+// --- The timer ---
 
 // Runs on each tick. Shows only pictures, because the pump passes on the sound in this mode.
 void Display::TimerDisplay(_TQ_TIMER_ type) try {

@@ -24,7 +24,7 @@ SeekTarget NeighbourOf(const _TQ_FRAME_INFO_& picture, bool towards_begin) {
 
 }  // namespace
 
-// --- seeks
+// --- Seeks ---
 
 ResultCode CPlayer::SetPlayPosition(_TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place) {
   if (status_.IsIdle()) return TQ_ERR_ORDER;
@@ -59,7 +59,7 @@ ResultCode CPlayer::MoveTo(const SeekTarget& target) {
   return result;
 }
 
-// --- skipped pictures
+// --- Skipped pictures ---
 
 // Starts over at the picture on the screen if fast play has skipped pictures. Queued ones may be seconds apart.
 void CPlayer::FillGap() {
@@ -78,7 +78,7 @@ void CPlayer::GoBackTo(const _TQ_FRAME_INFO_& shown) {
   display_.Resync();
 }
 
-// --- steps
+// --- Steps ---
 
 // Returns TQ_ERR_NO_OBJECT if the picture on the screen is the last one of its file in the direction of the step.
 ResultCode CPlayer::CheckStep(bool towards_begin) {
@@ -173,7 +173,7 @@ ResultCode CPlayer::FrameBackward() {
   return result;
 }
 
-// --- reverse play
+// --- Reverse play ---
 
 ResultCode CPlayer::BackPlay() {
   if (chain_.renderer.HasHardwareEngine()) return TQ_ERR_NOT_SUPPORTED;  // a group would take too many surfaces
@@ -230,7 +230,7 @@ ResultCode CPlayer::ReverseToForward() {
   return TQ_OK;
 }
 
-// --- queries
+// --- Queries ---
 
 ResultCode CPlayer::GetCurrentFrameInfo(_TQ_FRAME_INFO_* info) {
   if (status_.IsIdle()) return TQ_ERR_ORDER;

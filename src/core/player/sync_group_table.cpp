@@ -41,7 +41,7 @@ SyncGroupTable& SyncGroupTable::Get() {
   return table;
 }
 
-// --- commands
+// --- Commands ---
 
 bool SyncGroupTable::Join(Member& member, uint32_t group) {
   std::lock_guard lock(mutex_);
@@ -84,7 +84,7 @@ void SyncGroupTable::OnStop(Member& member) {
   member.place_ = {};
 }
 
-// --- display steps
+// --- Display steps ---
 
 SyncGroupTable::Answer SyncGroupTable::CompareSyncTime(Member& member, const Head& head, Ms now) {
   std::lock_guard lock(mutex_);

@@ -49,7 +49,7 @@ class PsTsProgramRecord {
   // and video may have an unknown type in it. Returns null if the packet is not played.
   PsTsStreamRecord* FindUnlisted(uint8_t stream_id);
 
-  // --- input
+  // --- Input ---
 
   // The functions of this section must be called in input order. `at` is the offset of a packet in the input.
 
@@ -73,7 +73,7 @@ class PsTsProgramRecord {
   bool EndAll();
   void Restart();
 
-  // --- frames
+  // --- Frames ---
 
   bool HasNews() const { return news_; }  // a frame may be complete, or something was lost
   // Returns the oldest complete frame, or null. The frame is valid until Release, which must be called before more

@@ -90,7 +90,7 @@ ResultCode ReadProgramStreamMap(ByteSpan bytes, StreamMap* map) {
   return ReadStreams(body, false, map);
 }
 
-// --- descriptors
+// --- Descriptors ---
 
 static void ReadTime(BitReader bits, DescriptorGlobalInfo* global) {
   global->our_device = global->has_time = true;

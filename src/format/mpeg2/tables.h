@@ -47,7 +47,7 @@ ResultCode ReadTransportStreamMap(ByteSpan section, StreamMap* map);
 // incomplete. The map refers to the given bytes.
 ResultCode ReadProgramStreamMap(ByteSpan bytes, StreamMap* map);
 
-// --- our devices' descriptors, tags 0x40 to 0x44
+// --- Our devices' descriptors, tags 0x40 to 0x44 ---
 
 inline constexpr uint16_t kDeviceMark = 0x5A4F;  // "ZO"
 

@@ -67,7 +67,7 @@ ResultCode Fisheye::Change(Work work) {
   return result;
 }
 
-// --- on and off
+// --- On and off ---
 
 ResultCode Fisheye::Enable() {
   std::lock_guard lock(mutex_);
@@ -100,7 +100,7 @@ ResultCode Fisheye::SetConfig(uint32_t sub_mode) {
   return TQ_OK;
 }
 
-// --- views
+// --- Views ---
 
 // Adds a view, and gives it the current picture at once instead of waiting for the next one.
 ResultCode Fisheye::GetPort(uint32_t place, uint32_t correction, int32_t* sub_port) {
@@ -177,7 +177,7 @@ ResultCode Fisheye::Capture(uint32_t sub_port, uint32_t mode, char* buffer) {
   return library_->Call(views_[sub_port]->kind, &Entries::capture, sub_port, buffer, mode) ? TQ_OK : TQ_ERR_ORDER;
 }
 
-// --- parameters
+// --- Parameters ---
 
 ResultCode Fisheye::SetParam(uint32_t sub_port, const tagFECParam* param) {
   return Change([&] {
@@ -269,7 +269,7 @@ ResultCode Fisheye::Scan(uint32_t sub_port, float step, float* x, float* y) {
   return TQ_OK;
 }
 
-// --- marks
+// --- Marks ---
 
 ResultCode Fisheye::SetCurrentPTZPort(uint32_t sub_port) {
   return Change([&] {

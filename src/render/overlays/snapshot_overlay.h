@@ -28,7 +28,7 @@ class SnapshotOverlay {
   void DrawOverlayIntoPicture(uint8_t* picture, uint32_t width, uint32_t height, PictureColours colours);
 
  private:
-  std::mutex mutex_;  // a leaf in the lock order; guards all members below
+  std::mutex mutex_;  // a leaf lock; guards all members below
   bool allowed_ = true;
   std::shared_ptr<const PixmendEntries> library_;  // null unless the application wants thermal rules
   std::shared_ptr<const PrivateInfoRecord::Thermal> rules_;

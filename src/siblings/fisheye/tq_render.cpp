@@ -89,7 +89,7 @@ int WR_SetDisplaySurface(WrHandle* handle, VideoSurface* surface, uint32_t width
   return Locked(handle, true, take) && good;
 }
 
-// ---- views
+// --- Views ---
 
 int WR_AddSubPort(WrHandle* handle, uint32_t sub_port, ViewKind kind) {
   return Locked(handle, IsSubPort(sub_port) && !ViewOf(handle, sub_port) && kind <= ViewKind::kHalfSphere,
@@ -123,7 +123,7 @@ int WR_Capture(WrHandle* handle, uint32_t sub_port, char* buffer, uint32_t mode)
   return 0;
 }
 
-// ---- parameters
+// --- Parameters ---
 
 int WR_FEC_UpDatePTZPosition(WrHandle* handle, uint32_t sub_port, float u, float v) {
   View* const view = ViewOf(handle, sub_port);
@@ -154,7 +154,7 @@ int WR_FEC_UpDateCircyeParam(WrHandle* handle, float left, float right, float to
   });
 }
 
-// ---- marks
+// --- Marks ---
 
 int WR_GetRangePoints(WrHandle* handle, uint32_t sub_port, const CirclePoint** points, uint32_t* count) {
   return WithView(handle, sub_port, points && count, [&](View& view) {

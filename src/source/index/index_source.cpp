@@ -62,7 +62,7 @@ float IIndexSource::GetScanProgress() const {
   return 100 * static_cast<float>(std::min<uint64_t>(scanned_, file_size_)) / static_cast<float>(file_size_);
 }
 
-// --- reading through the frame reader
+// --- Reading through the frame reader ---
 
 SysFile* IIndexSource::ChunkFile() {
   if (!chunk_file_) chunk_file_.reset(SYS_OpenFile(description_.path.c_str(), kFileReadShared));

@@ -10,7 +10,7 @@
 
 namespace tessel {
 
-// --- the file
+// --- The file ---
 
 ResultCode Mpeg2Source::GetFileInfo() {
   if (file_.FileSize() < kSmallestFile) return TQ_ERR_NOT_SUPPORTED;
@@ -103,7 +103,7 @@ CKeyFrameList Mpeg2Source::ReadToEnd() {
   return index.Finish(file_.Position(), &Video());
 }
 
-// --- pictures
+// --- Pictures ---
 
 // Forgets what was learnt from other parts of the file. Like the splitter, the demuxer then knows only the tables.
 void Mpeg2Source::Restart() {

@@ -18,7 +18,7 @@ ResultCode CMPEG2Splitter::GetExtraInfo(uint8_t* twelve_bytes) {
   return TQ_OK;
 }
 
-// --- frames
+// --- Frames ---
 
 ResultCode CMPEG2Splitter::Flush() {
   ByteSpan none;

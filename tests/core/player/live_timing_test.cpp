@@ -282,7 +282,7 @@ TEST(DisplayClock, KeepsAGapInARecordingAndThePaceOfASlowCamera) {
   }
 }
 
-// --- the stamps that are passed to the latency control
+// --- The stamps that are passed to the latency control ---
 
 ArrivalStamps StampsOf(SystemFormat format, CodecId codec = kCodecH264) {
   _TQ_MEDIA_INFO_ info;

@@ -522,7 +522,7 @@ TEST(TimerMode, AllowsForTheTimeOfSkippedPictures) {
   }
 }
 
-// --- sound
+// --- Sound ---
 
 class Listener {
  public:
@@ -694,7 +694,7 @@ TEST(Sound, DoesNotDelayTheLastPicturesIfItIsLongerThanTheVideo) {
   EXPECT_EQ(decoded.Entries().back(), 0);
 }
 
-// --- an idle player uses no processor time
+// --- An idle player uses no processor time ---
 
 // Returns how often each of the other threads has waited so far. Empty if one of them is running or ready to run.
 std::optional<std::vector<std::string>> WaitsOfSleepers() {

@@ -481,7 +481,7 @@ TEST(DamagedTail, ASeekIntoItShowsTheLastGoodPicture) {
   }
 }
 
-// --- streams, which the application passes in
+// --- Streams, which the application passes in ---
 
 void FeedGroup(TestPlayer& player, const Clip& clip, size_t group) {
   for (const Clip::Piece& piece : clip.live) {
