@@ -31,8 +31,8 @@ class Arena {
     if (part) std::memset(static_cast<void*>(part), 0, count * sizeof(T));
     return part;
   }
-  // Like Take, but does not clear the part. The caller must do that before using it, but can choose the time and the
-  // thread, because clearing new memory is slow.
+  // Like Take, but does not clear the part. The caller must do that before using it. Since clearing new memory is slow,
+  // this lets the caller choose when and on which thread it happens.
   template <class T = uint8_t>
   T* TakeUncleared(size_t count) {
     const size_t size = count * sizeof(T), room = (size + kGap + kAlignment - 1) / kAlignment * kAlignment;

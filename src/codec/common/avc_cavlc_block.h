@@ -71,7 +71,7 @@ template <Prefixes kPrefixes>
 }
 
 // Reads the runs of zeros and stores the levels in their places, starting with the last one (clauses 9.2.3, 9.2.4). All
-// codes together fit one window, so a single refill is enough.
+// codes together fit in one window, so a single refill is enough.
 template <int kMax>
 [[gnu::always_inline]] inline bool PlaceLevels(SliceReader& bits, int total, const int16_t* level, const uint8_t* scan,
                                                int16_t* levels) {

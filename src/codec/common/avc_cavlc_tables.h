@@ -14,7 +14,7 @@ struct Code {
 };
 
 struct Entry {
-  uint8_t length = 0;  // 0 if no code begins with these bits
+  uint8_t length = 0;  // 0 if these bits do not begin with a code
   uint8_t value = 0;
 };
 

@@ -1,4 +1,4 @@
-// The tables of H.264 that are indexed by QP, and its coded block patterns. Legacy H.264 and SVAC use them too.
+// The tables of H.264 that are indexed by QP, and its coded block patterns. Legacy H.264 and SVAC use some of them.
 #pragma once
 
 #include <algorithm>

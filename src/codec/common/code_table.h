@@ -23,7 +23,7 @@ class CodeTable {
  public:
   struct Entry {
     Value value{};
-    uint8_t length = 0;  // of the whole word; 0 if no word of the table begins with these bits
+    uint8_t length = 0;  // of the whole word; 0 if these bits do not begin with a word of the table
   };
 
   template <typename Words>

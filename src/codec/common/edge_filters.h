@@ -33,8 +33,8 @@ LANES_INLINE V IsZero(V v) {
 }
 LANES_INLINE U8x16 Keep(U8x16 mask, U8x16 kept, U8x16 otherwise) { return (mask & kept) | (~mask & otherwise); }
 
-// Returns a mask of the lines that must not be filtered. They have a step that is too large for the QP to have caused
-// it, so it belongs to the picture itself.
+// Returns a mask of the lines that must not be filtered: those of strength 0, and those with a step that is too large
+// to be a coding artefact at this QP.
 template <typename V>
 LANES_INLINE V Unfiltered(V p1, V p0, V q0, V q1, const LimitsIn<V>& limits) {
   return IsZero(Min(Margin(p0, q0, limits.alpha), Min(Margin(p1, p0, limits.beta), Margin(q1, q0, limits.beta))));

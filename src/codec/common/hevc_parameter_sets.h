@@ -16,7 +16,7 @@ void SkipProfileTierLevel(BitReader& rbsp, uint32_t max_sub_layers_minus1);  // 
 // sub-layer. Returns false if a value is invalid, but reads the others all the same.
 bool ReadOrderingInfo(BitReader& rbsp, uint32_t max_sub_layers_minus1, uint32_t* reorder_depth);
 
-// The first elements of an SPS (H.265 7.3.2.2), up to sps_sub_layer_ordering_info_present_flag.
+// The elements of an SPS (H.265 7.3.2.2) that precede sps_sub_layer_ordering_info_present_flag.
 struct SpsHead {
   uint32_t max_sub_layers_minus1 = 0;
   uint32_t id = 0;
@@ -46,7 +46,7 @@ using ShortTermSet = std::vector<ShortTermReference>;
 // set is damaged.
 std::optional<ShortTermSet> ReadShortTermSet(BitReader& rbsp, const std::vector<ShortTermSet>& known, bool in_slice);
 
-// The contents of an SPS up to the colours in its VUI. The rest is not read.
+// What is needed from an SPS. Nothing after the colours in its VUI is read.
 struct HevcSps : SpsHead {
   uint32_t reorder_depth = 0;  // of the highest sub-layer
   uint32_t log2_ctb_size = 0;

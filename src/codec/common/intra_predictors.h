@@ -190,7 +190,7 @@ void MbHorizontal(uint8_t* dst, ptrdiff_t step, const uint8_t*, uint32_t) {
   }
 }
 
-// Sample (x, y) of the prediction is (origin + b * x + c * y) >> 5. The sum fits 16 bits.
+// Sample (x, y) of the prediction is (origin + b * x + c * y) >> 5. The sum fits in 16 bits.
 struct Plane {
   int origin, b, c;
 };

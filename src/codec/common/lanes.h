@@ -212,7 +212,7 @@ inline I16x8 Sub(I16x8 a, I16x8 b) { return (I16x8)((U16x8)a - (U16x8)b); }
 inline I32x4 Add(I32x4 a, I32x4 b) { return (I32x4)((U32x4)a + (U32x4)b); }
 inline I32x4 Sub(I32x4 a, I32x4 b) { return (I32x4)((U32x4)a - (U32x4)b); }
 
-// Returns (a + b) >> 1, even if a + b does not fit 16 bits.
+// Returns (a + b) >> 1, even if a + b does not fit in 16 bits.
 inline I16x8 HalfSum(I16x8 a, I16x8 b) { return (a & b) + ((a ^ b) >> 1); }
 
 // These functions correspond to SSE2 instructions:
@@ -287,7 +287,7 @@ inline I16x16 WidenHigh(U8x32 v) { return (I16x16)ZipHigh<1>(v, U8x32{}); }
 inline U8x16 Shuffle(U8x16 v, U8x16 index) { return (U8x16)_mm_shuffle_epi8((__m128i)v, (__m128i)index); }
 inline U8x32 Shuffle(U8x32 v, U8x32 index) { return (U8x32)_mm256_shuffle_epi8((__m256i)v, (__m256i)index); }
 
-// Combines two factors for MultiplyAddBytes. They must fit a signed byte.
+// Combines two factors for MultiplyAddBytes. They must fit in a signed byte.
 inline int16_t ByteFactors(int even, int odd) { return static_cast<int16_t>((even & 0xFF) | odd << 8); }
 // Returns even * a + odd * b, saturated, for each pair of neighbouring samples a and b.
 inline I16x8 MultiplyAddBytes(U8x16 samples, int16_t factors) {
@@ -298,7 +298,7 @@ inline I16x16 MultiplyAddBytes(U8x32 samples, int16_t factors) {
 }
 #endif
 
-// Returns v / 2^Bits, rounded to the nearest integer. The sum of v and the rounding term must fit 16 bits.
+// Returns v / 2^Bits, rounded to the nearest integer. The sum of v and the rounding term must fit in 16 bits.
 template <int Bits, typename V>
 V ShiftRounded(V v) {
 #ifdef TESSEL_AVX2_LANES
@@ -320,7 +320,7 @@ inline U8x16 Smooth(U8x16 a, U8x16 b, U8x16 c) { return Average(AverageDown(a, c
 inline I16x8 WidenLow(U8x16 v) { return (I16x8)ZipLow<1>(v, U8x16{}); }
 inline I16x8 WidenHigh(U8x16 v) { return (I16x8)ZipHigh<1>(v, U8x16{}); }
 
-// Loads N samples, or as many as fit a vector, into 16-bit lanes. The other lanes are 0.
+// Loads N samples, or as many as fit in a vector, into 16-bit lanes. The other lanes are 0.
 template <int N>
 auto LoadSamples(const uint8_t* p) {
 #ifdef TESSEL_AVX2_LANES

@@ -22,8 +22,8 @@ Mpeg4QuantMatrix Mpeg4ReadQuantMatrix(BitReader& bits) {
   return matrix;
 }
 
-// Reads the header from not_8_bit on. Returns false at the first of the tools described at
-// Mpeg4ObjectLayer::rare_tools, whose syntax is not read here.
+// Reads the header from not_8_bit on. Returns false at the first of the features listed at
+// Mpeg4ObjectLayer::rare_tools, and does not read the rest of the header.
 bool ReadCodingTools(BitReader& bits, uint32_t version, Mpeg4ObjectLayer* layer) {
   if (bits.Flag()) {
     layer->quant_precision = static_cast<int>(bits.Bits(4));

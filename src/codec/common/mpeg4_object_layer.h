@@ -25,8 +25,8 @@ struct Mpeg4ObjectLayer {
   bool mpeg_quantisation = false;
   std::optional<Mpeg4QuantMatrix> intra_matrix, inter_matrix;  // empty if the default applies
   bool quarter_sample = false;
-  // The layer has samples that are not 8 bits wide, complexity estimation, data partitioning, newpred, reduced
-  // resolution or scalability.
+  // The layer has samples that are not 8 bits wide, a quant_precision of 0, complexity estimation, data partitioning,
+  // newpred, reduced resolution or scalability.
   bool rare_tools = false;
 };
 

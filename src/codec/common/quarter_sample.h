@@ -192,8 +192,8 @@ constexpr auto Centre() {
   return &CentreByColumns<W, S, 2>;
 }
 
-// The functions, indexed by yFrac and xFrac. Blocks of the same width share their code, so that it fits the processor's
-// cache.
+// The functions, indexed by yFrac and xFrac. Blocks of the same width share their code, so that it fits in the
+// processor's cache.
 template <int W, Store S>
 inline constexpr decltype(&Copy<W, S>) kPositions[4][4] = {
     {Copy<W, S>, OnRow<W, S, 1>, OnRow<W, S, 2>, OnRow<W, S, 3>},

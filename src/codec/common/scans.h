@@ -35,7 +35,7 @@ constexpr std::array<uint8_t, kCount> ByColumns(const std::array<uint8_t, kCount
   return scan;
 }
 
-// Splits the scan of an 8x8 block into the four parts that CAVLC codes separately (H.264 7.3.5.3.2). Scan position i
+// Splits the scan of an 8x8 block into the four parts that CAVLC codes separately (H.264 7.3.5.3). Scan position i
 // belongs to part i % 4.
 constexpr std::array<std::array<uint8_t, 16>, 4> InParts(const std::array<uint8_t, 64>& scan) {
   std::array<std::array<uint8_t, 16>, 4> parts = {};

@@ -106,7 +106,7 @@ class SliceReader {
 
   uint64_t window_ = 0;  // the highest left_ bits are valid; those below are correct or zero
   const uint8_t* data_ = nullptr;
-  size_t at_ = 0;  // next byte to load
+  size_t at_ = 0;  // index of the next byte to load
   size_t size_ = 0;
   int left_ = 0;
   size_t end_ = 0;  // in bits

@@ -58,9 +58,9 @@ struct SvacSps {
   uint64_t height() const { return 16 * pic_height_in_mbs << spatial_layers_flag; }
 };
 
-// Reads an SPS, which must not contain emulation bytes. If it was incomplete, bits.BitsLeft() is negative afterwards.
-// An SPS with HRD parameters is only read up to them, and a message on standard output says that they are not
-// supported.
+// Reads an SPS, in which our cameras do not insert emulation bytes. If it was incomplete, bits.BitsLeft() is negative
+// afterwards. An SPS with HRD parameters is only read up to them, and a message on standard output says that they are
+// not supported.
 SvacSps ReadSvacSps(SliceReader& bits);
 
 // Returns the SPS before the first slice of an access unit. Returns nothing if there is none, or if it is damaged or

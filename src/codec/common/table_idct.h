@@ -45,7 +45,7 @@ LANES_INLINE I16x8 TransformRow(I16x8 x, int32_t rounder) {
 
 LANES_INLINE IdctRows TransformColumns(const IdctRows& x) {
   constexpr auto add = AddSaturated, sub = SubtractSaturated;
-  // tan(k pi / 16) is scaled by 2^16 and cos(pi / 4) by 2^15. To fit 16 bits, tan3 is reduced by 2^16.
+  // tan(k pi / 16) is scaled by 2^16 and cos(pi / 4) by 2^15. To fit in 16 bits, tan3 is reduced by 2^16.
   const I16x8 tan1 = Splat(13036), tan2 = Splat(27146), tan3 = Splat(-21746), cos4 = Splat(23170);
   const I16x8 y17 = add(MultiplyHigh(x[7], tan1), x[1]), z17 = sub(MultiplyHigh(x[1], tan1), x[7]);
   const I16x8 y35 = add(add(MultiplyHigh(x[5], tan3), x[5]), x[3]),

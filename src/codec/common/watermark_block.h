@@ -25,7 +25,7 @@ inline bool BeginsWithWatermark(ByteSpan bytes) {
 }
 
 // Returns the block at the beginning of the collected bytes, including its header. Returns nothing if there is no block
-// or if it is cut short.
+// or if it is truncated.
 inline ByteSpan FindWatermarkBlock(ByteSpan collected) {
   if (!BeginsWithWatermark(collected)) return {};
   const size_t size = kWatermarkHeaderSize + LoadLe16(&collected[kWatermarkNameSize]);

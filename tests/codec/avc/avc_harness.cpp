@@ -150,7 +150,7 @@ void Decoder::Deliver(CodecResult result, VideoDecIo* io, AvcDecoder* decoder, i
 Units CutUnits(ByteSpan stream) {
   Units units(1);
   const auto sets = std::make_unique<AvcParamSets>();
-  int fields = 0;  // of the last unit, so far
+  int fields = 0;  // the fields that the last unit contains so far, as a Structure
   size_t taken = 0;
   for (size_t at = 0; at < stream.size();) {
     const AvcNalUnit nal = AVCDEC_FindStartCode(stream, at);

@@ -53,7 +53,7 @@ class Decoder {
   Decoder(int width, int height, int ref_count, const Options& options = {});
   ~Decoder() { AVCDEC_Destroy(decoder_); }
 
-  // Submits a unit as soon as the decoder can accept it. Returns false if the decoder has stopped.
+  // Submits a unit as soon as the decoder can accept it, unless it is empty. Returns false if the decoder has stopped.
   bool Decode(const Bytes& unit);
   // Waits for all callbacks, and returns a picture for each one since the last call.
   std::vector<Picture> Flush();
@@ -81,12 +81,12 @@ Units CutUnits(ByteSpan stream);
 Bytes Join(const Units& units);
 bool IsKeyFrame(const Bytes& unit);
 
-// Encodes 30 frames with x264. The picture moves, rotates and fades in, and there is noise. Every 12th frame is a key
-// frame. `options` have the format of -x264-params.
+// Encodes 30 frames with x264. The picture moves, rotates and fades in, and there is noise. By default, every 12th
+// frame is a key frame. `options` have the format of -x264-params.
 Units X264Stream(const std::string& options, const std::string& size = "176x144");
 
-// Describes the first SPS that the decoder accepts, but with the most references that any SPS needs. The width is 0 if
-// the decoder accepts none.
+// Describes the first SPS that the decoder accepts, but with the most references that any accepted SPS needs. The width
+// is 0 if the decoder accepts none.
 AvcSpsInfo StreamInfo(const Units& units);
 
 // Decodes a stream with a single decoder. Ends early if the decoder stops.

@@ -16,7 +16,8 @@ namespace {
 
 constexpr int kDamagedUnits = 10, kUnitsAfter = 3;
 
-// Decodes damaged units and then the beginning of the intact stream, with a new decoder if the first one has stopped.
+// Decodes damaged units and then the beginning of the intact stream. If the first decoder has stopped or was created
+// for a different size or too few references, a new one decodes the intact units.
 class Recovery {
  public:
   explicit Recovery(const Units& units)
@@ -31,7 +32,7 @@ class Recovery {
     const auto start = [&](const AvcSpsInfo& info) {
       decoder.emplace(info.width, info.height, static_cast<int>(info.max_num_ref_frames), options);
     };
-    // Use the size that the damaged stream claims to have, unless it is larger than in conformance streams.
+    // Use the size that the damaged stream claims to have, if any, unless it is larger than in conformance streams.
     AvcSpsInfo claimed = StreamInfo(damaged);
     if (claimed.width == 0 || claimed.width * claimed.height > 1920 * 1088) claimed = info_;
     start(claimed);

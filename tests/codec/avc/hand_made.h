@@ -24,7 +24,7 @@ inline Bytes KeyFrame(const Sps& sps = {}, const Pps& pps = {},
 inline Slice PSlice(int frame_num, int first_mb = 0) {
   return {.type = kP, .first_mb = first_mb, .frame_num = frame_num, .order = {2 * frame_num, 0}};
 }
-// Returns a P frame that repeats the previous picture.
+// Returns a P frame that repeats the latest reference.
 inline Bytes PFrame(int frame_num) { return Write({}, {}, PSlice(frame_num), Skipped()); }
 
 // Decodes the units with a decoder that was created for the default SPS.

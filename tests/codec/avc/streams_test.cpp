@@ -1,4 +1,4 @@
-// Checks that valid streams are decoded exactly, with any number of threads.
+// Checks that valid streams are decoded bit-exactly, with up to 8 threads.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -20,8 +20,8 @@ struct X264Case {
 };
 const X264Case kX264Cases[] = {
     {"Baseline", "bframes=0:cabac=0:8x8dct=0:weightp=0"},
-    {"CavlcWithEverything", "cabac=0:partitions=all:ref=4"},
-    {"CabacWithEverything", "partitions=all:ref=16:bframes=5"},
+    {"CavlcAllPartitions", "cabac=0:partitions=all:ref=4"},
+    {"CabacAllPartitions", "partitions=all:ref=16:bframes=5"},
     {"CabacInitIdc1", "cabac-idc=1:qp=12"},
     {"CabacInitIdc2", "cabac-idc=2:qp=12"},
     {"CavlcLongLevels", "cabac=0:qp=1"},
@@ -87,7 +87,8 @@ TEST_P(AvcRandom, OrderReaderMatchesTheDecoder) {
 }
 INSTANTIATE_TEST_SUITE_P(Syntax, AvcRandom, testing::ValuesIn(kComparedCases), kCaseName);
 
-// This decoder refuses interlaced frames, but hardware decodes them, and their order is still needed.
+// This decoder refuses interlaced frames, but hardware can decode them. The player then still needs their display
+// order.
 TEST(AvcStreams, OrderReaderSupportsInterlacedFrames) {
   const auto orders = [](const std::string& more) {
     const std::shared_ptr<AvcOrderReader> reader = AVCDEC_CreateOrderReader();
@@ -151,7 +152,7 @@ TEST(AvcStreams, DecodingCanStartAtAnyKeyFrame) {
   const auto key = std::find_if(units.begin() + 1, units.end(), IsKeyFrame);
   const std::vector<Picture> joined = Decode({key, units.end()}, {.threads = 2});
   ASSERT_EQ(std::ssize(joined), units.end() - key);
-  ASSERT_FALSE(whole[key - units.begin()].report.order_restart) << "it is an IDR picture";
+  ASSERT_FALSE(whole[key - units.begin()].report.order_restart) << "the key frame is an IDR picture";
   for (size_t i = 0; i < joined.size(); ++i) {
     EXPECT_EQ(joined[i].result, CODEC_OK) << i;
     const bool shown_before_key = joined[i].order < joined[0].order;

@@ -1,4 +1,5 @@
-// Corner cases of the syntax. Streams that are unusual but valid must be decoded, and invalid ones refused.
+// Corner cases of the syntax. Unusual but valid streams must be decoded. Damage and unsupported features must be
+// reported.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -76,7 +77,7 @@ std::vector<Case> Cases() {
        {kOk, kOk, kStopped}},
 
       {"no PPS", {Write(Sps()) + key_slice}, {kStopped}},
-      {"another size", {KeyFrame(), KeyFrame({.mb_width = 2}, {}, Grey(1, 8))}, {kOk, kStopped}},
+      {"a different size", {KeyFrame(), KeyFrame({.mb_width = 2}, {}, Grey(1, 8))}, {kOk, kStopped}},
       {"more references than the decoder was created for", {KeyFrame({.ref_frames = 3})}, {kStopped}},
       {"left cropping", {KeyFrame({.crop = {1, 0, 0, 0}})}, {kStopped}},
       {"monochrome", {KeyFrame({.chroma_format = 0})}, {kStopped}},
@@ -170,7 +171,9 @@ std::vector<Case> Cases() {
       {"a complete picture without end_of_slice_flag",
        {KeyFrame({}, cabac), Write({.mb_height = 5}, cabac, PSlice(1), Skipped(kMbs + 1))},
        {kOk, kDamaged}},
-      {"I_PCM cut short", {Write(Sps()) + Write(Pps()) + Bytes(key_slice.begin(), key_slice.end() - 9)}, {kDamaged}},
+      {"a truncated I_PCM macroblock",
+       {Write(Sps()) + Write(Pps()) + Bytes(key_slice.begin(), key_slice.end() - 9)},
+       {kDamaged}},
   };
 }
 

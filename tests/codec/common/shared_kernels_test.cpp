@@ -23,7 +23,7 @@ using namespace lanes;
 
 struct alignas(16) Block : std::array<int16_t, 64> {};
 
-// Returns a block with a few coefficients between -`most` and `most`.
+// Returns a block with up to 24 random coefficients between -`most` and `most`.
 Block RandomBlock(std::minstd_rand& random, int most) {
   Block block{};
   const int reach = random() % 2 ? 32 : 64;  // the transform skips the lower rows if they are empty

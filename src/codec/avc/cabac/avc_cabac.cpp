@@ -57,7 +57,9 @@ constexpr LevelCase kLevelCases[8] = {{1, 5, 1, 4}, {2, 5, 2, 4}, {3, 5, 3, 4}, 
 // Levels and vector differences of at least these magnitudes have an Exp-Golomb suffix.
 constexpr int kLevelEscape = 15, kMvdEscape = 9;
 constexpr int kMaxSuffixOnes = 16;  // no 16-bit value has more
-constexpr int kMaxKeptMvd = 127;  // contexts only distinguish sums up to 32, and the sum of two kept values fits a byte
+// The limit for stored vector differences. Contexts only distinguish sums up to 32, and the sum of two stored values
+// fits in a byte.
+constexpr int kMaxKeptMvd = 127;
 
 constexpr uint64_t Bit(int place) { return uint64_t{1} << place; }
 // Bit masks of the places in the grid where neighbouring blocks are.
@@ -225,7 +227,7 @@ class CabacSource : public AvcElementSource {
   int NeighboursWith(uint32_t bits) const {
     return ((c_.near[kNearLeft]->mb_type & bits) != 0) + ((c_.near[kNearTop]->mb_type & bits) != 0);
   }
-  // Returns how many of the left and upper macroblocks exist and have none of these mb_type bits.
+  // Returns how many of the left and upper macroblocks are available and have none of these mb_type bits.
   int NeighboursWithout(uint32_t bits) const { return 2 - NeighboursWith(bits | kMbUnavailable); }
 
   // Whether coded_block_flag is taken as 1 for all blocks of this neighbour. This is the case if the neighbour is

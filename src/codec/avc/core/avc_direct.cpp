@@ -55,8 +55,8 @@ AvcPartitions Division(Key key) {
   }
 }
 
-// Spatial direct prediction (clause 8.4.1.2.2). Each list has one reference and one vector, but the vector is zero in
-// units whose co-located block does not move.
+// Spatial direct prediction (clause 8.4.1.2.2). Each list has one reference and one vector. The vector may be replaced
+// by zero in units whose co-located block hardly moves.
 template <int kSize>
 AvcPartitions AVCDEC_DirectSpatial(AvcDecContext& c) {
   AvcMotion motion[2];

@@ -75,13 +75,13 @@ void RestartCounts(AvcSequence& s, AvcDpbFrame& current) {
   s.prev_poc_lsb = current.fields & kAvcTop ? current.poc[0] : 0;
 }
 
-// Inserts `count` frames that never existed (clause 8.2.5.2).
+// Fills a gap of `count` frames with frames that never existed (clause 8.2.5.2).
 void AVCDEC_fill_frame_num_gap(AvcSequence& s, const AvcSliceHeader& header, int count) {
   const AvcSps& sps = *header.active_sps;
   AvcSliceHeader missing = {};
   missing.active_sps = &sps;
   missing.nal_ref_idc = 1;
-  // Only the last frames of a long gap would remain in the buffer.
+  // The first frames of a long gap are skipped, because they would not remain in the buffer.
   for (int back = std::min(count, kAvcMaxRefFrames); back > 0; --back) {
     missing.frame_num = (header.frame_num - back) & (sps.MaxFrameNum() - 1);
     AvcDpbFrame frame = {.short_term = kAvcFrame, .frame_num = missing.frame_num};
@@ -139,7 +139,7 @@ bool AVCDEC_StartFrame(AvcSequence& s, const AvcSliceHeader& header) {
   }
   // According to the standard, frame_num counts references, but some encoders count every picture. No encoder does
   // both, so if a stream appears to, a reference is missing.
-  const int increase = (s.prev_frame_num - s.prev_ref_frame_num) & mask;  // of frame_num, since the last reference
+  const int increase = (s.prev_frame_num - s.prev_ref_frame_num) & mask;  // from the last reference to the last picture
   s.counts_references |= increase != 0 && missing == 0;
   s.counts_all |= increase != 0 && missing == increase;
   return (missing <= 0 || missing == increase) && !(s.counts_references && s.counts_all);

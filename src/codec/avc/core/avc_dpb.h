@@ -1,6 +1,6 @@
-// The state that each picture updates for the next one in decoding order: which frames are references, and the state of
-// order count and frame_num (H.264 8.2.1, 8.2.5). It contains no pointers, so that it can simply be copied from
-// picture to picture.
+// The state that each picture updates for the next one in decoding order: which frames are references, and what the
+// next order counts and frame_num depend on (H.264 8.2.1, 8.2.5). It contains no pointers, so that it can simply be
+// copied from picture to picture.
 #pragma once
 
 #include <algorithm>
@@ -60,8 +60,8 @@ struct AvcSequence {
   int32_t prev_frame_num_offset = 0;
 };
 
-// Whether slices that use `sps` can read the references of the sequence. A valid stream only switches to another SPS at
-// an IDR picture, but an invalid one may do so anywhere.
+// Whether slices that use `sps` can read the references of the sequence. A valid stream only switches to a different
+// SPS at an IDR picture, but an invalid one may do so anywhere.
 inline bool AvcSameLayout(const AvcSequence& sequence, const AvcSps& sps) {
   return sps.interlaced == sequence.interlaced && sps.direct_8x8_inference_flag == sequence.direct_8x8_inference_flag;
 }
@@ -77,8 +77,8 @@ int AVCDEC_FindShortTerm(const AvcDpb& dpb, AvcPicName name);
 // Returns the index of a long-term reference in dpb.frames, or -1.
 int AVCDEC_FindLongTerm(const AvcDpb& dpb, AvcPicName name);
 
-// Must be called before the first slice of a frame. If the stream allows gaps in frame_num, fills them with frames that
-// never existed. Otherwise returns false if frame_num shows that a reference has been lost.
+// Prepares the references for a new frame, whose first slice has this header. If the stream allows gaps in frame_num,
+// fills them with frames that never existed. Otherwise returns false if frame_num shows that a reference has been lost.
 bool AVCDEC_StartFrame(AvcSequence& sequence, const AvcSliceHeader& header);
 // Computes the order counts of the frame or field and stores them in `current`.
 void AVCDEC_decode_poc(AvcSequence& sequence, const AvcSliceHeader& header, AvcDpbFrame& current);

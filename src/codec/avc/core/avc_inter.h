@@ -8,8 +8,8 @@ namespace tessel {
 
 void AVCDEC_PredictInter(AvcDecContext& c);
 
-// Whether the current macroblock is skipped and has no motion, like most of a fixed camera's picture. Such macroblocks
-// are only counted in c.still_run, and later copied together.
+// Whether the current macroblock is skipped and identical to the first reference, like most of a fixed camera's
+// picture. Such macroblocks are only counted in c.still_run, and later copied together.
 inline bool AvcIsStill(const AvcDecContext& c) {
   return c.mb->mb_type == kMbSkip && c.slice.skip_is_copy && AvcMvWord(c.mb->edge.mv[0][0]) == 0;
 }

@@ -15,7 +15,7 @@ static_assert(1 + kAvcMaxStores <= kAvcMemBlocks);
 static_assert(std::is_trivially_destructible_v<AvcPictureJob>,
               "AVCDEC_Destroy only calls the destructor of AvcDecoder");
 
-// Sets up the record that macroblocks at the edge of a picture or slice have as their missing neighbours.
+// Sets up a record that represents the missing neighbours of macroblocks at the edge of a picture or slice.
 void MakeUnavailable(AvcMbRecord& mb) {
   mb.mb_type = kMbUnavailable;
   mb.cbp = kCbpLuma;  // for the contexts of coded_block_pattern (clause 9.3.3.1.1.4)

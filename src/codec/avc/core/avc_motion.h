@@ -33,7 +33,7 @@ struct AvcMotionNeighbours {
     const AvcBlock block = AvcBlockAt(c, column, row);
     return AvcMotion{block.mb.ref[list][block.index8x8], block.mb.edge.mv[list][block.index]};
   };
-  // In these positions, the block above right belongs to the next 8x8 block, which has not been decoded yet.
+  // In these positions, the block above right belongs to an 8x8 block that has not been decoded yet.
   const bool decoded_later = (y & 1) != 0 && ((x + width) & 1) == 0;
   const AvcMotion top_right = at(x + width, y - 1);
   return {at(x - 1, y), at(x, y - 1),

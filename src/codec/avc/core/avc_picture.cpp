@@ -142,13 +142,15 @@ void PrepareSlice(AvcPictureJob& job) {
       for (AvcMbRecord& mb : row.subspan(1, c.mb_width)) AvcStoreNoList(mb, 1);
     }
   }
-  // References are always filtered, because otherwise the pictures that refer to them would be wrong.
+  // References are filtered even if the deblocking of B slices is off, because otherwise the pictures that refer to
+  // them would be wrong.
   slice.deblock_on = slice.disable_deblocking_filter_idc != kAvcDeblockNothing &&
                      (slice.slice_type != kSliceB || c.is_reference || job.unit.bslice_deblock);
   c.watermark = job.unit.watermark_flag && slice.slice_type == kSliceI ? &job.watermark : nullptr;
 }
 
-// Decodes one slice. Returns CODEC_ERR_BITSTREAM if the slice is lost, and kAvcStopped if the whole picture is.
+// Decodes one slice. Returns CODEC_ERR_BITSTREAM if all or part of the slice is lost, and kAvcStopped if the rest of
+// the picture is lost, too.
 CodecResult AVCDEC_DecodeSliceUnit(AvcDecoder& decoder, AvcPictureJob& job, const AvcNalUnit& nal) {
   AvcDecContext& c = job.context;
   AvcAccessUnit& unit = job.unit;
@@ -171,7 +173,8 @@ CodecResult AVCDEC_DecodeSliceUnit(AvcDecoder& decoder, AvcPictureJob& job, cons
   return (slice.active_pps->entropy_coding_mode_flag ? AVCDEC_DecodeCabacSlice : AVCDEC_DecodeCavlcSlice)(c, bits);
 }
 
-// Decodes all NAL units of the access unit. Returns false if the picture is lost.
+// Reads all NAL units of the access unit and decodes its slices. Returns false if a slice had a fault that ended the
+// decoding of the picture.
 bool DecodeNalUnits(AvcDecoder& decoder, AvcPictureJob& job) {
   AvcAccessUnit& unit = job.unit;
   bool lost = false;
@@ -221,7 +224,7 @@ CodecResult AVCDEC_DecodeAccessUnit(AvcDecoder& decoder, AvcPictureJob& job, Vid
   }
   if (!decoded) {
     if (unit.is_reference) return kAvcStopped;
-    // Decoding continues as if this picture had never existed.
+    // The next picture, unless it has already started, is decoded as if this one had never existed.
     if (!unit.token_passed) job.next_sequence = decoder.parse_state.sequence;
   }
   if (!unit.token_passed) AVCDEC_transfer_handle(decoder, job);

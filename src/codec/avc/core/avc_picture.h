@@ -2,8 +2,7 @@
 //
 // Several jobs run at once. Only the job that holds the parse token can access the state that the previous picture has
 // left: the parameter sets and the references. It copies that state, updates it for the next picture as soon as its own
-// headers have been read, and passes on the token. So the next picture can start before the macroblocks of this one are
-// decoded.
+// headers have been read, and passes on the token. So the next picture can start before this one is complete.
 #pragma once
 
 #include "codec/avc/core/avc_dpb.h"

@@ -7,8 +7,8 @@
 namespace tessel {
 
 // Builds the reference lists of c.slice, whose header must have been read. `current` holds the order counts of its
-// frame or field. Entries without a picture are filled with the latest reference. Returns false if there is no
-// reference at all, or if a command names one that was lost.
+// frame or field. Entries without a picture are filled with the latest reference. Returns false if a P or B slice has
+// no reference at all. Once an IDR picture has been decoded, also returns false if a command names a missing reference.
 bool AVCDEC_BuildRefLists(AvcDecContext& c, const AvcSequence& sequence, const AvcDpbFrame& current,
                           AvcStoreList& stores);
 

@@ -72,8 +72,9 @@ void Output(const AvcDecContext& c, int mb_y) {
                                       8);
 }
 
-// Adds borders to all rows before `rows`, publishes these rows and copies them to the caller's planes. They include
-// rows that are missing because a slice was lost, since later slices cannot fill them.
+// Makes the first `rows` macroblock rows final. Adds their borders if the picture is a reference, publishes them and
+// copies them to the caller's planes. They include rows that are missing because a slice was lost, since later slices
+// cannot fill them.
 void MakeFinal(AvcDecContext& c, int rows) {
   if (rows == c.final_rows) return;
   for (int y = c.final_rows; c.is_reference && y < rows; ++y) ExtendBorders(c, y);

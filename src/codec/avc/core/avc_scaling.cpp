@@ -56,8 +56,8 @@ bool ReadScalingList(BitReader& bits, const uint8_t (&defaults)[kSize], uint8_t 
   return true;
 }
 
-// Replaces the lists that `set` contains. If it omits a list for Cb or Cr, that list becomes a copy of the one before
-// it (Table 7-2). Omitted lists for Y stay as they are.
+// Applies the scaling matrix of a parameter set, if there is one, by replacing the lists that it contains. If it omits
+// a list for Cb or Cr, that list becomes a copy of the one before it (Table 7-2). Omitted lists for Y stay as they are.
 void Override(AvcScalingLists& lists, const AvcScalingLists& set) {
   if (!set.matrix_present) return;
   for (int i = 0; i < kAvcLists4x4; ++i) {

@@ -60,8 +60,8 @@ bool AVCDEC_decode_one_macroblock(AvcDecContext& c, Source& source) {
   return true;
 }
 
-// Decodes the data of one slice. Returns CODEC_ERR_BITSTREAM if a macroblock is damaged, which loses the rest of the
-// slice. Returns kAvcStopped if the slice data has an invalid start or the decoder has been stopped in the meantime.
+// Decodes the data of one slice. Returns CODEC_ERR_BITSTREAM if the data is damaged. The rest of the slice is then
+// lost. Returns kAvcStopped if the slice data has an invalid start or the decoder has been stopped in the meantime.
 template <class Source>
 CodecResult AVCDEC_decode_MB_dec(AvcDecContext& c, const AvcBitReader& bits) {
   Source source(c, bits);

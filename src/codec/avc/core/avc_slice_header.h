@@ -1,5 +1,5 @@
-// Reads slice headers (H.264 7.3.3). This has no side effects: the commands in a header are carried out when its slice
-// is decoded.
+// Reads slice headers (H.264 7.3.3). This has no side effects. The functions in avc_dpb.h and avc_ref_lists.h carry out
+// the commands in a header.
 #pragma once
 
 #include <cstdint>
@@ -107,7 +107,7 @@ struct AvcSliceHeader {
   int32_t MaxPicNum() const { return active_sps->MaxFrameNum() << field_picture(); }
 };
 
-// Values of disable_deblocking_filter_idc. At 0, all edges are filtered.
+// Values of disable_deblocking_filter_idc. With 0, edges that are shared with other slices are filtered, too.
 inline constexpr uint8_t kAvcDeblockNothing = 1;
 inline constexpr uint8_t kAvcDeblockWithinSlice = 2;
 

@@ -33,7 +33,7 @@ enum AvcMbType : uint16_t {
   kMbP1L0 = 0x2000,        // partition 1 has a coded vector for list 0
   kMbP0L1 = 0x4000,        // partition 0 has a coded vector for list 1
   kMbP1L1 = 0x8000,        // partition 1 has a coded vector for list 1
-  kMbCodedMotion = kMbP0L0 | kMbP1L0 | kMbP0L1 | kMbP1L1,
+  kMbCodedMotion = kMbP0L0 | kMbP1L0 | kMbP0L1 | kMbP1L1,  // also set if there are four partitions
 };
 inline constexpr int kMbChromaModeShift = 8;
 
@@ -69,7 +69,7 @@ inline constexpr int8_t kAvcNoRef = -1;           // the block is intra or does 
 inline constexpr int8_t kAvcUnavailableRef = -2;  // the block is outside the picture or the slice
 
 // What later macroblocks and the deblocking filter need to know about a macroblock. Arrays of 4x4 and 8x8 blocks are in
-// raster order. The members that every macroblock writes come first.
+// raster order, except for nnz. The members that every macroblock writes come first.
 struct alignas(64) AvcMbRecord {
   AvcMbEdgeInfo edge;  // for deblocking; its vectors are also used for prediction
   uint16_t mb_type;    // AvcMbType bits
@@ -96,7 +96,8 @@ enum AvcNear { kNearTopLeft, kNearTop, kNearTopRight, kNearLeft, kNearSelf, kNea
 // One entry of a reference list.
 struct AvcRefEntry {
   AvcPlanes planes;
-  int32_t final_lines = INT_MIN;  // luma lines above this one are known to be final; see AVCDEC_AwaitRowProgress
+  // The index of the first luma line that is not known to be final. See AVCDEC_AwaitRowProgress.
+  int32_t final_lines = INT_MIN;
   int32_t poc = 0;
   int8_t ref_id = kAvcNoRef;  // 2 * store number, plus 1 for a bottom field; unique to each frame or field
   // Added to vertical chroma vectors, because the chroma rows of fields of opposite parity are a quarter of a sample
@@ -131,17 +132,17 @@ inline constexpr int kAvcMbSamples = 384;
 struct AvcDecContext {
   // The current macroblock, set by the slice loop.
   AvcMbRecord* mb = nullptr;
-  // Indexed by AvcNear. Never null, because missing neighbours have a record with kMbUnavailable.
+  // Indexed by AvcNear. A missing neighbour is represented by a record with kMbUnavailable, not by null.
   const AvcMbRecord* near[kNearCount] = {};
   int32_t mb_x = 0;
   int32_t mb_y = 0;
   uint8_t* luma = nullptr;    // the first luma sample of the current macroblock row
   uint8_t* chroma = nullptr;  // the first chroma sample of the current macroblock row
 
-  // Written by the macroblock layer, and read when the macroblock is reconstructed.
+  // What parsing a macroblock leaves for its reconstruction and for the next macroblocks.
   int32_t qp = 0;
   int32_t last_qp_delta = 0;     // mb_qp_delta of the previous macroblock; 0 if it had none
-  uint32_t intra_avail = 0;      // AvcAvail: the neighbours that intra prediction may use
+  uint32_t intra_avail = 0;      // AvcAvail bits of the neighbours that intra prediction may use
   uint8_t i16x16_mode = 0;       // 0 DC, 1 horizontal, 2 vertical, 3 plane
   const uint8_t* pcm = nullptr;  // samples of an I_PCM macroblock: 256 luma, 64 Cb, 64 Cr
   // All zero before a macroblock is parsed, because the residual kernels clear the levels that they have used.

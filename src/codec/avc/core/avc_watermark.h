@@ -22,10 +22,11 @@ struct AvcWatermark {
 
 // Extracts the bytes hidden in the 128 chroma levels of a macroblock, which are those of four Cb and four Cr blocks.
 void AVCDEC_ExtractWatermarkBits(AvcWatermark& watermark, const int16_t* chroma_coef);
-// Extracts the byte hidden in the 16 prediction modes of an I_NxN macroblock, which are in raster order.
+// Extracts the byte hidden in the 16 prediction modes of an I_NxN macroblock, which are in raster order. The first row
+// and column of macroblocks carry no data.
 void AVCDEC_ExtractModeWatermark(AvcWatermark& watermark, const int8_t* modes, int mb_x, int mb_y);
 
-// Returns the hidden block, or nothing if it is cut short. If the picture has none, returns the raw bytes extracted
+// Returns the hidden block, or nothing if it is truncated. If the picture has none, returns the raw bytes extracted
 // from the coefficients.
 ByteSpan AvcWatermarkBlock(const AvcWatermark& watermark);
 

@@ -5,7 +5,7 @@
 namespace tessel {
 namespace {
 
-// A new set only needs a line here to be used, tested and benchmarked.
+// Every set in this list is used, tested and benchmarked if the processor supports it.
 constexpr AvcKernelSet kSets[] = {
     {"portable", 0, AvcInstallPortable},
 #ifdef __x86_64__

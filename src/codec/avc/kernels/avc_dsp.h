@@ -46,7 +46,7 @@ inline constexpr const auto& AvcFlatDequant8x8 = kAvcFlatDequant.for8x8;
 
 // The residual kernels dequantise levels, transform them and add the result to the prediction in dst. They zero the
 // levels that they have used. Levels are stored column by column: row i of column j is at 4j + i, or at 8j + i in an
-// 8x8 block. Values that don't fit 16 bits, which only invalid streams contain, wrap.
+// 8x8 block. Values that don't fit in 16 bits wrap; they only occur in invalid streams.
 //   flat    the row of AvcFlatDequant4x4 or AvcFlatDequant8x8 for the QP, in streams without scaling matrices
 //   scale   LevelScale for QP % 6, which has 16 or 64 factors in the order of the levels; qp is the QP itself
 using AvcResidualFn = void (*)(uint8_t* dst, ptrdiff_t step, int16_t* coef, const int16_t* flat);
@@ -72,8 +72,8 @@ struct AvcIntraPredTable {
 // Interpolates a block. `src` is the position of the block itself in the reference plane, to which the kernel adds the
 // vector. Put kernels write the prediction. Avg kernels average it with the samples in dst, to combine list 1 with list
 // 0. Luma kernels read up to 2 columns to the left of the block, 3 to the right, 2 rows above and 3 below, but none in
-// a direction in which the vector has no fraction. Chroma kernels read one more pair to the right and one more row
-// below.
+// a direction in which the vector has no fraction. Chroma kernels read up to one more pair to the right and one more
+// row below.
 using AvcMcFn = void (*)(const uint8_t* src, uint8_t* dst, ptrdiff_t src_step, ptrdiff_t dst_step, AvcMv mv);
 
 // The row step of the predictions that the weighting kernels read. The result is written to the picture.
@@ -160,7 +160,7 @@ struct AvcDspTable {
   AvcResidualFn AvcIdct8x8Add;
   AvcResidualScaledFn AvcIdct8x8AddScaled;
   // These process all 16 blocks of an Intra 16x16 macroblock. `dc` holds the 16 DC levels, also column by column, and
-  // is not modified. Bits 0 to 3 of `cbp` say which quadrants have AC levels.
+  // is not modified. Bits 0 to 3 of `cbp` are 0 if there are no AC levels.
   void (*AvcIntra16x16ResidualAdd)(uint8_t* dst, ptrdiff_t step, int16_t* coef, const int16_t* dc, uint32_t cbp,
                                    const int16_t* flat);
   void (*AvcIntra16x16ResidualAddScaled)(uint8_t* dst, ptrdiff_t step, int16_t* coef, const int16_t* dc, uint32_t cbp,

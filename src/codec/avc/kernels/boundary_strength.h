@@ -44,15 +44,15 @@ LANES_INLINE Motion LoadMotion(const AvcMbEdgeInfo& mb, int list) {
   return {rows[Line], __builtin_shufflevector(pictures, pictures, 2 * k, 2 * k, 2 * k + 1, 2 * k + 1)};
 }
 
-// Returns 0 for blocks with the same reference and similar vectors, and another value for the others. Vectors are
+// Returns 0 for blocks with the same reference and similar vectors, and a different value for the others. Vectors are
 // similar if their difference has no bit of `far`.
 LANES_INLINE I32x4 Difference(const Motion& p, const Motion& q, I16x8 far) {
   return (I32x4)(Sub(Max(p.mv, q.mv), Min(p.mv, q.mv)) & far) | (p.picture ^ q.picture);
 }
 
 // Returns 1 for blocks whose motion differs across edge number `Edge` of macroblock q, and 0 for the others. p is the
-// macroblock before the edge. An unused list is treated like a reference to another picture, so the number of vectors
-// needs no separate test.
+// macroblock before the edge. An unused list is treated like a reference to a picture of its own, so the number of
+// vectors needs no separate test.
 template <int Lists, Direction D, int Edge>
 LANES_INLINE I16x8 MotionStrength(const AvcMbEdgeInfo& p, const AvcMbEdgeInfo& q, I16x8 far) {
   constexpr int kBefore = (Edge + 3) % 4;
@@ -114,8 +114,8 @@ void InterStrengths(const AvcDeblockInput& in, AvcMbBoundaryStrengths& strengths
   strengths.any = Any(vertical | horizontal);
 }
 
-// Whether the macroblock and its left and upper neighbours are undivided, have no coefficients and have the same
-// motion. With a fixed camera, most macroblocks are like that.
+// Returns true if the macroblock and its left and upper neighbours are undivided, have no coefficients and have the
+// same motion. With a fixed camera, most macroblocks are like that. Always returns false if there are two lists.
 inline bool MovesWithNeighbours(const AvcDeblockInput& in) {
   if (in.list_count != 1 || in.left == nullptr || in.top == nullptr) return false;
   const AvcMbEdgeInfo& mb = *in.mb;

@@ -61,8 +61,8 @@ struct Scaled {
 
   int64_t Product(int f) const { return int64_t{f} * scale[0] << qp / 6; }
 
-  // Returns c * s / 2^Bits, rounded, where s is LevelScale << (QP / 6). The product doesn't fit 16 bits, so s and c are
-  // split into the bits above and below the shift, whose products do.
+  // Returns c * s / 2^Bits, rounded, where s is LevelScale << (QP / 6). The product doesn't fit in 16 bits, so s and c
+  // are split into the bits above and below the shift.
   template <int Bits, typename V>
   V Rounded(V c, int k) const {
     constexpr int16_t kBelow = (1 << Bits) - 1;

@@ -32,8 +32,8 @@ LANES_INLINE void WeightRows(uint8_t* dst, ptrdiff_t step, Weighted weighted) {
   }
 }
 
-// Weights W x H samples of each component. The product of a sample and a weight just fits 16 bits, even with rounding
-// and offset.
+// Weights W x H samples of each component. The product of a sample and a weight just fits in 16 bits, even with
+// rounding and offset.
 template <Plane P, int W, int H>
 void Weight(uint8_t* dst, ptrdiff_t step, const uint8_t* src, const AvcWeight& by) {
   const int shift = by.log2_denom;
@@ -43,9 +43,9 @@ void Weight(uint8_t* dst, ptrdiff_t step, const uint8_t* src, const AvcWeight& b
                        [&](auto samples) { return Add(Add(Mul(samples(src), weight), round) >> shift, offset); });
 }
 
-// Weights W x H samples of each component from two predictions. The sum of two products doesn't fit 16 bits, so it is
-// halved as it is computed. Adding the rounding term to a product could overflow, so it is subtracted instead, and the
-// offset compensates for that.
+// Weights W x H samples of each component from two predictions. The sum of two products doesn't fit in 16 bits, so it
+// is halved as it is computed. Adding the rounding term to a product could overflow, so it is subtracted instead, and
+// the offset compensates for that.
 template <Plane P, int W, int H>
 void BiWeight(uint8_t* dst, ptrdiff_t step, const uint8_t* src0, const uint8_t* src1, const AvcBiWeight& by) {
   const int shift = by.log2_denom;

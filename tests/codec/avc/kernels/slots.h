@@ -99,7 +99,7 @@ struct Scaling {
   }
 
   // Sets a random number of levels in the places from `first` to count - 1. Their coefficients add up to at most
-  // `budget`, so that all sums fit 16 bits, as in valid streams.
+  // `budget`, so that all sums fit in 16 bits, as in valid streams.
   void FillLevels(Dice& dice, int16_t* coef, int first, int count, int bits, int budget, int dc_stride = 0) const {
     budget >>= dice.OneIn(4) ? 0 : dice.Between(2, 6);
     for (int i = dice.Between(1, count); i > 0; --i) {
@@ -281,8 +281,8 @@ Slot WeightSlot(const char* name, Fn AvcDspTable::*slot, Plane plane, int sample
 
 // --- Deblocking ---
 
-// Returns a macroblock that refers to up to two pictures. Vectors are only a few quarter samples long, so that
-// neighbours often have the same motion. A few vectors are as long as possible.
+// Returns a macroblock that refers to up to two pictures. Most vectors are only a few quarter samples long, so that
+// neighbours often have the same motion. The others can have any length.
 inline AvcMbEdgeInfo MakeMb(Dice& dice, int list_count, bool intra, int qp) {
   AvcMbEdgeInfo mb{};
   mb.intra = intra;

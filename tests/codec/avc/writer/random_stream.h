@@ -1,7 +1,7 @@
-// Generates valid streams of small pictures in which every choice is random. The pictures show only noise, but the
+// Generates valid streams of small pictures in which most choices are random. The pictures show only noise, but the
 // streams use what x264 never does: field pictures, all memory management operations and list commands, gaps in
-// frame_num, all partitions, vectors that point far outside the picture, slices that differ in every setting, and
-// changing parameter sets.
+// frame_num, all partitions, vectors that point far outside the picture, slices with different settings, and changing
+// parameter sets.
 #pragma once
 
 #include "codec/avc/writer/headers.h"
@@ -18,9 +18,10 @@ struct Recipe {
   bool marking = false;     // with memory management operations and long-term references
   bool gaps = false;
   int order_type = 0;
-  // Every macroblock is a slice of its own and has a single flat value. In each frame or field, the first macroblock
-  // shows a label of that picture, and the others show the labels of its references. So the expected pictures are known
-  // without ffmpeg, and such a stream may also contain what ffmpeg decodes differently from the standard.
+  // Every macroblock is a slice of its own and has a single flat value, which is the label of a picture. Intra
+  // macroblocks, such as the first one of each frame or field, show the label of that picture. The others show the
+  // labels of its references. So the expected pictures are known without ffmpeg, and such a stream may also contain
+  // what ffmpeg decodes differently from the standard.
   bool labelled = false;
 };
 

@@ -112,7 +112,7 @@ void References::TakeIndex(Frame& frame, int index) {
   frame.long_term = index;
 }
 
-// Applies one of memory management operations 1 to 3 to an earlier frame.
+// Applies one of memory management operations 1 to 3 to a random earlier frame, if the frame allows it.
 void References::RandomCommand(Slice& slice, int current_id) {
   if (frames_.empty()) return;
   Frame& frame = *std::next(frames_.begin(), dice_.Between(0, static_cast<int>(frames_.size()) - 1));

@@ -340,7 +340,7 @@ class SliceWriter {
   const Slice& slice_;
   BitWriter bits_;
   CabacWriter cabac_;
-  std::map<int, Written> written_;  // by address
+  std::map<int, Written> written_;  // indexed by macroblock address
   int address_ = 0;
   int last_qp_delta_ = 0;
 };

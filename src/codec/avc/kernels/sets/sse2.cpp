@@ -1,4 +1,4 @@
-// The SSE2 set, which processes 16 bytes per step.
+// The SSE2 set, which processes up to 16 bytes per step.
 #ifdef __x86_64__
 
 #include "codec/avc/kernels/boundary_strength.h"
