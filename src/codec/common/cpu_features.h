@@ -6,7 +6,7 @@
 
 namespace tessel {
 
-// Every x86-64 processor has MMX, SSE and SSE2. Only tests choose kernels for a processor without them.
+// Every x86-64 processor has MMX, SSE and SSE2. Only tests and benchmarks choose kernels for a processor without them.
 enum CpuFeature : uint32_t { kCpuMmx = 1, kCpuSse = 2, kCpuSse2 = 4, kCpuAvx2 = 16 };
 
 // Returns the CpuFeature bits that both the processor and the operating system support.

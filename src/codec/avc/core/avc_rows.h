@@ -1,5 +1,5 @@
-// Finishes the macroblocks of a row after their reconstruction. They are deblocked, get their borders, are published to
-// the threads that decode later pictures, and are copied to the caller while they are still in the cache.
+// Finishes the macroblocks of a row after their reconstruction. They are deblocked, published to the threads that
+// decode later pictures, and copied to the caller while they are still in the cache.
 //
 // Deblocking starts at the end of the row, or at the end of the slice if that comes first. Until then, the picture
 // contains the unfiltered left neighbours that intra prediction needs, so only the last line of the row above has to be

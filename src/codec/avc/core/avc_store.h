@@ -16,8 +16,9 @@
 
 namespace tessel {
 
-// Planes have a border that repeats the edge samples. It is large enough for the borders of two interleaved fields.
-// Chroma is a single plane of interleaved Cb and Cr samples, with as many bytes per row as luma and half as many rows.
+// Planes have a border, which repeats the edge samples if the picture is a reference. It is large enough for the
+// borders of two interleaved fields. Chroma is a single plane of interleaved Cb and Cr samples, with as many bytes per
+// row as luma and half as many rows.
 inline constexpr int kAvcBorderRows = 2 * kAvcPadLumaRows;
 constexpr ptrdiff_t AvcFrameStep(int mb_width) { return 16 * mb_width + 2 * kAvcBorderBytes; }
 

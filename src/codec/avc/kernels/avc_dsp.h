@@ -1,4 +1,4 @@
-// The pixel kernels of the H.264 decoder. Each call processes one macroblock, partition or block.
+// The pixel kernels of the H.264 decoder. Most calls process one macroblock, partition or block.
 //
 // Samples are 8-bit 4:2:0. A picture has a luma plane and one chroma plane of interleaved Cb and Cr samples, in which a
 // macroblock has 8 rows of 16 bytes. Both planes have the same row step. Kernels have no state, check nothing and need

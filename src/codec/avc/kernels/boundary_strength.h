@@ -44,7 +44,7 @@ LANES_INLINE Motion LoadMotion(const AvcMbEdgeInfo& mb, int list) {
   return {rows[Line], __builtin_shufflevector(pictures, pictures, 2 * k, 2 * k, 2 * k + 1, 2 * k + 1)};
 }
 
-// Returns 0 for blocks with the same reference and similar vectors, and a different value for the others. Vectors are
+// Returns 0 for blocks with the same reference and similar vectors, and a non-zero value for the others. Vectors are
 // similar if their difference has no bit of `far`.
 LANES_INLINE I32x4 Difference(const Motion& p, const Motion& q, I16x8 far) {
   return (I32x4)(Sub(Max(p.mv, q.mv), Min(p.mv, q.mv)) & far) | (p.picture ^ q.picture);
