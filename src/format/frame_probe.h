@@ -17,14 +17,15 @@ inline FrameType FrameTypeOf(uint32_t number, std::initializer_list<FrameType> t
   return number < types.size() ? types.begin()[number] : FrameType{};
 }
 
-// What the headers of a frame say about it. Members that they don't mention keep the caller's values.
+// What the headers of a frame say about it. GetFrameInfo leaves members unchanged if the frame lacks the header that
+// contains them.
 struct FrameProbeInfo {
-  uint32_t width = 0;  // the shown size, without padding
+  uint32_t width = 0;  // the shown size; for SVAC, the coded size
   uint32_t height = 0;
-  uint32_t frame_type = 0;  // a FrameType, 0 if no picture was found
+  uint32_t frame_type = 0;  // a FrameType, 0 if unknown
   bool interlaced = false;
   float frame_rate = 0;           // in pictures per second; H.264, MPEG-4 and SVAC only
-  uint32_t reference_frames = 0;  // the maximum that a decoder keeps; H.264 only
+  uint32_t reference_frames = 0;  // max_num_ref_frames; H.264 only
   bool number_gaps = true;        // whether frame_num may have gaps without a loss; H.264 only
   // The members below are set only for MPEG-2, from the first picture of the unit. The two fields of a frame have the
   // same temporal reference.
@@ -37,11 +38,13 @@ struct FrameProbeInfo {
 inline constexpr size_t kLongestEmptyMpeg4Picture = 10;
 
 // Finds the type of the picture in an access unit, and reads the parameter sets before it. H.264, H.265 and SVAC units
-// must begin with a start code (SVAC with the 4-byte form), legacy H.264 units with their 20-byte picture header.
+// must begin with a start code (SVAC with the 4-byte form), JPEG pictures with their start marker, and legacy H.264
+// units with their 20-byte picture header.
 //
-// Returns TQ_ERR_PARAM if this is not a unit of the codec, or if its MPEG-4 layer header is invalid. Returns
-// TQ_ERR_NOT_SUPPORTED if the codec is unknown or the unit contains no picture; `info` then still holds what any
-// parameter sets said. H.265 parameter sets without a picture return TQ_OK and leave frame_type unchanged.
+// Returns TQ_ERR_NOT_SUPPORTED if the codec is unknown or the type of the picture can't be determined. Returns
+// TQ_ERR_PARAM if the unit doesn't begin as described above, or if it is MPEG-4 and seems to be damaged. In both cases,
+// `info` may already contain values from parameter sets. An H.265 unit without slices returns TQ_OK and leaves
+// frame_type unchanged.
 ResultCode GetFrameInfo(CodecId codec, ByteSpan frame, FrameProbeInfo* info);
 
 // Sets `field` and `temporal_reference` from an MPEG-2 picture header, which is passed without its start code.

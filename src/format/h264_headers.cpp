@@ -74,7 +74,8 @@ bool ReadPictureOrder(BitReader& bits, H264Counting* counting) {
   }
 }
 
-// Reads the video usability information (Annex E) up to its timing. Returns the frame rate, or 0 if there is no timing.
+// Reads the video usability information (Annex E) up to its timing. Returns the frame rate, 0 if there is no timing, or
+// 25 if the timing is invalid.
 float ReadFrameRate(BitReader& bits) {
   ReadVideoSignal(bits);
   if (bits.Flag()) {  // chroma_loc_info_present_flag

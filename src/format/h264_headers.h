@@ -20,8 +20,8 @@ struct H264SliceCounts {
   uint8_t field = 0;   // 1 top field, 2 bottom field, 0 frame
 };
 
-// Reads a sequence parameter set into `info` and, unless null, `counting`. Returns false and changes nothing if the set
-// is damaged.
+// Reads a sequence parameter set into `info` and, unless null, `counting`. Returns false and changes nothing if it
+// finds no valid size in the set.
 bool ReadH264Sequence(ByteSpan unit, FrameProbeInfo* info, H264Counting* counting = nullptr);
 // Returns 0 for switching slices (SP and SI) and damaged headers.
 FrameType ReadH264SliceType(ByteSpan unit);

@@ -1,5 +1,5 @@
-// Reads the H.265 headers (ITU-T H.265, 7.3) that describe a picture: its size, type and order count. Units are passed
-// with their 2-byte NAL header.
+// Reads the H.265 headers (ITU-T H.265, 7.3) that describe a picture: its size, type and picture order count. Units are
+// passed with their 2-byte NAL header.
 #pragma once
 
 #include "base/bytes/byte_reader.h"
@@ -7,7 +7,7 @@
 
 namespace tessel {
 
-// The fields of the parameter sets that are needed to read the picture order count of a slice, and the picture rate.
+// The picture rate, and the fields of the parameter sets that are needed to read the picture order count of a slice.
 struct H265Counting {
   uint8_t order_bits = 0;  // the size of slice_pic_order_cnt_lsb; 0 until a sequence parameter set has been read
   bool colour_planes = false;
@@ -16,8 +16,8 @@ struct H265Counting {
   double picture_rate = 0;   // in pictures per second, 0 if unknown
 };
 
-// Reads a sequence parameter set: the size into `info` and, unless null, the rest into `counting`. Returns false and
-// changes nothing if the set is damaged.
+// Reads a sequence parameter set. Stores the size in `info` and, unless null, the other values in `counting`. Returns
+// false and changes nothing if it finds no valid size in the set.
 bool ReadH265Sequence(ByteSpan unit, FrameProbeInfo* info, H265Counting* counting = nullptr);
 // Reads the picture rate from a video parameter set. Call it before ReadH265Sequence, whose picture rate takes
 // precedence.

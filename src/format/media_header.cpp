@@ -7,7 +7,7 @@ namespace {
 
 struct SizeCode {
   uint16_t width;
-  uint16_t height_625;  // 0 if not allowed
+  uint16_t height_625;  // 0 if this size exists only for 525 lines
   uint16_t height_525;
 };
 constexpr uint32_t kFirstSizeCode = 0x1001;

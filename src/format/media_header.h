@@ -1,5 +1,5 @@
-// The 40-byte header at the start of every stream and file of the native format. Applications also pass one when they
-// open a live stream of another container.
+// The 40-byte media header with which recordings and streams of the native format normally begin. Applications also
+// pass one when they open a live stream of a different container.
 #pragma once
 
 #include <array>
@@ -44,7 +44,8 @@ AudioTrackInfo AudioTrackOf(const MediaHeader& header);
 _TQ_MEDIA_INFO_ DescribeHeader(const MediaHeader& header);
 
 // Decodes a picture size, which is either a size code, or width and height in one word. Older headers and the groups of
-// the native format contain one. Returns false if it is invalid.
+// the native format contain one. Returns false if the code is invalid, or if the size is not between 96 x 48 and 2560 x
+// 1920 pixels.
 bool ResolvePictureSize(uint32_t size_word, uint32_t video_standard, uint32_t* width, uint32_t* height);
 
 }  // namespace tessel

@@ -23,17 +23,18 @@ struct ZorPayload {
   // The members below are set only for pictures.
   uint32_t frame_number = 0;
   uint32_t frame_rate = 0;
-  uint32_t further_pictures = 0;  // how many other pictures the group contains
+  uint32_t further_pictures = 0;  // how many other blocks the group has; in legacy H.264, they are pictures
   ZorPictureSize size;
   bool deflicker = false;
   bool key_frame = false;  // marked as a key frame by the recorder, and not known to be anything else
   _TQ_SYSTEM_TIME_ time;
 
-  // Whether playback and the index skip the picture, because it can't be read or may refer to lost pictures.
+  // Whether the index skips the picture, as playback does by default, because it can't be read or may refer to lost
+  // pictures.
   bool IsSkipped() const { return !probe || (after_loss && !IsIntra()); }
   bool IsIntra() const { return probe && probe->frame_type == kFrameI; }
   std::optional<FrameProbeInfo> probe;  // empty if the picture's headers can't be read
-  bool after_loss = false;              // pictures were lost since the last intra picture
+  bool after_loss = false;              // pictures may have been lost since the last intra picture
 
   ByteSpan data() const { return block.subspan(ZorBlockHeader::kSize); }
   // Returns the bytes that are passed to the decoder.
@@ -69,11 +70,12 @@ struct ZorParseContext {
   bool lost = true;  // true at the start and after a loss, until the next intra picture
 };
 
-// Reads a media header. Returns false and changes nothing if the bytes don't begin with one of the native format.
+// Reads a media header of the native format. Returns false and changes nothing if the bytes don't begin with one, or if
+// it is of type 4MOZ, whose groups can't be read.
 bool ZORPARSE_ParseHeader(ByteSpan bytes, ZorParseContext* context);
 
-// Reads up to the end of the next complete block, skipping damage. A media header may also occur between two groups, if
-// recordings were joined or a live stream repeats it.
+// Reads up to the end of the next complete block, or of the last one if a callback is set. Skips damage. A media header
+// may also occur between two groups, if recordings were joined or a live stream repeats it.
 void ZORPARSE_Parse(ZorParseIo* io, ZorParseContext* context);
 
 }  // namespace tessel

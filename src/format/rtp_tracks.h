@@ -1,4 +1,4 @@
-// The RTP payload types that cameras use for each codec. Payload types in a session description are ignored.
+// The RTP payload types that cameras use for each codec. They are used even if a session description specifies others.
 #pragma once
 
 #include <cstdint>
@@ -40,8 +40,8 @@ inline constexpr RtpTrackEntry kRtpTracks[] = {
     {kCodecG726At16k, {kCodecG726At16k, 102, 8000}},
 };
 
-// Returns the track for a codec in the media header. If the header names an audio codec for video or the reverse, the
-// track has no codec.
+// Returns the track for the video or audio codec that a media header names. If kRtpTracks contains no such codec of
+// that kind, the result has no codec.
 constexpr RtpTrackSpec RtpTrackOf(uint32_t header_codec, bool video) {
   for (const RtpTrackEntry& track : kRtpTracks) {
     if (track.header_codec == header_codec && IsVideo(track.spec.codec) == video) return track.spec;

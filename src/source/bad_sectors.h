@@ -10,7 +10,8 @@ namespace tessel {
 class BadSectors {
  public:
   // Like SYS_ReadFileAt, for a file of at least `file_size` bytes. Stops before an unreadable area of more than 1 MB,
-  // since the drive or its network has then probably failed altogether.
+  // since the drive or its network has then probably failed altogether, and before one that extends to the end of the
+  // file.
   uint32_t ReadOver(SysFile* file, uint64_t file_size, uint64_t offset, uint32_t count, uint8_t* buffer);
 
  private:

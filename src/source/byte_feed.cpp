@@ -131,8 +131,8 @@ void ByteFeed::NoteProgress(uint32_t unread) {
   progress_ = static_cast<float>(static_cast<double>(place) / static_cast<double>(file_size_));
 }
 
-// Passes on what the splitter must know before the bytes: the header and tables once, and the target after a jump.
-// Returns false or throws if memory runs out, and must then be called again.
+// Passes on what the splitter must know before the bytes: the file's header and tables once, and after a jump its
+// target and the tables that apply there. Returns false or throws if memory runs out, and must then be called again.
 bool ByteFeed::Announce() {
   const auto deliver = [this](const uint8_t* data, size_t size, SourceChunk chunk) {
     return owner_.Deliver(kPinVideo, data, static_cast<uint32_t>(size), &chunk);

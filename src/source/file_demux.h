@@ -13,7 +13,7 @@ namespace tessel {
 
 struct FileFrame {
   Pin kind = kPinVideo;   // pictures or sound, in the codec that the media header names
-  uint32_t stamp_ms = 0;  // as in the container
+  uint32_t stamp_ms = 0;  // the container's own stamp; 0 if there is none
   ByteSpan bytes;         // valid until the next call of the reader
 };
 
@@ -50,7 +50,7 @@ class BufferedDemux : public IFileDemux {
 
  private:
   std::unique_ptr<CStreamBuffer> buffer_;
-  uint32_t taken_ = 0;  // the size of the last frame, which stays in the buffer until the next call
+  uint32_t taken_ = 0;  // how much the last call has read, which stays in the buffer until the next one
 };
 
 class CZorDefDemux final : public BufferedDemux {

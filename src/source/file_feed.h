@@ -1,5 +1,5 @@
 // Feeds a recorded file to the splitter, from any position. ByteFeed reads the file and passes on its bytes. Mp4Feed
-// passes on only the numbers of frames, because the MP4 splitter reads the file itself.
+// passes on only the open file and the numbers of frames, because the MP4 splitter reads the file itself.
 #pragma once
 
 #include "base/media/source.h"
@@ -16,7 +16,7 @@ class FileFeed {
   virtual ResultCode FetchData(SourceFetchRequest* request) = 0;
   virtual void ResetBuffer() {}  // drops what has been read ahead
 
-  // Returns an entry of the list. What stored index data doesn't contain is read from the file.
+  // Returns an entry of the list. Details that a seek needs but stored index data lacks are read from the file.
   virtual KeyFrameEntry Complete(const CKeyFrameList& list, size_t index) { return list[index]; }
   virtual ResultCode MoveTo(float ratio) = 0;  // 0 moves to the first picture
   virtual ResultCode MoveTo(const KeyFrameEntry& key_frame) = 0;

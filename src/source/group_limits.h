@@ -1,4 +1,4 @@
-// Checks whether groups of the native format are valid. Each reader in this folder has its own limits.
+// Checks whether groups of the native format are valid. The format probe and WholeUnitTest each have their own limits.
 #pragma once
 
 #include <cstdint>

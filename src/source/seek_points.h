@@ -1,4 +1,4 @@
-// Reads details about the key frames of a program stream that seeks need and stored indexes don't contain.
+// Finds details about a program stream's key frames. Seeks need them, but stored indexes don't contain them.
 #pragma once
 
 #include <cstdint>
@@ -13,8 +13,8 @@ namespace tessel {
 // key frame precedes it.
 KeyFrameEntry::Reference FindReference(SysFile* file, const CKeyFrameList& list, size_t index);
 
-// Returns how many bytes before a key frame its stream map begins, which specifies the codec. Returns 0 if there is no
-// map between the previous picture and this one.
+// Returns the distance in bytes from a key frame back to its stream map, which specifies the codec. Returns 0 if there
+// is no map between the previous picture and this one, or if the map is more than 12 KB away.
 uint32_t FindMapDistance(SysFile* file, uint64_t offset);
 
 }  // namespace tessel

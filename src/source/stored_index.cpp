@@ -24,8 +24,8 @@ struct TrackIndexEntry {
   uint32_t length = 0;  // the total size of the track's records
 };
 
-// Returns the entry for a track in the directory of a TrackIndexBlock. The directory has a mark at each end, and 16
-// entries of 12 bytes between them.
+// Returns the entry for a track in the directory of a TrackIndexBlock. The block begins with its length and a mark, and
+// contains 16 entries of 12 bytes before a second mark.
 TrackIndexEntry FindTrackIndexBlock(SysFile* file, uint32_t track) {
   constexpr uint32_t kShortestBlock = 840;  // a block may be longer, but the rest is ignored
   constexpr size_t kEntries = 576, kEntryCount = 16, kEntrySize = 12, kEndFlag = 831;

@@ -80,8 +80,8 @@ class CStreamBuffer {
   // The old block, if it was replaced while the reader had a window into it.
   AlignedBytes lent_block_;
   uint32_t capacity_;
-  uint32_t read_ = 0;   // the first unread byte, which is in the first half of the block
-  uint32_t write_ = 0;  // the end of the unread bytes
+  uint32_t read_ = 0;   // the offset of the first unread byte, which is in the first half of the block
+  uint32_t write_ = 0;  // the offset after the last unread byte
   uint32_t begun_ = 0;  // how many unread bytes begin an incomplete unit, see Consume
   uint32_t prefix_ = 0;
   std::deque<Written> written_;  // the blocks that have not been read completely

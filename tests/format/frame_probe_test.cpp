@@ -22,7 +22,7 @@ struct Codec {
   const char* format;
   const char* more;
   bool has_size;
-  float frame_rate;  // 0 if the headers don't contain it
+  float frame_rate;  // 0 if the probe doesn't find it
 };
 const Codec kCodecs[] = {
     {"H264", kCodecH264, "libx264", "h264", "-bf 2", true, 25},
@@ -112,7 +112,7 @@ TEST(GetFrameInfo, RecognisesHandWrittenFrames) {
   const Case cases[] = {
       {"legacy H.264 P", kCodecLegacyH264, {4, 0x10}, TQ_OK, kFrameP},
       {"legacy H.264, audio block", kCodecLegacyH264, {1, 0x10}, TQ_ERR_NOT_SUPPORTED, 0},
-      {"legacy H.264, cut short", kCodecLegacyH264, {4}, TQ_ERR_PARAM, 0},
+      {"legacy H.264, truncated", kCodecLegacyH264, {4}, TQ_ERR_PARAM, 0},
       {"MPEG-4 P", kCodecMpeg4, {0, 0, 1, 0xB6, 0x50}, TQ_OK, kFrameP},
       {"MPEG-4 I that repeats the last picture", kCodecMpeg4, {0, 0, 1, 0xB6, 0x16, 0x4F}, TQ_OK, kFrameP},
       {"MPEG-4 without start code", kCodecMpeg4, Bytes(11), TQ_ERR_PARAM, 0},
@@ -134,16 +134,16 @@ TEST(GetFrameInfo, RecognisesHandWrittenFrames) {
       {"H.265 with a short start code", kCodecH265, {0, 0, 1, 0x26, 1, 0xAF}, TQ_OK, kFrameI},
       {"H.265 parameter sets only", kCodecH265, {0, 0, 0, 1, 0x44, 1, 0xC0}, TQ_OK, 0},
       {"H.265 second slice", kCodecH265, {0, 0, 0, 1, 0x02, 1, 0x60}, TQ_ERR_NOT_SUPPORTED, 0},
-      {"H.265 slice of another layer first",
+      {"H.265 enhancement slice first",
        kCodecH265,
        {0, 0, 0, 1, 0x02, 9, 0x80, 0, 0, 1, 0x26, 1, 0xAF},
        TQ_OK,
        kFrameI},
-      {"H.265 type 0", kCodecH265, {0, 0, 0, 1, 0x00, 1, 0b1101'0000}, TQ_OK, kFrameP},
+      {"H.265 NAL type 0", kCodecH265, {0, 0, 0, 1, 0x00, 1, 0b1101'0000}, TQ_OK, kFrameP},
       {"SVAC key", kCodecSvac, {0, 0, 0, 1, 3 << 2, 0}, TQ_OK, kFrameI},
       {"SVAC P", kCodecSvac, {0, 0, 0, 1, 1 << 2, 0x80, 0x60}, TQ_OK, kFrameP},
       {"SVAC P with authentication", kCodecSvac, {0, 0, 0, 1, 1 << 2 | 1, 32, 0x80, 0x60}, TQ_OK, kFrameP},
-      {"SVAC cut before its type", kCodecSvac, {0, 0, 0, 1, 1 << 2, 0x80, 0x40}, TQ_ERR_NOT_SUPPORTED, 0},
+      {"SVAC truncated before its type", kCodecSvac, {0, 0, 0, 1, 1 << 2, 0x80, 0x40}, TQ_ERR_NOT_SUPPORTED, 0},
       {"unknown codec", static_cast<CodecId>(7), {1, 2, 3, 4, 5}, TQ_ERR_NOT_SUPPORTED, 0},
       {"empty", kCodecH264, {}, TQ_ERR_PARAM, 0},
   };

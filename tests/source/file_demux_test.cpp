@@ -86,7 +86,7 @@ void ReadFromTheSecondKeyFrame(SystemFormat format, const Bytes& recording) {
         sounds += frame.bytes.size() == 320;
         continue;
       }
-      EXPECT_NEAR(frame.stamp_ms, 40.0 * static_cast<double>(picture), 16);  // stamps are in 1/64 s
+      EXPECT_NEAR(frame.stamp_ms, 40.0 * static_cast<double>(picture), 16);  // native stamps are in 1/64 s
       EXPECT_TRUE(std::ranges::equal(frame.bytes, Pictures().at(picture++).bytes));
     }
   }

@@ -64,7 +64,7 @@ struct Case {
   SystemFormat format;
   uint32_t video = kCodecNone;
   uint32_t audio = kCodecNone;
-  bool only_in_memory = false;  // a file like this would be too short, or recognised in another way
+  bool only_in_memory = false;  // a file like this would be too short, or recognised differently
   uint32_t frame_rate = 0;
 };
 void PrintTo(const Case& c, std::ostream* out) { *out << c.name; }

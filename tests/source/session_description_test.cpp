@@ -31,7 +31,7 @@ const Case kCases[] = {
     {"name_is_exact", "m=video 0 RTP/AVP 96\na=rtpmap:96 h264/90000\n"},
     {"dynamic_sound_has_no_names", "m=audio 0 RTP/AVP 97\na=rtpmap:97 PCMU/8000\n"},
     {"nothing", ""},
-    {"cut_off", "m=video 0 RTP/AVP"},
+    {"truncated", "m=video 0 RTP/AVP"},
 };
 
 TEST(SessionDescription, ReturnsTheCodecs) {

@@ -43,8 +43,8 @@ class PacketCounter {
     correct = 0;
     return kNext;
   }
-  // Skips the next packets that contain only the middle of a PES packet, and returns their total size. A packet is
-  // skipped only if another sync byte follows it.
+  // Skips the next packets if they only continue a PES packet, and returns their total size. A packet is skipped only
+  // if another sync byte follows it.
   size_t Skip(uint16_t pid, ByteSpan bytes) {
     const uint32_t header = kTsSyncByte << 24 | pid << 8 | 0x10;
     size_t size = 0;

@@ -1,5 +1,5 @@
 // Reads the packets of MPEG-2 transport and program streams (ISO/IEC 13818-1). Stamps and clocks are counted at 45 kHz.
-// They are the upper 32 of the standard's 33 bits, so they fit a word and wrap around with it.
+// They are the upper 32 of the standard's 33 bits, so they wrap around like any uint32_t.
 #pragma once
 
 #include <cstddef>
@@ -66,14 +66,14 @@ struct PesHeader {
 // Reads the header of a packet in a program stream. Its stream id must be one whose packets have the long header. In
 // program streams of our devices, this includes 0xBF.
 ResultCode ReadPesHeader(ByteSpan bytes, PesHeader* header);
-// Reads the header of a packet with any stream id, which begins the payload of a transport packet. Some multiplexers
-// truncate the length of a large picture to 16 bits. Transport streams can be read without it, so an impossible length
-// is treated as unknown.
+// Reads the PES header at the start of a transport packet's payload, whatever its stream id. Some multiplexers truncate
+// the length of a large picture to 16 bits. Transport streams can be read without it, so an impossible length is
+// treated as unknown.
 ResultCode ReadTsPesHeader(ByteSpan payload, PesHeader* header);
 
 inline constexpr size_t kPrivateLengthEnd = 4;
-// Returns the size of a private packet of our devices. It begins with a sub-type and the number of 32-bit words that
-// follow, each in 16 bits.
+// Returns the size of a private packet of our devices. It begins with two 16-bit numbers: a sub-type, and how many
+// 32-bit words follow.
 inline size_t PrivatePacketSize(ByteSpan start) { return kPrivateLengthEnd + size_t{4} * LoadBe16(&start[2]); }
 
 // Returns the offset of the next 00 00 01 followed by a stream id of at least `lowest_id`, or bytes.size() if there is

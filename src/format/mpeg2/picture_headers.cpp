@@ -159,7 +159,7 @@ PicturePlace PictureHeaders::PlaceOf(ByteSpan picture) {
     place.cycle = 1u << 10;
   } else if (codec_ == kCodecMpeg4 && mpeg4_.ticks_per_second != 0) {
     place.order = Mpeg4OrderOf(picture);
-    place.frame_ticks = kMpeg2TicksPerSecond / mpeg4_.ticks_per_second;  // the duration of one step of `order`
+    place.frame_ticks = kMpeg2TicksPerSecond / mpeg4_.ticks_per_second;  // the duration of one tick of `order`
   }
   return place;
 }

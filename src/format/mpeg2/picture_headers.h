@@ -25,9 +25,11 @@ enum class PictureUnit {
 struct PicturePlace {
   std::optional<int64_t> order;  // if empty, pictures are assumed to be shown in decoding order
   uint32_t cycle = 0;            // `order` wraps around at this value; 0 if it never does
-  uint32_t step = 1;             // how much `order` increases from one frame to the next
-  double frame_ticks = 0;        // the duration of a frame in 45 kHz ticks, 0 if unknown
-  bool restarts = false;         // `order` counts from 0 again
+  // From one frame to the next, `order` increases by `step`, and the time by `frame_ticks`. In MPEG-4, `order` counts
+  // ticks of the stream's own clock, and `frame_ticks` is the duration of one of those.
+  uint32_t step = 1;
+  double frame_ticks = 0;  // in 45 kHz ticks, 0 if unknown
+  bool restarts = false;   // `order` counts from 0 again
 };
 
 class PictureHeaders {
@@ -69,8 +71,8 @@ class PictureHeaders {
   struct {
     int time_bits = 1;
     uint32_t ticks_per_second = 0;
-    int64_t seconds = 0;       // the time of the last reference picture
-    int64_t past_seconds = 0;  // the time of the reference picture before that
+    int64_t seconds = 0;       // the time of the last reference picture or group header
+    int64_t past_seconds = 0;  // the value of `seconds` before the last reference picture
   } mpeg4_;
 };
 

@@ -40,8 +40,8 @@ class PictureStarts {
   bool HasParameters() const { return has_parameters_ && HasPicture(); }
 
   enum Head { kBegins, kContinues, kUnknown };
-  // Whether a packet begins or continues a picture, judging by `head`, its first bytes. kLookAhead bytes are enough.
-  // `bytes` contains the current picture.
+  // Judges by the first bytes of a packet, `head`, whether it begins a picture or continues the current one, which is
+  // in `bytes`. PictureHeaders::kLookAhead bytes are enough.
   Head ClassifyStart(ByteSpan bytes, ByteSpan head, bool new_stamp) const;
 
   // Returns the place in display order of the picture at the start of `bytes`.

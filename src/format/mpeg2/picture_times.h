@@ -1,5 +1,6 @@
-// Calculates the stamps of pictures that have none. A stream only has to contain a stamp every 0.7 s (ISO/IEC
-// 13818-1, 2.7.4). The others follow from the nearest stamps and the display order in the codec's headers.
+// Calculates the stamps of pictures that have none. A stream only has to contain a stamp every 0.7 s (ISO/IEC 13818-1,
+// 2.7.4). The others are derived from the stamp of another picture, the picture rate and the display order in the
+// codec's headers.
 #pragma once
 
 #include <cstdint>

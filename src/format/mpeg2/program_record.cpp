@@ -244,7 +244,7 @@ void PsTsProgramRecord::Append(PsTsStreamRecord* stream, ByteSpan payload) {
   if (frame.wanted == kBeginning && missing > 0 && payload.size() >= missing) {
     stream->Append(payload.first(missing));
     payload = payload.subspan(missing);
-    if (!ShowsPicture(frame)) frame.wanted = kHeaders;  // the picture is preceded by messages
+    if (!ShowsPicture(frame)) frame.wanted = kHeaders;  // other headers precede the picture
   }
   stream->Append(payload);
   news_ |= stream->IsComplete();

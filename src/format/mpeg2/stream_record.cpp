@@ -76,7 +76,7 @@ bool PsTsStreamRecord::MayBePacked() const {
 void PsTsStreamRecord::Open(Packet* packet, Frame* frame) {
   PsTsFrameInfo& info = packet->info;
   reordered_ |= info.decode_stamp && info.decode_stamp != info.stamp;
-  // Sound without a stamp keeps the last stamp.
+  // Frames without a stamp keep the last one, except for private data and pictures that were found by start codes.
   if (info.stamp || by_codes_ || codec == kCodecPrivate) last_stamp_ = info.stamp;
   static_cast<PsTsFrameInfo&>(frame->record) = info;
   frame->record.stamp = last_stamp_;

@@ -38,7 +38,7 @@ const StreamEntry* ChooseStream(const StreamMap& map, bool (*is_of_kind)(CodecId
 ByteSpan SectionOf(const TsPacket& packet);
 
 // Reads a program association table (PAT) from a section that SectionOf has returned. Returns TQ_ERR_DECODE if the
-// section is damaged, continues in other packets or belongs to another table.
+// section is damaged, continues in other packets or belongs to a different table.
 ResultCode ReadProgramTable(ByteSpan section, ProgramTable* table);
 // Reads a program map table (PMT) like ReadProgramTable. Streams that are listed before any damage are kept. The map
 // refers to the given bytes.
@@ -84,8 +84,8 @@ struct DescriptorTrackInfo {
 void ReadDeviceDescriptor(uint8_t tag, ByteSpan body, DescriptorGlobalInfo* global, DescriptorTrackInfo* video,
                           DescriptorTrackInfo* audio);
 
-// Reads all descriptors of a stream, or of the whole program if `track` is null. Returns false if the last one is cut
-// off.
+// Reads all descriptors of a stream, or of the whole program if `track` is null. Returns false if the last one is
+// truncated.
 bool ReadDeviceDescriptors(ByteSpan descriptors, DescriptorGlobalInfo* global, DescriptorTrackInfo* track);
 
 }  // namespace tessel

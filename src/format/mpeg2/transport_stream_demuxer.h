@@ -1,4 +1,5 @@
-// Reads an MPEG-2 transport stream. If it contains several programs, the first one with pictures or sound is played.
+// Reads an MPEG-2 transport stream. If it contains several programs, the first one with a stream of a known type is
+// played.
 #pragma once
 
 #include "format/mpeg2/demuxer.h"

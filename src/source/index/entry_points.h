@@ -8,7 +8,7 @@
 namespace tessel {
 
 // Whether decoding can begin at an intra picture. ffprobe reports the same pictures as key frames. `picture` must
-// extend into the first slice. `reference_frames` is the number in the last parameter set.
+// extend into the first slice. `reference_frames` is max_num_ref_frames in the last H.264 sequence parameter set.
 bool IsEntryPoint(CodecId codec, ByteSpan picture, uint32_t reference_frames);
 
 }  // namespace tessel

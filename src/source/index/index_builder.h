@@ -22,7 +22,7 @@ struct IndexedPicture {
   uint32_t map_distance = 0;
   std::shared_ptr<const MediaHeaderBytes> header{};  // see KeyFrameEntry
   uint32_t frame_number = 0;                         // the picture's number in the index
-  int64_t time_ms = 0;                               // when it is shown, by the container's clock
+  int64_t time_ms = 0;  // when it is shown, by the same clock as `first_time_ms` of IndexBuilder
   _TQ_SYSTEM_TIME_ date{};
 };
 

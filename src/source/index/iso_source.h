@@ -8,7 +8,7 @@ namespace tessel {
 
 class CISOSource final : public IIndexSource {
   ResultCode GetFileInfo() override;
-  bool BuildKeyFrameList(const Mp4Track& track);  // returns false if the file ends before its last picture
+  bool BuildKeyFrameList(const Mp4Track& track);  // returns false if the last picture is missing
 };
 
 }  // namespace tessel

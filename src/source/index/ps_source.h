@@ -1,5 +1,5 @@
-// The index of MPEG-2 program streams. Our recorders write a map before every key frame. So only the pictures after a
-// map have to be examined, and encrypted streams can be indexed without their key.
+// The index of MPEG-2 program streams. Our recorders write a map before every key frame, so encrypted streams can be
+// indexed without their key.
 #pragma once
 
 #include "source/index/mpeg2_source.h"

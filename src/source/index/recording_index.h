@@ -56,7 +56,7 @@ class RecordingIndex {
   Scale numbers_;
   IndexBuilder list_;
   std::optional<uint64_t> begin_;  // the offset of the first picture passed to Add
-  // The last picture. The next one may show that its time must be corrected.
+  // The last picture. The next one may show that its time or number must be corrected.
   std::optional<IndexedPicture> last_;
 };
 

@@ -11,6 +11,6 @@ bool ProbeNativeFormat(ByteSpan bytes, MediaHeader* found);
 bool ProbeTransportStream(ByteSpan bytes, MediaHeader* found);
 bool ProbeProgramStream(ByteSpan bytes, MediaHeader* found);
 bool ProbeAvi(ByteSpan bytes, MediaProbeResult* found);
-bool ProbeRtp(ByteSpan packet, MediaHeader* found);
+bool ProbeRtp(ByteSpan packet, MediaHeader* found);  // also accepts any current media header
 
 }  // namespace tessel

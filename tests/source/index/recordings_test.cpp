@@ -72,7 +72,7 @@ void ExpectKeyFrames(const test::Index& index, const std::vector<size_t>& places
   }
 }
 
-TEST(IndexOfRecordings, FindsTheKeyFramesInEveryFormat) {
+TEST(IndexOfRecordings, FindsTheKeyFramesOfCamerasAndRecorders) {
   const Recording plain = Program({});
   ExpectKeyFrames(test::IndexOf(plain.bytes), plain.packets);
   const Recording untyped = Program({.video_type = 0x06});
@@ -241,7 +241,7 @@ TEST(IndexOfRecordings, DescribesSoundOnlyIfThereIsSome) {
   }
 }
 
-// Only the end of a long file is read when it is opened, and that part may contain no key frame.
+// Only the beginning and the end of a long file are read when it is opened, and the end may contain no key frame.
 TEST(IndexOfRecordings, KnowsTheLengthWithoutAScan) {
   constexpr uint32_t kFrames = 100, kHours = 20;  // more than half of the stamps' range
   Bytes large(Pictures()[1].bytes.begin(), Pictures()[1].bytes.end());
