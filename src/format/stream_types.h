@@ -39,8 +39,8 @@ constexpr uint8_t CodecIdToStreamType(uint32_t codec) {
   return 0;
 }
 
-// Whether program streams of our devices mark the end of each slice instead of the end of the picture, which then ends
-// at the next pack.
+// Whether program streams of our devices mark the end of each slice instead of the end of the picture. If so, the
+// picture ends at the next pack.
 constexpr bool MarksSlices(CodecId codec) { return codec == kCodecH264 || codec == kCodecH265 || codec == kCodecSvac; }
 
 }  // namespace tessel

@@ -138,7 +138,7 @@ TEST_F(ByteFeedTest, ContinuesAfterADamagedLength) {
   }
 }
 
-TEST_F(ByteFeedTest, ContinuesFromAnyPosition) {
+TEST_F(ByteFeedTest, ContinuesFromTheChosenPosition) {
   const Recording recording;
   Open(recording, 51200);
   EXPECT_EQ(feed_->MoveTo(recording.Entry(5)), TQ_OK);

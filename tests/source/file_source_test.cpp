@@ -143,7 +143,7 @@ TEST(FileSource, ReportsThatItCannotReadWithoutDescriptors) {
   }
 }
 
-TEST(FileSource, FindsEveryKindOfPositionInAStoredIndex) {
+TEST(FileSource, FindsTimesFramesAndDatesInAStoredIndex) {
   const Recording recording;
   const Bytes index = recording.StoredIndex();
   Player player;

@@ -168,7 +168,7 @@ class SourceAndSplitter : public testing::TestWithParam<Case> {
   std::vector<uint32_t> shown_;  // the stamps in display order
 };
 
-TEST_P(SourceAndSplitter, AgreeAfterEverySeek) {
+TEST_P(SourceAndSplitter, AgreeAfterASeekToEachKeyFrame) {
   const std::vector<TQ_FRAME_POS> keys = chain_.KeyFrames();
   ASSERT_EQ(std::ssize(keys), std::ranges::count(frames_, true, &Frame::key));
   for (const TQ_FRAME_POS& key : keys) {

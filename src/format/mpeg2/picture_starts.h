@@ -55,7 +55,8 @@ class PictureStarts {
   PictureHeaders headers_;
   size_t scanned_ = 0;      // where the search continues
   size_t picture_ = kNone;  // the offset of the first slice or the picture's own header, after the start code
-  // The offset of a header that follows a field. The next slice shows which picture the header belongs to.
+  // The offset of a header after the current picture, in streams with fields. The next slice shows which picture the
+  // header belongs to.
   size_t header_ = kNone;
   // The offset of a B-VOP in the middle of a packet. It belongs to the current unit if nothing follows it in that
   // packet.

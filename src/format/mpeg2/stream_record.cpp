@@ -129,7 +129,7 @@ size_t PsTsStreamRecord::Search(ByteSpan payload) {
   return taken;
 }
 
-// Searches the bytes for the beginning of the next frame. Returns false if there is nothing more to find.
+// Searches the bytes for the beginning of the next frame. Returns whether the search should be repeated.
 bool PsTsStreamRecord::FindFrame(bool at_end) {
   PsTsOutputRecord& record = frame_.record;
   const ByteSpan bytes = record.bytes.bytes();

@@ -27,7 +27,7 @@ struct PsTsExtraInfo {
 struct PsTsPlace {
   uint64_t packet = 0;     // the offset of the frame's first packet, or of its pack if each pack contains one picture
   uint64_t lead = 0;       // where to start reading, to include a map or private data that belongs to the frame
-  bool after_map = false;  // no other picture is between the last map and this frame
+  bool after_map = false;  // set for the first picture after a map
 };
 
 struct PsTsFrameInfo {
@@ -159,8 +159,8 @@ class PsTsStreamRecord {
   bool MayBePacked() const;
   size_t Search(ByteSpan payload);
   bool FindFrame(bool at_end);
-  // Finds all frames in the bytes. Does nothing if the packet need not be searched, because an index may not have kept
-  // its bytes.
+  // Searches the bytes for the beginning of the current frame, unless it is known, and of the next one. Does nothing if
+  // the packet need not be searched, because an index may not have kept its bytes.
   void FindFrames(bool at_end) {
     while ((searches_packet_ || !starts_.HasPicture()) && FindFrame(at_end)) {
     }

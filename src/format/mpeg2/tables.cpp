@@ -12,7 +12,8 @@ constexpr uint8_t kPatId = 0, kPmtId = 2;
 constexpr uint32_t kMaxSectionLength = 1021;
 constexpr uint32_t kCrcSize = 4;
 
-// Returns a section without its CRC. The result is empty if the section is incomplete or not of type `table_id`.
+// Returns a section without its CRC. The result is empty if the section is invalid, incomplete or not of type
+// `table_id`.
 ByteSpan CheckedSection(ByteSpan section, uint8_t table_id, uint32_t shortest_length) {
   if (section.size() < 3 || section[0] != table_id || (section[1] & 0x40) != 0) return {};
   const uint32_t length = LoadBe16(&section[1]) & 0x0FFF;

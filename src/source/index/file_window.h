@@ -21,8 +21,8 @@ class FileWindow {
   ByteSpan Unread() const { return {buffer_.get() + begin_, end_ - begin_}; }
   void Skip(size_t count);  // drops `count` of the unread bytes
   // Appends more of the file to the unread bytes, which may move in memory. Returns false at the end of the written
-  // part, or of the length passed to Seek. Also returns false if kLongestUnit bytes are unread, because no unit is that
-  // long.
+  // part, or of the length passed to Seek. Also returns false if kLongestUnit bytes are unread, because the length of
+  // such a unit is assumed to be damaged.
   bool ReadMore();
 
   uint64_t Position() const { return next_ - (end_ - begin_); }  // the offset of the first unread byte in the file

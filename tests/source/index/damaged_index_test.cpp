@@ -71,7 +71,7 @@ void IndexAndRead(IIndexSource& index, const std::filesystem::path& file) {
 
 class DamagedFile : public testing::TestWithParam<const char*> {};
 
-TEST_P(DamagedFile, IsIndexedAndReadToItsEnd) {
+TEST_P(DamagedFile, IsIndexedAndReadSafely) {
   const std::vector<uint8_t> good = Make(GetParam());
   ASSERT_EQ(test::IndexOf(good).key_frames.size(), 4u);
   const auto read = [](ByteSpan damaged) {

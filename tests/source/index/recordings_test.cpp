@@ -26,11 +26,10 @@ const std::vector<test::AccessUnit>& Pictures() {
   return units;
 }
 
-// A recording, with the offsets of its pictures.
 struct Recording {
   Bytes bytes;
-  std::vector<size_t> packs;    // or groups in the native format
-  std::vector<size_t> packets;  // the first packet of each picture
+  std::vector<size_t> packs;    // the offsets of the packs, or of the groups in the native format
+  std::vector<size_t> packets;  // the offset of each picture's first packet
 };
 
 Recording Program(const test::ProgramStream::Settings& settings, uint64_t first_stamp = 90000) {
@@ -302,7 +301,7 @@ TEST(IndexOfRecordings, IsNotReportedAsCompleteAfterAStop) {
   manager.Release();
 }
 
-TEST(IndexOfRecordings, EndsWhereAnMp4FileWasCutOff) {
+TEST(IndexOfRecordings, EndsWhereAnMp4FileWasTruncated) {
   Bytes bytes =
       test::ReadAll(test::MakeFile(test::VideoCommand({.more = "-bf 0"}) + "-f mp4 -movflags faststart {out}", "mp4"));
   bytes.resize(test::IndexOf(bytes).key_frames.at(1).offset + 1);
