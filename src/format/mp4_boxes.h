@@ -49,7 +49,7 @@ class Mp4Table {
 // The format of a track, according to its first sample description.
 struct Mp4Format {
   uint32_t type = 0;           // a four-character code, such as avc1 or mp4a
-  CodecId codec = kCodecNone;  // kCodecNone if the track can't be played
+  CodecId codec = kCodecNone;  // kCodecNone if unsupported
   uint32_t width = 0;
   uint32_t height = 0;
   uint32_t channels = 0;

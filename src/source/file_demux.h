@@ -12,7 +12,7 @@
 namespace tessel {
 
 struct FileFrame {
-  Pin kind = kPinVideo;   // pictures or sound, in the codec that the media header names
+  Pin kind = kPinVideo;   // kPinVideo or kPinAudio
   uint32_t stamp_ms = 0;  // the container's own stamp; 0 if there is none
   ByteSpan bytes;         // valid until the next call of the reader
 };

@@ -18,8 +18,8 @@ class CFileManager {
  public:
   ~CFileManager() { Release(); }
 
-  // Returns TQ_ERR_NOT_SUPPORTED if the file can't be played, and TQ_ERR_END_OF_DATA if it can't be opened. A damaged
-  // file that can still be played is opened without an index.
+  // Returns TQ_ERR_NOT_SUPPORTED if the file can't be played, and TQ_ERR_END_OF_DATA if it can't be opened. A file that
+  // can be played but seems to contain no key frame is opened without an index.
   ResultCode Open(const char* path, FileDescription* description, int32_t video_track = 0);
   // Starts to list the key frames on a separate thread, which calls `on_done` when the list is complete. Must be called
   // at most once after Open. Returns false if no thread could be started.

@@ -14,7 +14,7 @@ namespace tessel {
 struct KeyFrameEntry {
   uint64_t offset = 0;        // in the file
   uint32_t time_ms = 0;       // since the first key frame
-  uint32_t frame_number = 0;  // in decoding order; some containers count from 0, some from 1
+  uint32_t frame_number = 0;  // usually in decoding order; some containers count from 0, some from 1
   uint32_t size = 0;          // in bytes, 0 if unknown
   _TQ_SYSTEM_TIME_ time{};    // zero if the file contains no dates
 

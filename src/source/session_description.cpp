@@ -14,7 +14,7 @@ constexpr size_t kLongestLine = 16383;
 constexpr size_t kLongestConfiguration = 1024;
 constexpr uint32_t kFirstDynamicType = 96;
 
-// The static payload types that are played (RFC 3551, tables 4 and 5).
+// The static payload types that are recognised (RFC 3551, tables 4 and 5).
 struct StaticType {
   uint32_t payload_type;
   CodecId codec;
@@ -48,7 +48,7 @@ uint32_t ToNumber(std::string_view token, uint32_t otherwise) {
   return otherwise;
 }
 
-// Returns an invalid type if the number is missing. It can't return 0, which is the type of a codec.
+// Returns UINT32_MAX if there is no number, because 0 is a valid payload type.
 uint32_t ToPayloadType(std::string_view token) { return ToNumber(token, UINT32_MAX); }
 
 // Converts hexadecimal digits to bytes. Skips white space, and stops at any other character.

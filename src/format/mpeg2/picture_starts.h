@@ -35,7 +35,7 @@ class PictureStarts {
     picture_ = header_ = packed_ = kNone;
     has_parameters_ = is_rest_ = false;
   }
-  // Whether the first slice of the current picture has been found, not only headers.
+  // Whether the current picture itself has been found, not only headers before it.
   bool HasPicture() const { return picture_ != kNone; }
   bool HasParameters() const { return has_parameters_ && HasPicture(); }
 

@@ -24,7 +24,7 @@ CodecId RecogniseCodec(ByteSpan picture) {
   const uint8_t code = picture[unit];
   if (start != 1 && code == kMpeg2Sequence) return kCodecMpeg2;
   if (start != 1 && (code <= kLastMpeg4Layer || code >= kFirstMpeg4Code)) return kCodecMpeg4;
-  // H.265 parameter sets or a delimiter. H.264 pictures don't begin with these two bytes.
+  // H.265 parameter sets, delimiters and messages. H.264 pictures don't begin with these two bytes.
   const bool is_hevc = (code & 0xF0) == kHevcParameters && (code & 1) == 0 && picture[unit + 1] == 1;
   return is_hevc ? kCodecH265 : kCodecH264;
 }

@@ -34,7 +34,7 @@ struct StreamMap {
 // is none.
 const StreamEntry* ChooseStream(const StreamMap& map, bool (*is_of_kind)(CodecId), int32_t track);
 
-// Returns the section in a packet. If a new section begins there, the pointer field before it is skipped.
+// Returns the section in a packet. If a new section begins there, whatever precedes it in the packet is skipped.
 ByteSpan SectionOf(const TsPacket& packet);
 
 // Reads a program association table (PAT) from a section that SectionOf has returned. Returns TQ_ERR_DECODE if the
