@@ -95,8 +95,9 @@ void CZOADecoder::DropUnfinished() {
   restart_ = codec_ && codec_->restarts_after_loss;
 }
 
-// Joins the incomplete frame at the end of the last unit with this unit, which usually continues it. If the unit's
-// stamp is too late for that, other units were lost in between, and the sound gets the stamp of this unit.
+// Puts the incomplete frame at the end of the last unit before this unit, unless a new frame clearly begins here. If
+// the stamp is too late for this unit to continue the frame, other units were lost in between, and the sound gets the
+// stamp of this unit.
 void CZOADecoder::JoinCutFrame(Unit* unit) {
   constexpr int32_t kLongestFrameMs = 130;  // an AAC frame at 8 kHz lasts 128 ms
   if (cut_frame_.empty()) return;

@@ -26,7 +26,7 @@ class CZOADecoder final : public IDecoder {
   struct Unit {
     ByteSpan bytes;  // still to be decoded
     AudioFrameInfo info;
-    size_t frame_left = 0;             // how many of the bytes belong to the frame that is being decoded
+    size_t frame_left = 0;             // what is left of the piece that FindFrame found, in bytes
     bool continues_frame = false;      // the unit begins inside a frame, and its stamp is that of the next frame
     std::vector<uint8_t> memory = {};  // holds the bytes while the unit waits
   };
@@ -56,8 +56,8 @@ class CZOADecoder final : public IDecoder {
   std::vector<uint8_t> cut_frame_;  // the beginning of a frame that continues in the next unit
   std::vector<uint8_t> joined_;     // the beginning of a cut frame and the unit that continues it
   AudioFrameInfo next_;             // describes the next block
-  // A decoded frame that did not fit into the block or has another format. It is stored after the block in `pcm_`, and
-  // begins the next block.
+  // A decoded frame that did not fit into the block or has a different format. It is stored after the block in `pcm_`,
+  // and begins the next block.
   AudioDecIo ahead_;
   bool connected_ = false;
   bool held_ = false;  // the renderer had no room for the block

@@ -1,6 +1,6 @@
-// Keeps the units from which the picture on the screen and all later ones are decoded. Fast play may begin to skip
-// pictures in the middle of a group. When play slows down or a step follows, a player that cannot seek decodes the
-// skipped pictures from these units.
+// Keeps the units from which the picture on the screen and all later ones are decoded, up to 32 MB. Fast play may begin
+// to skip pictures in the middle of a group. When play slows down or a step follows, a player that cannot seek decodes
+// the skipped pictures from these units.
 #pragma once
 
 #include <cstddef>
@@ -15,7 +15,7 @@ namespace tessel {
 class KeptUnits {
  public:
   void KeepFrom(std::optional<uint32_t> shown_ms) { shown_ms_ = shown_ms; }  // see IDecoder::KeepUnitsFrom
-  // Must be called for every unit, in stream order. Drops the groups that have been shown.
+  // Must be called for every unit, in stream order. At a key frame, drops the groups that have been shown.
   void Add(const VideoUnit& unit);
   void Clear();
 

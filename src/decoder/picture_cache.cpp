@@ -32,7 +32,8 @@ void CPictureCache::Put(Picture picture) {
   held_.insert(std::ranges::upper_bound(held_, picture, IsShownBefore), std::move(picture));
 }
 
-// Returns the order count just below that of the first picture with a later stamp.
+// Returns the order count just below that of the first picture with a later stamp, or the picture's own if there is
+// none.
 int32_t CPictureCache::OrderByStamp(const Picture& picture) const {
   const auto later = std::ranges::find_if(held_, [&](const Picture& held) {
     return held.sequence == picture.sequence && Distance(picture.record.stamp_ms, held.record.stamp_ms) > 0;
@@ -43,7 +44,7 @@ int32_t CPictureCache::OrderByStamp(const Picture& picture) const {
 Picture* CPictureCache::Get(bool at_end) {
   if (held_.empty() || (!at_end && MustWait(held_.front()))) return nullptr;
   // Units are numbered in decoding order, and some writers stamp them in that order too. So the picture that leaves
-  // gets the lowest number and the earliest stamp of all pictures in the cache.
+  // gets the lowest number and the earliest stamp of all cached pictures in its sequence.
   DecodedFrameRecord& next = held_.front().record;
   for (Picture& other : held_) {
     if (other.sequence != held_.front().sequence) break;

@@ -24,18 +24,19 @@ struct Picture {
   ReorderLimit reorder;
   bool shows_reordering = false;  // this is a B picture, or the container says that pictures are reordered
   bool skipped = false;           // the unit was not decoded, so only its stamp says where its picture belongs
-  bool after_gap = false;         // pictures before this one were lost
-  bool reference_only = false;    // decoded during a seek, but only as a reference for others; has no storage
+  bool after_gap = false;         // pictures before this one are missing
+  bool reference_only = false;    // not wanted itself, but at most as a reference for others; has no storage
 };
 
 // Puts pictures into display order. Some must wait for pictures that are decoded later but shown earlier, and a stream
-// may declare how many. Most streams that don't are from cameras and must not be delayed, but a few reorder as deeply
-// as the standard allows. So without a declaration, a picture waits only if an earlier one seems to be missing.
+// may declare how many of them wait at a time. Most streams that don't are from cameras and must not be delayed, but a
+// few reorder as deeply as the standard allows. So without a declaration, a picture waits only if an earlier one may be
+// missing.
 class CPictureCache {
  public:
   void Put(Picture picture);
-  // Returns the picture to show next, or null if an earlier one may still arrive. `at_end` says that none can. The
-  // picture stays in the cache until Pop.
+  // Returns the picture to show next, or null if there is none or it must wait for an earlier one. `at_end` says that
+  // no earlier one can arrive. The picture stays in the cache until Pop.
   Picture* Get(bool at_end);
   Picture Pop();
   void Clear();  // drops the pictures, but keeps what is known about the stream's reordering
@@ -53,9 +54,9 @@ class CPictureCache {
 
   std::vector<Picture> held_;           // in display order
   std::optional<Place> last_;           // the place of the last picture that left the cache
-  std::optional<uint32_t> incomplete_;  // the last sequence in which pictures were lost
+  std::optional<uint32_t> incomplete_;  // the last sequence in which pictures are missing
   bool reorders_ = false;
-  uint32_t step_ms_ = 0;  // the time between the last two pictures that left, or 0 if not yet known
+  uint32_t step_ms_ = 0;  // the time between the last two successive pictures of a sequence; 0 if not yet known
   // The difference between the order counts of successive pictures. Most streams count fields, even if they have only
   // frames.
   int32_t order_step_ = 2;

@@ -94,15 +94,15 @@ DecodedUnit PictureOutput::HandOut(Picture picture) {
   return {record.storage.get(), SizeOf(handed_out_), record};
 }
 
-// Copies a surface into memory. Returns null if it cannot be read.
+// Copies a surface into memory. Returns null if it cannot be read or memory runs out.
 PictureMemory PictureOutput::ReadBack(const DecodedFrameRecord& record) {
   auto& surface = *reinterpret_cast<VideoSurface*>(const_cast<uint8_t*>(record.storage.get()));
   PictureMemory copy = copy_pool_.Take(PictureBytes(record.width, record.height));
   return copy && ReadBackSurface(surface, record.width, record.height, copy.get()) ? copy : nullptr;
 }
 
-// Returns a deinterlaced copy, or null for progressive pictures, surfaces and sizes that the deinterlacer does not
-// support.
+// Returns a deinterlaced copy. Returns null for progressive pictures, surfaces and sizes that the deinterlacer does not
+// support, and if memory runs out.
 PictureMemory PictureOutput::Deinterlace(const DecodedFrameRecord& record) {
   if (!record.interleaved_fields || record.kind == kKindSurface) return nullptr;
   return DeinterlacePacked(record.storage.get(), record.width, record.height, FieldLayout::kInterleaved, &deinterlacer_,

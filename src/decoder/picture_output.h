@@ -16,8 +16,8 @@ class PictureOutput {
  public:
   PictureOutput(IStageOwner& owner, uint32_t channel) : owner_(owner), channel_(channel) {}
 
-  // Returns TQ_ERR_NO_ROOM if the renderer is full. The same picture must then be delivered again later. After any
-  // other result, the caller drops the picture.
+  // Returns TQ_ERR_NO_ROOM if the renderer is full. The same picture must then be delivered again later. Any other
+  // result is final.
   ResultCode Deliver(Picture* picture);
   // Returns the picture to a seek or step that is waiting for it. The result is valid until the next call of Deliver,
   // HandOut, RecallSurfaces or Reset.

@@ -16,8 +16,8 @@ void SeekTrail::OnUnit(const ParsedFrameInfo& info, size_t key_content, const Co
   if (!follows) Forget();
   if (info.frame_type == kFrameI) {
     keys_.push_back({info.frame_number, key_content});
-    // This keeps one more key frame than there are groups with kept pictures. A seek to a picture that is decoded after
-    // a key frame but shown before it starts at the previous key frame.
+    // Leading pictures are decoded after a key frame but shown before it. A seek to one of them starts at the key frame
+    // before that, so one more key frame is kept than there are groups with kept pictures.
     while (keys_.size() > 2 && !pictures_.BeginBefore(keys_[2].number)) keys_.pop_front();
   }
   last_ = info;
@@ -58,8 +58,9 @@ bool SeekTrail::LeadsTo(const SeekPlace& place, const ParsedFrameInfo& first, si
   return known && (pictures_.Hold(place) || (near && pictures_.EndBefore(place)));
 }
 
-// The seek itself and the deinterlacer need two pictures. The others are kept for later steps back. There are not more
-// of them because writing a picture into fresh memory can take as long as decoding two.
+// The seek itself and the deinterlacer need two pictures. The others are kept for later steps back and for seeks to
+// slightly earlier places. There are not more of them because writing a picture into fresh memory can take as long as
+// decoding two.
 size_t SeekTrail::WantedBefore(const VideoStream& stream) const {
   constexpr size_t kNeeded = 2, kForDrags = 8, kForSteps = 40;
   const size_t room = KeptPictures::Room(PictureBytes(stream.width, stream.height));

@@ -34,19 +34,18 @@ class SeekTrail {
 
   void Expect(const SeekPlace& place) { next_place_ = place; }  // called before the first unit of a seek
   bool IsExpected() const { return next_place_.has_value(); }
-  // Must be called with the first unit of a seek. Returns true if the codec has already decoded the units from there
-  // on, so that the seek can use its pictures or continue after its last unit. Otherwise the decoder must drop its
-  // units. `quick` says that the codec was created for seeks. Any other instance is replaced if there is much left to
-  // decode.
+  // Must be called with the first unit of a seek. Returns true if the seek can use kept pictures, or continue after the
+  // codec's last unit. Otherwise the decoder must drop its units and start again. `quick` says that the codec was
+  // created for seeks. Any other instance is only used if there is little left to decode.
   bool Begin(const ParsedFrameInfo& first, size_t content, const CodecSettings& settings, bool quick);
   void OnUnitOfSeek(const PictureInfo& unit) { units_beyond_ += place_.DistanceTo(unit) >= 0; }
   void End() { place_ = {}; }  // called when the seek is over and the pump continues
   // Returns false if the place of the seek is not known. The caller must then wait for the picture of each unit.
   bool HasPlace() const { return place_.kind != SeekPlace::kUnknown; }
   bool HasArrived() const { return units_beyond_ != 0; }
-  // Whether the wanted picture can be output without further units.
+  // Whether the wanted picture can be output without further units, according to the stream's declared reordering.
   bool HasEnoughUnits(const ReorderLimit& reorder) const { return units_beyond_ > reorder.declared.value_or(0); }
-  size_t WantedBefore(const VideoStream& stream) const;  // returns how many pictures before the place must be output
+  size_t WantedBefore(const VideoStream& stream) const;  // returns how many pictures before the place are wanted
 
   // --- Units that the codec has already decoded ---
 
@@ -55,8 +54,8 @@ class SeekTrail {
   bool IsRepeating() const { return repeating_; }
   void EndRepeating() { repeating_ = false; }  // called at the end of the data
   // Must be called for each repeated unit. Makes the kept pictures available again, in display order, to the seek or
-  // the pump. Each picture has to wait for the unit after its own, because its private data may be between the two
-  // units.
+  // the pump. A picture waits for the unit after its own if that is repeated too, because its private data may be
+  // between the two.
   void RepeatPicturesOf(uint32_t unit_number);
   bool HasRepeated() const { return !repeated_.empty(); }
   Picture* GetRepeated() { return repeated_.empty() ? nullptr : &repeated_.front(); }
@@ -74,13 +73,13 @@ class SeekTrail {
                bool quick) const;
   bool IsFarBefore(const Picture& picture) const;
 
-  std::deque<Key> keys_;    // the key frames at which seeks to kept pictures start, and always the last two
+  std::deque<Key> keys_;    // the last two key frames, and earlier ones at which seeks to kept pictures start
   ParsedFrameInfo last_;    // the last unit that was queued for the codec
   CodecSettings settings_;  // the settings for that unit
   bool repeating_ = false;
   KeptPictures pictures_;
   std::deque<Picture> repeated_;  // pictures of repeated units that have not been output again yet
-  uint32_t next_repeated_ = 0;    // the frame number of the first kept picture after those in repeated_
+  uint32_t next_repeated_ = 0;    // the frame number of the next picture to repeat
 
   std::optional<SeekPlace> next_place_;  // the place of a seek whose first unit has not arrived yet
   SeekPlace place_;                      // the place of the current seek

@@ -20,12 +20,12 @@
 namespace tessel {
 
 // A unit passes through the field joiner, fast play, the codec's queue, the cache that puts pictures into display
-// order, and the output. During a seek, the seek trail decides which units can be skipped. While the renderer is full,
-// pictures stay in the cache.
+// order, and the output. During a seek, the seek trail recognises units that need not be decoded again. While the
+// renderer is full, pictures stay in the cache.
 //
-// A damaged or lost picture that no other one refers to does not affect the rest. After a loss, the splitter marks the
-// next unit, and the codec's library reads from that unit's headers whether all its references have arrived. If they
-// have not, or if the library cannot tell, nothing is shown until the next key frame.
+// After a loss, the splitter marks the next unit, and the codec's library reads from that unit's headers whether all
+// its references have arrived. If so, decoding continues with it. Otherwise, or if the library cannot tell, nothing is
+// shown until the next key frame or, in a layered stream, until the next picture that refers only to a key frame.
 class CZOVDecoder final : public IDecoder {
  public:
   // Uses the hardware decoder for H.264 if the application has chosen it and it can be loaded. If the codec is not
@@ -73,7 +73,7 @@ class CZOVDecoder final : public IDecoder {
   void EndSeek();
   void ForgetUnits();
 
-  // Whether the pictures in the cache can be shown without waiting for further units. This is also the case while a
+  // Whether all pictures in the cache can be shown without waiting for further units. This is also the case while a
   // unit is postponed, because its picture follows all queued ones.
   bool IsOrderFinal() const { return queue_->IsEmpty() && (queue_->IsOrderFinal() || fast_play_.HasPostponed()); }
   bool IsEmpty() const { return !trail_.HasRepeated() && queue_->IsEmpty() && cache_.IsEmpty(); }
@@ -85,18 +85,20 @@ class CZOVDecoder final : public IDecoder {
   IStageOwner& owner_;
   const uint32_t channel_;
   const CodecId codec_;
-  std::atomic<bool> asks_deflash_{false};  // the last unit asks for de-flickering
-  std::atomic<bool> empty_{true};          // the decoder holds neither units nor pictures
-  std::atomic<bool> busy_{false};          // the hardware decoder was too busy to take its last unit
+  std::atomic<bool> asks_deflash_{false};  // the stream requests de-flickering
+  std::atomic<bool> empty_{true};          // no unit is queued, and no picture is waiting to be delivered
+  std::atomic<bool> busy_{false};          // the hardware decoder was too busy to take the next unit
 
   // The members below are guarded by the pump's turn.
   std::unique_ptr<VideoLibrary> library_;
-  VideoStream stream_;            // described by the last queued key frame
-  ParsedFrameInfo previous_;      // the record of the last unit
-  uint32_t last_key_ms_ = 0;      // the stamp of the last queued key frame
-  bool layered_ = false;          // a unit has marked the stream as layered
-  bool has_b_pictures_ = false;   // B pictures were seen or announced, even if the headers exclude them
-  bool layer_lost_ = false;       // the last unit was dropped, so a skippable one after it lacks its reference
+  VideoStream stream_;        // as described by the last queued key frame
+  ParsedFrameInfo previous_;  // the record of the last unit
+  uint32_t last_key_ms_ = 0;  // the stamp of the last queued key frame
+  bool layered_ = false;      // a unit has marked the stream as layered
+  // Set with LibraryTraits::orders_by_type, once a B picture arrives or the container says that pictures are reordered.
+  // The stream's own headers may say otherwise.
+  bool has_b_pictures_ = false;
+  bool layer_lost_ = false;       // the last unit was lost or dropped, so a skippable one after it lacks its reference
   bool hardware_failed_ = false;  // the hardware decoder has failed for good
 
   FieldJoiner fields_;

@@ -12,7 +12,7 @@
 namespace tessel {
 namespace {
 
-// The qualifiers of analysis data. The two generations use the same numbers for different sections.
+// The qualifiers of analysis data. Except for targets, the two generations use the same numbers for different sections.
 enum FirstGeneration : uint32_t { kTargets = 1, kRuleEvent = 2, kRules = 3, kValues = 5, kAlarmPolygon = 32768 };
 enum SecondGeneration : uint32_t { kSecondTargets = 1, kArrow = 2, kItems = 3, kPolygons = 5 };
 
@@ -217,7 +217,7 @@ void CZorIntelDec::DeliverGathered(Gathered* gathered) {
   if (sections != 0) DeliverSections(gathered->delivery, sections, gathered->stamp_ms);
 }
 
-// Delivers only the given sections. The others in the record may already belong to another picture.
+// Delivers only the given sections. The others in the record may belong to a different picture.
 ResultCode CZorIntelDec::DeliverSections(PrivateDelivery delivery, uint32_t sections, uint32_t stamp_ms) {
   info_.record.mask = sections;
   return Deliver(delivery, {reinterpret_cast<const uint8_t*>(&info_), sizeof info_.record}, stamp_ms);

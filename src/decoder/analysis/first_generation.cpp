@@ -25,7 +25,8 @@ struct BlockHeader {
   bool HasKnownCapacity() const { return capacity == 8 || capacity == 16 || capacity == 64; }
 };
 
-// Returns nothing if the unit is too short or contains another kind of block.
+// Returns the defaults for a block without a header, and nothing if the unit is too short or the header names a
+// different kind of block.
 std::optional<BlockHeader> ReadBlockHeader(FieldReader& fields, BlockKind kind) {
   constexpr uint32_t kSize = 8;
   ByteReader header(fields.Rest());

@@ -13,7 +13,7 @@ inline constexpr uint32_t kLargestAudioBlock = 7168;  // in bytes of PCM
 
 // How a unit is divided into the pieces that the library gets.
 enum class AudioFrames : uint8_t {
-  kAnyLength,  // the library gets the whole unit; an incomplete frame at its end is dropped
+  kAnyLength,  // the unit is divided only if it exceeds `longest_input`; an incomplete frame at its end is dropped
   kAdts,       // an AdtsStream finds the frames; the last one may continue in the next unit
   kSearched,   // the library itself finds the frames; the last one may continue in the next unit
 };

@@ -12,7 +12,7 @@ class Mpeg4Codec final : public InlineCodec {
 
   bool Create(const VideoStream& stream) {
     interlaced_layer_ = stream.interlaced;
-    // Watermarks are always enabled, because the codec searches only the first I-VOP for one.
+    // Watermarks are always enabled, because the codec reads only one, from the first I-VOP after this call.
     return CreateIn(stream, nullptr, MPEG4DEC_GetMemSize, MPEG4DEC_Create, &decoder_) &&
            MPEG4DEC_SetWatermarkEnable(decoder_, true) == CODEC_OK;
   }

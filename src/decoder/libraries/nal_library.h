@@ -28,7 +28,7 @@ struct NalRole {
 class LossMeter {
  public:
   // Must be called for every picture, in decoding order. Returns how many pictures may be missing before it, or
-  // UINT32_MAX if that is unknown or the picture belongs to another recording.
+  // UINT32_MAX if the frame rate is not known yet or the stamps have jumped back.
   uint32_t Take(uint32_t stamp_ms, bool key);
 
  private:
@@ -60,7 +60,7 @@ class NalLibrary : public VideoLibrary {
   // Called for every NAL unit, in stream order. After a loss, the numbers in a picture's first slice show whether one
   // of its references is missing. But these numbers wrap, and they restart at an IDR picture. If a whole cycle or an
   // IDR picture was lost, they may match the wrong pictures. Returns how many pictures must have been lost for that to
-  // happen, or 0 if a reference is missing.
+  // happen, or 0 if a reference is missing or the numbers do not show it.
   virtual uint32_t Follow(ByteSpan nal) = 0;
 
   struct Set {

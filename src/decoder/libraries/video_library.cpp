@@ -14,7 +14,7 @@ uint32_t ThreadsForSeek(uint64_t samples) {
 
 void CodecJob::KeepWatermark(ByteSpan payload) try {
   watermark.assign(payload.begin(), payload.end());
-} catch (const std::bad_alloc&) {  // the pictures are shown without their watermark
+} catch (const std::bad_alloc&) {  // the pictures are passed on without their watermark
 }
 
 bool InlineCodec::Decode(CodecJob* job, const CodecSettings& settings) {
