@@ -106,7 +106,7 @@ TEST_F(AudioDecoderTest, BlocksAreDescribedCorrectly) {
       {"8-bit PCM", kCodecPcm, std::vector<uint8_t>(400), {1, 8, 8000}, TQ_OK, 1, 8000, 8, 400},
       {"two AAC frames", kCodecAac, aac, {2, 16, 8000}, TQ_OK, 1, 16000, 16, 4096},
       {"more AAC than a block", kCodecAac, AacFrames(8), {}, TQ_OK, 1, 16000, 16, 6144, 3},
-      {"two AAC frames, the second one cut", kCodecAac, cut_aac, {}, TQ_OK, 1, 16000, 16, 2048},
+      {"two AAC frames, the second one truncated", kCodecAac, cut_aac, {}, TQ_OK, 1, 16000, 16, 2048},
       {"no AAC frame", kCodecAac, std::vector<uint8_t>(100), {}, TQ_ERR_DECODE, 0, 0, 0, 0},
       {"G.722.1 with a wrong record",
        kCodecG7221Old2,

@@ -1,4 +1,4 @@
-// Tests what the H.264 library reads from units that x264 doesn't write.
+// Tests the H.264 library with hand-crafted units.
 #include <gtest/gtest.h>
 
 #include "decoder/libraries/video_library.h"

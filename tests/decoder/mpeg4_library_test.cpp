@@ -1,4 +1,4 @@
-// Tests what the MPEG-4 library reads from units that encoders don't write.
+// Tests the MPEG-4 library with hand-crafted units.
 #include <gtest/gtest.h>
 
 #include <string_view>

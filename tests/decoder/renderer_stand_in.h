@@ -59,7 +59,7 @@ class RendererStandIn : public ModuleStandIn {
   }
 
   size_t room = SIZE_MAX;
-  ResultCode answer = TQ_OK;  // returned for every picture
+  ResultCode answer = TQ_OK;  // if not TQ_OK, returned for every picture
   std::vector<ShownFrame> shown;
 
  private:

@@ -5,12 +5,12 @@
 namespace tessel {
 namespace {
 
-constexpr uint32_t kSecondKey = 60;
+constexpr uint32_t kKeyDistance = 60;
 
 ParsedFrameInfo Unit(uint32_t number) {
   ParsedFrameInfo unit;
   unit.frame_number = number;
-  unit.frame_type = number % kSecondKey == 0 ? kFrameI : kFrameP;
+  unit.frame_type = number % kKeyDistance == 0 ? kFrameI : kFrameP;
   return unit;
 }
 
@@ -18,20 +18,20 @@ ParsedFrameInfo Unit(uint32_t number) {
 // back among these pictures must not decode the group again each time.
 TEST(SeekTrail, RemembersAGroupWhosePicturesAreOutputAfterTheNextKeyFrameIsQueued) {
   SeekTrail trail;
-  for (uint32_t i = 0; i <= kSecondKey; ++i) trail.OnUnit(Unit(i), 0, {});
-  for (uint32_t i = kSecondKey - 5; i < kSecondKey; ++i) {
+  for (uint32_t i = 0; i <= kKeyDistance; ++i) trail.OnUnit(Unit(i), 0, {});
+  for (uint32_t i = kKeyDistance - 5; i < kKeyDistance; ++i) {
     Picture picture;
     picture.record.frame_number = i;
     picture.record.storage = std::make_shared<uint8_t[]>(1);
     trail.OnPicture(picture, SIZE_MAX);
   }
-  trail.Expect({SeekPlace::kFrame, kSecondKey - 2, true});
+  trail.Expect({SeekPlace::kFrame, kKeyDistance - 2, true});
   EXPECT_TRUE(trail.Begin(Unit(0), 0, {}, true));
 }
 
 // A file's own index can give its pictures any numbers. Steps back from the highest number must not loop forever.
 TEST(SeekTrail, RepeatsPicturesUpToTheHighestNumber) {
-  constexpr uint32_t kLastKey = UINT32_MAX - UINT32_MAX % kSecondKey;
+  constexpr uint32_t kLastKey = UINT32_MAX - UINT32_MAX % kKeyDistance;
   SeekTrail trail;
   for (uint32_t i = kLastKey; i != 0; ++i) {
     trail.OnUnit(Unit(i), 0, {});

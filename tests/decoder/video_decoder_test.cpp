@@ -461,7 +461,7 @@ TEST_F(VideoDecoderTest, NoPictureIsLostIfTheClockIsSetBackAndANumberIsSkipped) 
 
 // Calls the decoder in random order, with damaged units among the good ones, while another thread changes the settings.
 // Each call must return, and afterwards the stream must be decoded correctly.
-TEST_F(VideoDecoderTest, SurvivesDamageAndEveryOrderOfCalls) {
+TEST_F(VideoDecoderTest, SurvivesDamageAndCallsInRandomOrder) {
   for (const char* codec : {"libx264", kX265}) {
     SCOPED_TRACE(codec);
     const TestVideo video{.codec = codec, .frames = 40, .key_distance = 10};

@@ -17,10 +17,10 @@ namespace {
 constexpr uint32_t kWidth = 96, kHeight = 64;
 constexpr int kLighter = 50;
 
-// A unit begins with a letter, which becomes the luma of its pictures. Any of these marks may follow: '*' is a closed
-// key frame, 'x' a unit that cannot be decoded, '~' one that only a new instance can decode, '?' one that the library
-// refuses, 'L' a larger picture, 'H' a huge one, '2' a stream that reorders two pictures, 'f' a picture with two
-// fields, of which the bottom one is lighter, and 'w' a watermark.
+// A unit begins with a letter, which becomes the luma of its first picture. Further pictures get the letters after it.
+// Any of these marks may follow: '*' is a closed key frame, 'x' a unit that cannot be decoded, '~' one that only a new
+// instance can decode, '?' one that the library refuses, 'L' a larger picture, 'H' a huge one, '2' a stream that
+// reorders two pictures, 'f' a picture with two fields, of which the bottom one is lighter, and 'w' a watermark.
 class ScriptedCodec : public VideoCodec {
  public:
   ScriptedCodec(size_t luma, Bell& bell) : VideoCodec(2, bell), luma_(luma) {
@@ -119,7 +119,7 @@ class VideoFlowTest : public testing::Test {
     decoder_.reset();  // first, because there can be only one scripted codec
     decoder_ = MakeDecoder();
   }
-  // Returns the first letters of the units whose pictures were shown.
+  // Returns the letters of the pictures that were shown.
   std::string Shown() const {
     std::string text;
     for (const test::ShownFrame& shown : owner_.shown) text += static_cast<char>(shown.picture[0]);
@@ -270,7 +270,7 @@ TEST_F(VideoFlowTest, ReportsThePostProcessing) {
   info.track_flags = 1;
   Decode("A*", info);
   owner_.settings.Set(&PlayerSettings::high_quality, 7);
-  for (const uint32_t which : {0, 1}) {  // 0 says whether the stream asks for de-flickering, 1 is the quality setting
+  for (const uint32_t which : {0, 1}) {  // 0 says whether the stream requests de-flickering, 1 is the quality setting
     uint32_t value = 9;
     EXPECT_EQ(decoder_->GetVideoPostProcess(which, &value), TQ_OK);
     EXPECT_EQ(value, 1) << which;

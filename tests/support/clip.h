@@ -23,9 +23,9 @@ enum class Container {
 };
 
 struct ClipContent {
-  TestVideo video;  // H.264 or H.265
-  // With AAC, G.711 and MPEG audio, the sound is a tone. With G.722.1 and G.726, it is a recording that is repeated,
-  // but `Clip::sound` contains it only once. ffmpeg can mux neither G.722.1 nor G.726, and the native format doesn't
+  TestVideo video;
+  // With most codecs, the sound is synthetic. With G.722.1 and G.726, it is a recording that is repeated, but
+  // `Clip::sound` contains it only once. ffmpeg can mux neither G.722.1 nor G.726, and the native format doesn't
   // support G.726.
   CodecId sound = kCodecNone;
   uint32_t g726_bit_rate = 32000;
@@ -59,9 +59,9 @@ std::vector<std::vector<uint8_t>> FfmpegPictures(const std::filesystem::path& fi
                                                  const std::string& options = "");
 
 struct Clip {
-  // What a camera sends at once: everything that belongs to a picture, or one RTP packet.
+  // What a camera sends at once: a picture with its private data, a block of sound, or one RTP packet.
   struct Piece {
-    size_t frame;  // the picture's index in decoding order
+    size_t frame;  // the picture's index in decoding order; for sound, that of the picture before it
     std::vector<uint8_t> bytes;
   };
 

@@ -31,7 +31,7 @@ std::vector<uint8_t> Damage(ByteSpan good, std::mt19937& random) {
   std::vector<uint8_t> bytes(good.begin(), good.end());
   const auto below = [&](size_t limit) { return limit == 0 ? 0 : random() % limit; };
   for (size_t hits = 1 + below(4); hits > 0 && !bytes.empty(); --hits) {
-    // About half of the damage is in the first 256 bytes, because errors in headers do the most harm.
+    // Half of the damage is aimed at the first 256 bytes, because errors in headers do the most harm.
     const size_t at = below(below(2) ? bytes.size() : std::min<size_t>(bytes.size(), 256));
     const size_t some = 1 + below(std::min<size_t>(bytes.size() - at, 64));
     const auto here = bytes.begin() + static_cast<ptrdiff_t>(at);

@@ -98,12 +98,13 @@ Bytes JpegHiding(const JpegForm& form, const Bytes& bytes) {
   return WriteJpeg(form, [&](int c, int x, int y) {
     JpegLevels levels{};
     for (int k = 1; k <= 9; ++k) levels[kZigzag[k]] = k % 2 ? 2 : -4;
-    // The decoder must ignore these odd levels. In chroma blocks, and from the 16th position of a pair of luma blocks
-    // on, they carry no data.
+    // The decoder must ignore these odd levels. Only luma blocks carry data: the left one of a pair in its first 8 AC
+    // levels, the right one in its first 7.
     levels[kZigzag[c > 0 ? 1 : x % 2 ? 8 : 9]] = 1;
     const size_t mcu = y / 2 * Whole(form.width, 16) + x / 2;
     if (c > 0 || mcu >= bytes.size()) return levels;
-    // Each half of the byte is the XOR of the positions of two odd levels, of which the first is always position 5.
+    // Each half of the byte is the XOR of the positions of the odd levels in a pair of blocks. To write any value, it
+    // is enough to change the level at position 5 and one other.
     for (const int place : {5, (bytes[mcu] >> y % 2 * 4 & 15) ^ 5}) {
       if (place > 0 && (place - 1) / 8 == x % 2) --levels[kZigzag[(place - 1) % 8 + 1]];
     }

@@ -20,7 +20,7 @@ struct JpegForm {
   uint32_t width = 200;
   uint32_t height = 120;
   uint32_t factors = 0x221111;  // one digit each for H and V of Y, Cb and Cr; only two digits for grey
-  bool progressive = false;     // with libjpeg's ten default scans
+  bool progressive = false;     // with libjpeg's default scans
   uint32_t restart_interval = 0;
   std::vector<Scan> scans{};  // if not empty, these replace the default scans
 

@@ -13,8 +13,8 @@ using Bytes = std::vector<uint8_t>;
 constexpr uint32_t kHeaderSize = 20, kHeaderTypeI = 0x1003, kHeaderTypeP = 0x1004, kHeaderTypeB = 0x1005;
 constexpr uint32_t kSyntax90Flags = 0x15, kInterlacedFlag = 0x20;
 
-// Sets the index of each picture in display order. B pictures are shown before the picture that they follow in the
-// stream.
+// Sets the index of each picture in display order. B pictures are shown before the I or P picture that they follow in
+// the stream.
 void SetPlaces(CodedVideo* video) {
   for (size_t i = 0, anchor = 0; i < video->units.size(); ++i) {
     const bool b_picture = video->units[i].type == kFrameB;

@@ -11,14 +11,14 @@ namespace tessel::test {
 enum class Packing {
   kAsItIs,
   kStuffing,         // stuffing splits the PES headers, and there is sound in the middle of pictures
-  kAnywhere,         // PES packets have a fixed size, and the stamp is that of the first picture that begins in them
+  kAnywhere,         // PES packets may begin inside pictures, and have the stamp of the first one that begins in them
   kSeveral,          // five pictures in each PES packet
-  kPairs,            // two pictures in each PES packet, which has a decoding stamp too
+  kPairs,            // two pictures in each PES packet, which keeps the first one's decoding stamp
   kFewStamps,        // only key frames have stamps
   kFirstUnstamped,   // the first picture has no stamp
   kKeysUnstamped,    // no key frame except for the first one has a stamp
   kTwice,            // every packet is sent twice
-  kConstantCounter,  // the continuity counter stays at 0
+  kConstantCounter,  // the continuity counter of the video stays at 0
 };
 
 std::vector<uint8_t> Repack(ByteSpan stream, Packing packing);

@@ -40,7 +40,7 @@ class Xvfb {
   void HideWindow(uintptr_t window);
   void ShowWindow(uintptr_t window);
   void CloseWindow(uintptr_t window);
-  void Grab(bool on);                 // while the server is grabbed, it answers no other program
+  void Grab(bool on);                 // while the server is grabbed, it answers no other connection
   Screenshot Look(uintptr_t window);  // the whole window must be on the screen
 
  private:

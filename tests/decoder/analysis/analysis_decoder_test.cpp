@@ -143,23 +143,23 @@ TEST_F(AnalysisDecoder, ARefusedUnitChangesNothing) {
     PrivateUnit unit;
     ResultCode result;
   } cases[] = {
-      {"cut targets", Cut(TargetList({{9, {0.9, 0.9, 0.1, 0.1}}}), 3), TQ_ERR_DECODE},
-      {"cut arrow", Cut(Arrow({0, 0}, {1, 1}), 1), TQ_ERR_DECODE},
+      {"truncated targets", Cut(TargetList({{9, {0.9, 0.9, 0.1, 0.1}}}), 3), TQ_ERR_DECODE},
+      {"truncated arrow", Cut(Arrow({0, 0}, {1, 1}), 1), TQ_ERR_DECODE},
       {"rule list as event", {3, 2, RuleList({{1, {}}}).data}, TQ_ERR_DECODE},
       {"unknown qualifier", {4, 4, {1}}, TQ_ERR_NOT_SUPPORTED},
       {"unknown sub-type", {6, 0, {1}}, TQ_ERR_NOT_SUPPORTED},
-      {"cut items", Cut(Items({}, 0, 0), 1), TQ_ERR_PARAM},
-      {"cut additional", Cut(Additional(1), 1), TQ_ERR_ORDER},
-      {"additional of another length", Changed(Additional(1), 3, 4), TQ_ERR_NOT_SUPPORTED},
+      {"truncated items", Cut(Items({}, 0, 0), 1), TQ_ERR_PARAM},
+      {"truncated additional data", Cut(Additional(1), 1), TQ_ERR_ORDER},
+      {"additional data with a wrong length", Changed(Additional(1), 3, 4), TQ_ERR_NOT_SUPPORTED},
       {"grid header", Changed(grid, 0, 15), TQ_ERR_DECODE},
-      {"cut grid", Cut(grid, 1), TQ_ERR_DECODE},
+      {"truncated grid", Cut(grid, 1), TQ_ERR_DECODE},
       {"wide grid", Grid(1, 1, 1, {std::string(257, '#')}), TQ_ERR_DECODE},
       {"checksum", Changed(text, 20, 6), TQ_ERR_DECODE},
-      {"cut text header", Cut(CheckedText(1, 1, {}), 1), TQ_ERR_DECODE},
-      {"cut text", Cut(text, 1), TQ_ERR_DECODE},
+      {"truncated text header", Cut(CheckedText(1, 1, {}), 1), TQ_ERR_DECODE},
+      {"truncated text", Cut(text, 1), TQ_ERR_DECODE},
       {"long text", CheckedText(1, 1, {{0, 0, std::string(45, 'x')}}), TQ_ERR_DECODE},
       {"33 texts", Changed(Changed(CheckedText(1, 1, std::vector<TestText>(33)), 12, 32), 14, 6), TQ_ERR_DECODE},
-      {"raw text of another length", Cut(RawText(1, 1, {{0, 0, "a"}}), 1), TQ_ERR_DECODE},
+      {"raw text with a wrong length", Cut(RawText(1, 1, {{0, 0, "a"}}), 1), TQ_ERR_DECODE},
   };
   Put(TargetList(kTwoTargets));
   for (const auto& each : cases) EXPECT_EQ(each.result, Put(each.unit)) << each.name;

@@ -27,8 +27,8 @@ class Chain : public PlayerStandIn {
     return display_.InputPrivateData(data, length, *InfoAs<DecodedFrameRecord>(info));
   }
 
-  // Decodes a unit together with a picture of its own, and checks that this picture is shown. The unit's types are
-  // those of `like`.
+  // Decodes a unit together with a picture of its own, and checks that this picture is shown. The unit gets the
+  // sub-type and qualifier of `like`.
   void Show(const PrivateUnit& like, ByteSpan unit) {
     const DecodedFrameRecord record = RecordOf(kWidth, kHeight, ++number_);
     const PrivateFrameInfo info = {like.sub_type, like.qualifier, 0, record.stamp_ms};

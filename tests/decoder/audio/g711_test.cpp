@@ -39,7 +39,7 @@ TEST(G711, EveryCodeOfBothLawsIsExact) {
   }
 }
 
-// A code stands for the middle of a quantisation step, whose width is at most 16 or a sixteenth of the level.
+// A code stands for the middle of a quantisation step, whose width is at most 16 plus a sixteenth of the level.
 TEST(G711, EverySampleIsEncodedToItsStep) {
   for (const uint32_t law : {0, 1}) {
     for (int value = INT16_MIN; value <= INT16_MAX; ++value) {
