@@ -239,8 +239,8 @@ void DecodeQueue::DropLostUnit() {
   if (waits) SkipToKey();
 }
 
-// Destroys the codec after it has failed at the first unit. The remaining units are decoded again by a new instance,
-// from the next key frame on.
+// Destroys the codec after a failure at the first unit. The remaining units are decoded again by a new instance, from
+// the next key frame on.
 void DecodeQueue::Restart() {
   PrintText("error happened. \n");
   // The jobs are moved out first, so that none is left waiting for a deleted instance if memory runs out below.

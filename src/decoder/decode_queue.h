@@ -46,7 +46,7 @@ class DecodeQueue {
   DecodeQueue(VideoLibrary& library, Bell& bell) : library_(library), bell_(bell) {}
 
   // Whether references may be missing, as at the start, after a loss or after a reset. Decoding must then continue at a
-  // key frame or, if HoldsKey, at a picture that refers only to the last one.
+  // key frame or, if HoldsKey, at a picture that refers only to the last key frame.
   bool NeedsKey() const { return needs_key_; }
   // Called after a loss. Nothing can be decoded until the next key frame.
   void MarkLoss() {

@@ -25,7 +25,8 @@ class SeekTrail {
   // Must be called for every unit that is queued for the codec. For key frames, `key_content` is the result of
   // ContentOf.
   void OnUnit(const ParsedFrameInfo& info, size_t key_content, const CodecSettings& settings);
-  // Must be called for every picture that is output, in display order. Keeps the last `kept` of them for later seeks.
+  // Must be called for every picture that is output, in display order. Keeps at most the last `kept` of them for later
+  // seeks.
   void OnPicture(const Picture& picture, size_t kept) { pictures_.Add(picture, kept); }
   void Forget();  // called if the next unit does not follow the last one
   void Reset();   // does the same as Forget, and ends any seek

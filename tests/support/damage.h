@@ -15,10 +15,10 @@ struct DamageLimits {
   uint32_t seed = 1;
 };
 
-// Calls `parse` repeatedly with damaged copies of `good`, in which bytes are changed, overwritten, cut out or repeated.
-// Each copy is in a memory block of exactly its size, so that a sanitizer catches every read past its end. Before each
-// call, the copy is also written to test_streams/damaged-PID in the build folder, so that it is available after a
-// crash. Returns an empty string, or reports how much memory was needed if that was too much.
+// Calls `parse` repeatedly with copies of `good` in which some bytes are changed, missing or repeated. Each copy is in
+// a memory block of exactly its size, so that a sanitizer catches every read past its end. Before each call, the copy
+// is also written to test_streams/damaged-PID in the build folder, so that it is available after a crash. Returns an
+// empty string, or reports how much memory was needed if that was too much.
 //
 // In a build with the preset `fuzz`, libFuzzer generates the inputs instead if TESSEL_FUZZ_CORPUS names a folder.
 std::string TryDamaged(ByteSpan good, const std::function<void(ByteSpan)>& parse, const DamageLimits& limits = {});

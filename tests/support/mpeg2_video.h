@@ -16,7 +16,7 @@ enum class Mpeg2Units {
 // Reads a stream. ffmpeg can't write field pictures, but tests/data has two streams of them in 176x160, which the
 // standard's reference encoder made from synthetic pictures:
 //   fields_dual_prime.m2v     12 frames: I + P pairs; field, 16x8 and dual-prime prediction; alternate scan
-//   fields_b_open_groups.m2v  13 frames: two B frames, bottom field first, 16x8 prediction, open groups
+//   fields_b_open_groups.m2v  13 frames: B frames in pairs, bottom field first, 16x8 prediction, open groups
 CodedVideo ReadMpeg2(const std::filesystem::path& file, Mpeg2Units units = Mpeg2Units::kFrames);
 
 // Rewrites a stream of field pictures so that a copy of each I field replaces the P field after it.

@@ -37,7 +37,7 @@ void TransportStream::Tables() {
   const auto list = [&](Pid pid, const ByteWriter& descriptors) {
     map.U16(0xE000 | pid).U16(0xF000 | SizeOf(descriptors)).Add(descriptors.bytes);
   };
-  list(kVideoPid, program);  // the clock is in the video packets
+  list(kVideoPid, program);  // PCR_PID, then the descriptors of the program
   map.U8(settings_.video_type);
   list(kVideoPid, video);
   if (settings_.audio_type != 0) {

@@ -29,7 +29,7 @@ struct AudioCodec {
   bool restarts_after_loss = false;  // after a loss, the state is reset; other codecs recover better without that
 };
 
-// Returns null if `id` is not that of an audio codec.
+// Returns null if the codec is not supported.
 const AudioCodec* FindAudioCodec(CodecId id);
 
 }  // namespace tessel

@@ -90,7 +90,7 @@ AudioDecResult Decoder::Decode(AudioDecIo* io) {
     size_t consumed = 0;
     const AudioDecResult result = DecodePiece(last ? rest : rest.first(kMpegAudioLongestFrame), &consumed);
     if (result == AUDIO_DEC_MORE_DATA && !last) {
-      rest = rest.subspan(std::max<size_t>(consumed, 1));  // at least 1, because no frame is longer than a piece
+      rest = rest.subspan(std::max<size_t>(consumed, 1));  // at least 1, because longer frames are not supported
       continue;
     }
     io->consumed = static_cast<uint32_t>(io->input_length - rest.size() + consumed);

@@ -115,7 +115,8 @@ NalRole AvcLibrary::RoleOf(ByteSpan nal) const {  // H.264 7.3.2.1.1, 7.3.2.2, 7
   return {.unreferenced = type == kAvcSei || type == kAvcDelimiter};
 }
 
-// H.264 7.4.3: frame_num counts reference pictures. It increases at the picture that follows each of them.
+// frame_num counts reference pictures, and increases at the picture after each of them (H.264 7.4.3). If it jumps, a
+// reference is missing.
 uint32_t AvcLibrary::Follow(ByteSpan nal) {
   const uint32_t type = nal.empty() ? 0 : AvcNalType(nal[0]);
   if (!IsAvcSlice(type)) return 0;

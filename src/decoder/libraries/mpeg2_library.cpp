@@ -59,7 +59,7 @@ class Mpeg2Library final : public VideoLibrary {
     stream_.reorder = info.low_delay ? ReorderLimit{0, 0} : ReorderLimit{1, 1};
   }
 
-  std::vector<uint8_t> sequence_;      // the last sequence header, with its extensions
+  std::vector<uint8_t> sequence_;      // the last sequence header, with everything up to its first picture
   bool has_pending_sequence_ = false;  // the codec did not get sequence_, because its unit had no picture
   VideoStream stream_;
 };

@@ -60,7 +60,7 @@ struct Channel {
   uint8_t codebook[kMaxBands] = {};
   int16_t scale[kMaxBands] = {};  // scale factor, noise energy or intensity position, depending on the codebook
   int tns_filters = 0;
-  TnsFilter tns[8];  // three for a long window, one for each short one
+  TnsFilter tns[8];  // up to three for a long window, or one for each short one
   int32_t spectrum[kBlockSamples] = {};
 };
 
