@@ -33,10 +33,10 @@ bool FastPlay::Postpones(VideoUnit* unit) {
   return true;
 }
 
-std::optional<VideoUnit> FastPlay::TakePostponed(bool another_comes) {
+std::optional<VideoUnit> FastPlay::TakePostponed(bool has_next_unit) {
   if (!postponed_) return {};
   const bool thins = Thins(postponed_->info, false);
-  if (thins && !another_comes) return {};
+  if (thins && !has_next_unit) return {};
   keys_only_ = thins;
   if (!thins) thinned_.reset();
   return std::exchange(postponed_, std::nullopt);

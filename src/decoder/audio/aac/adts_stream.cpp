@@ -54,13 +54,13 @@ size_t AdtsStream::FindFrame(ByteSpan* bytes) {
       const size_t next = FindNextHeader(at, end);
       return whole || next < end ? next : 0;
     }
-    const bool in_front = at.data() == bytes->data();  // a unit that consists of one frame has its header here
-    if ((in_front && whole && header == doubted_) || (ends_well && (length < at.size() || header_ == 0))) {
+    const bool at_start = at.data() == bytes->data();  // a unit that consists of one frame has its header here
+    if ((at_start && whole && header == doubted_) || (ends_well && (length < at.size() || header_ == 0))) {
       header_ = header;
       *bytes = at;
       return length;
     }
-    if (whole && in_front) doubted_ = header;
+    if (whole && at_start) doubted_ = header;
     if (!whole && cut.empty()) cut = at;
   }
   *bytes = cut;
