@@ -23,7 +23,7 @@ void Copy(const Bytes& from, Bytes& to) {
 
 void QueueAPicture1080p(benchmark::State& state) {
   const Bytes picture(PictureBytes(1920, 1088), 0x55);
-  std::vector<Bytes> copies(8, picture);  // the number of pictures that the queue has memory for
+  std::vector<Bytes> copies(8, picture);  // used in turns, so that the target of the plain copy is not in the cache
   CDataQueue queue(6);
   size_t turn = 0;
   test::SideBySide(

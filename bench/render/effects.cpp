@@ -63,7 +63,8 @@ void Tables(benchmark::State& state, ViewKind kind) {
 BENCHMARK_CAPTURE(Tables, ptz, ViewKind::kCeilingPtz)->UseManualTime();
 BENCHMARK_CAPTURE(Tables, panorama, ViewKind::kCeiling360)->UseManualTime();
 
-// Enhances a picture, including the copy into the queue's memory. All modules have values that change the picture.
+// Enhances a picture, including the copy that replaces the original in the frame. All modules have values that change
+// the picture.
 void Enhance(benchmark::State& state) {
   const test::Picture picture = test::Noise(1920, 1080, 1);
   const std::shared_ptr<uint8_t[]> storage = std::make_shared<uint8_t[]>(picture.Size());

@@ -15,7 +15,7 @@ constexpr int kLargestCell = 1024;
 constexpr size_t kCacheBytes = 8 << 20;
 
 // Draws a character into a cell. Letters are designed for cells that are half as wide as they are high, and wide
-// characters for square cells. In a cell of another shape, the character is stretched.
+// characters for square cells. In any other cell, the character is stretched.
 std::shared_ptr<const Glyph> Render(PangoContext* fonts, char32_t code, int width, int height) {
   auto glyph = std::make_shared<Glyph>();
   glyph->width = width;

@@ -20,7 +20,7 @@ struct PictureView {
   const uint8_t* cr = nullptr;
   int luma_step = 0;  // bytes from row to row
   int chroma_step = 0;
-  int width = 0;  // even
+  int width = 0;  // even, like the height
   int height = 0;
   bool interleaved = false;
   PictureColours colours{};

@@ -70,7 +70,7 @@ bool SoundCard::Prepare(size_t channels, uint32_t rate) {
   }
   buffer_frames_ = buffer;
 
-  // By default a card starts when its buffer is full, which may never happen.
+  // The card must start with the first sample, because its buffer may never be full.
   snd_pcm_sw_params_t* params;
   snd_pcm_sw_params_alloca(&params);
   return snd_pcm_sw_params_current(pcm, params) == 0 && snd_pcm_sw_params_set_start_threshold(pcm, params, 1) == 0 &&

@@ -61,7 +61,7 @@ class SearchSchedule {
 
  private:
   // If a sound server hangs, every thread that searches for a card may hang as well. We must still try again, because
-  // another server may work by now. So each search that has not ended doubles the time to the next one, and fewer than
+  // another server may work by now. So each search that has not ended doubles the time to the next one, and only about
   // 20 threads are lost in a week.
   Clock::time_point NextSearch() const {
     return Clock::now() + kSearchInterval * (int64_t{1} << std::min(running_, 30));

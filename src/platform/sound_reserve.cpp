@@ -19,13 +19,13 @@ constexpr Ms kInDevice{100};
 // kReserve afterwards.
 constexpr Ms kFirstReserve{60}, kReserve{25};
 
-constexpr Ms kWatch{300};              // how often the sound is compared with its time
-constexpr Ms kTolerance{10};           // how far sound may be off its time
+constexpr Ms kWatch{300};              // how often the sound is compared with the time at which it is due
+constexpr Ms kTolerance{10};           // how early or late sound may be heard
 constexpr Ms kJump{100};               // beyond this, an inaudible correction would take too long
 constexpr Ms kCorrectionTime{1500};    // how long an inaudible correction takes
 constexpr double kMaxStretch = 0.016;  // more would be audible
 
-// Resamples a block to another number of frames, by cubic interpolation between the four nearest ones. `before`
+// Resamples a block to a different number of frames, by cubic interpolation between the four nearest ones. `before`
 // contains the two frames before the block. The result ends with the block's own last frame, so that the next block
 // continues from it.
 std::vector<int16_t> Stretch(std::vector<int16_t> before, const std::vector<int16_t>& block, size_t channels,

@@ -40,7 +40,7 @@ struct VideoOverlay {
   std::span<const uint8_t> pixels;
   uint32_t width = 0;
   uint32_t height = 0;
-  Fractions place;  // where it is drawn; parts outside the video picture are cut off
+  Fractions place;  // where it is drawn; parts outside the video picture are clipped
 };
 
 // Only one thread at a time may use an output. If a window is gone, hidden or tiny, or if there is no display server,

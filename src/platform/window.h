@@ -20,7 +20,8 @@ std::optional<WindowStatus> QueryWindow(uintptr_t window, bool waits = false);
 // doesn't wait for the display server.
 bool WindowsUnchangedSince(std::chrono::steady_clock::time_point time);
 
-// Whether the windows are on another machine, so that sending pictures to them may take long.
+// Whether sending pictures to the windows may take long, because the display server is on another machine or can't read
+// our memory.
 bool WindowsAreRemote();
 
 }  // namespace tessel

@@ -38,7 +38,7 @@ class XServer {
   // were passed to Find. If the server stopped answering for a while, the end of that time is treated as a change too.
   // Doesn't wait for the server, so the latest changes may be missing.
   static std::chrono::steady_clock::time_point LastChange();
-  static bool IsRemote();  // whether the server runs on another machine
+  static bool IsRemote();  // whether the server is on another machine, or can't read our memory for another reason
 
   XServer();
   ~XServer();

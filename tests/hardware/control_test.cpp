@@ -66,7 +66,7 @@ TEST_F(Hardware, ABusyDecoderLosesNothing) {
   EXPECT_EQ(double_.refused, 20 + 3 * 47);
 }
 
-TEST_F(Hardware, ADecoderThatStaysBusyBlocksNoCall) {
+TEST_F(Hardware, SeeksAndStepsGiveUpOnADecoderThatStaysBusy) {
   ASSERT_NO_FATAL_FAILURE(OpenFile());
   ASSERT_NO_FATAL_FAILURE(PlayAndPause());
   ASSERT_TRUE(Kavra_SetCurrentFrameNum(port_, 2));

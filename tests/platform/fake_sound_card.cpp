@@ -48,7 +48,7 @@ namespace {
 struct Machine {
   std::mutex mutex;  // guards the cards
   std::condition_variable changed;
-  std::list<snd_pcm_t> cards = std::list<snd_pcm_t>(1);  // the last card is the one that is plugged in
+  std::list<snd_pcm_t> cards = std::list<snd_pcm_t>(1);  // the last one is the present card
 }& machine = *new Machine;
 
 // Waits until the card no longer hangs. Returns false if it was unplugged.

@@ -14,7 +14,7 @@ int InkOf(const Glyph& glyph) {
 }
 
 // A font may contain a character that is blank, so this also checks that there is some ink.
-TEST(Glyphs, ExistForAllTextsThatAreDrawn) {
+TEST(Glyphs, ExistForAllBuiltInTexts) {
   std::u32string texts = U"最高℃℉距离";
   for (char32_t code = '!'; code <= '~'; ++code) texts += code;
   for (const char32_t code : texts) {

@@ -1,4 +1,4 @@
-// Tests SoundReserve with all kinds of devices, in simulated time.
+// Tests SoundReserve with various simulated devices, in simulated time.
 #include "platform/sound_reserve.h"
 
 #include <gtest/gtest.h>
@@ -46,7 +46,7 @@ class Device {
   std::deque<int16_t> samples_;
 };
 
-enum class Trouble { kNone, kNoData, kNoDevice, kStuckDevice };
+enum class Trouble { kNone, kNoData, kNoDevice };
 
 struct Case {
   const char* name;

@@ -151,8 +151,8 @@ TEST(VideoOutput, ShowsPartOfAPictureWithEverythingDrawnOverIt) {
   // 最高 follows "1: ", which is one and a half characters wide. Both Chinese characters have many strokes.
   EXPECT_GT(Count(shot, 148, 81, 180, 113, 0x000000), 60);
   EXPECT_GT(Count(shot, 180, 81, 212, 113, 0x000000), 60);
-  // The overlay's left edge is in the middle of the window. The overlay is drawn at twice its width, because only half
-  // of the picture is shown.
+  // The overlay's left edge is in the middle of the window, because only the left half of the picture is shown. The
+  // overlay is 50 pixels wide there, of which the left half is transparent.
   EXPECT_TRUE(shot.Shows(210, 155, kWhite));
   EXPECT_TRUE(shot.Shows(235, 170, kMagenta));
 
@@ -228,11 +228,12 @@ TEST(WindowChanges, AreNoticed) {
   EXPECT_TRUE(changes([&] { display.CloseWindow(display.OpenWindow(50, 50)); }));
   EXPECT_TRUE(changes([&] { display.ResizeWindow(window, 100, 100); }));
   EXPECT_TRUE(changes([&] { display.HideWindow(window); }));
-  EXPECT_TRUE(changes([&] {  // while the server is grabbed, nothing can be shown, so everything must be repainted
-    display.Grab(true);
-    EXPECT_FALSE(QueryWindow(window));
-    display.Grab(false);
-  }));
+  EXPECT_TRUE(
+      changes([&] {  // nothing can be shown while the server is grabbed, so everything must be repainted afterwards
+        display.Grab(true);
+        EXPECT_FALSE(QueryWindow(window));
+        display.Grab(false);
+      }));
 }
 
 TEST(VideoOutput, RefusesWhatItCannotShow) {
@@ -328,7 +329,7 @@ TEST(VideoOutput, OutlivesWindowsAndServers) {
   show();
   EXPECT_FALSE(IsWindow(window));
 
-  // The library connects to a new server within a second.
+  // The library tries to connect again after a second.
   display = std::make_unique<Xvfb>();
   window = display->OpenWindow(320, 240);
   const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(30);

@@ -22,8 +22,8 @@ inline size_t FindNal(ByteSpan bytes, size_t from = 0) {
   return kNoStartCode;
 }
 
-// Like FindNal, but finds only four-byte start codes (00 00 00 01). Cameras put one before every unit, and encrypted
-// streams rely on that.
+// Like FindNal, but finds only four-byte start codes (00 00 00 01). Cameras put one before every unit, and decryption
+// relies on that to find the units.
 inline size_t FindNal4(ByteSpan bytes, size_t from = 0) {
   for (size_t nal = FindNal(bytes, from + 1); nal != kNoStartCode; nal = FindNal(bytes, nal)) {
     if (bytes[nal - 4] == 0) return nal;
@@ -31,7 +31,7 @@ inline size_t FindNal4(ByteSpan bytes, size_t from = 0) {
   return kNoStartCode;
 }
 
-// The values of nal_unit_type that this library distinguishes (table 7-1 in both H.264 and H.265).
+// Values of nal_unit_type (table 7-1 in both H.264 and H.265).
 enum AvcNal : uint32_t {
   kAvcSlice = 1,
   kAvcIdrSlice = 5,
@@ -68,7 +68,7 @@ constexpr bool IsHevcIdr(uint32_t type) { return type == kHevcIdrFirst || type =
 // Whether a unit belongs to the base layer. `unit` begins with the two-byte header. Other layers contain additional
 // views or refine the base layer.
 inline bool IsHevcBaseLayer(ByteSpan unit) { return unit.size() >= 2 && (unit[0] & 1) == 0 && unit[1] >> 3 == 0; }
-// Whether decoding can start at a unit of this type (IDR, BLA or CRA).
+// Whether decoding can start at a unit of this type (IDR, BLA, CRA or a reserved IRAP type).
 constexpr bool IsHevcRandomAccess(uint32_t type) { return type >= kHevcBlaFirst && type <= kHevcReservedIrapLast; }
 
 }  // namespace tessel

@@ -38,13 +38,13 @@ class ByteReader {
   explicit ByteReader(ByteSpan bytes) : bytes_(bytes) {}
   ByteReader(const void* data, size_t size) : bytes_(static_cast<const uint8_t*>(data), size) {}
 
-  // The public standards use big-endian values.
+  // Big-endian values, as in MPEG streams, RTP and MP4 files.
   uint8_t U8() { return static_cast<uint8_t>(Big(1)); }
   uint16_t U16() { return static_cast<uint16_t>(Big(2)); }
   uint32_t U24() { return static_cast<uint32_t>(Big(3)); }
   uint32_t U32() { return static_cast<uint32_t>(Big(4)); }
   uint64_t U64() { return Big(8); }
-  // The native format uses little-endian values.
+  // Little-endian values, as in the native format and AVI files.
   uint16_t L16() {
     const ByteSpan bytes = Take(2);
     return bytes.empty() ? 0 : LoadLe16(bytes.data());

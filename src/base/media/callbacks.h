@@ -43,7 +43,7 @@ struct _TQ_ENCRYPT_INFO_ {
 };
 
 struct TQ_RECORD_DATA_INFO {
-  uint32_t kind = 0;  // 1 media header, 2 program stream, 3 audio, 4 private data
+  uint32_t kind = 0;  // 1 for the media header, 2 for a picture, 3 for sound, 4 for private data
   uint32_t stamp_45k = 0;
   uint32_t frame_number = 0;
   uint32_t data_size = 0;
@@ -60,7 +60,7 @@ struct TQ_ADDITION_DATA {
 };
 
 struct TQ_RUNTIME_INFO {
-  uint32_t module = 0;  // 0 source, 2 decoder
+  uint32_t module = 0;  // 0 for the source, 2 for the decoder
   uint32_t kind = 0;
   uint32_t value1 = 0;
   uint32_t value2 = 0;
@@ -96,14 +96,14 @@ struct PlayerCallbacks {
   CallbackSlot<DisplayInnerCB> display_inner[kMaxRegions];
   CallbackSlot<WatermarkCB> watermark;
   CallbackSlot<EncryptTypeCB> encrypt_type;
-  std::atomic<uint32_t> encrypt_type_kind{0};  // 0 to report every change, otherwise only from clear to encrypted
+  std::atomic<uint32_t> encrypt_type_kind{0};  // 0 to report every change, 1 to report only when encryption begins
   CallbackSlot<DrawCB> draw[kMaxRegions];
   CallbackSlot<IVSDrawCB> ivs_draw[kMaxRegions];
   CallbackSlot<VideoDimensionCB> video_dimension;
   CallbackSlot<PreRecordCB> pre_record;
-  CallbackSlot<AdditionDataCB> addition_data;  // receives types 6, 9, 257 and 259, from the splitter
+  CallbackSlot<AdditionDataCB> addition_data;  // called by the splitter, for the types 6, 9, 257 and 259
   std::atomic<uint32_t> addition_data_type{0};
-  CallbackSlot<AdditionDataCB> text_data;  // receives types 7 and 2049, from the renderer
+  CallbackSlot<AdditionDataCB> text_data;  // called by the renderer, for the types 7 and 2049
   std::atomic<uint32_t> text_data_type{0};
   CallbackSlot<RunTimeInfoCB> source_run_time;
   CallbackSlot<RunTimeInfoCB> decoder_run_time;

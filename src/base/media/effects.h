@@ -13,7 +13,7 @@ class IFisheye {
  public:
   virtual ~IFisheye() = default;
 
-  // The following functions change views, and windows show the change at once. The caller must hold the display's turn.
+  // The following functions change views or how they are drawn. The caller must hold the display's turn.
   virtual ResultCode Enable() = 0;
   virtual ResultCode Disable() = 0;
   virtual ResultCode SetConfig(uint32_t sub_mode) = 0;

@@ -63,10 +63,10 @@ struct KeyFrameLocation {
 
 enum _TQ_BUFFER_ : uint32_t {
   kBufferSource = 0,        // size of the source buffer in bytes
-  kBufferSourceRemain = 1,  // unread bytes in the source buffer
-  kBufferVideo = 2,         // length of the display queue
-  kBufferVideoRemain = 3,   // pictures in the display queue
-  kBufferAudio = 4,         // length of the sound queue
+  kBufferSourceRemain = 1,  // unread bytes in the source buffer, or 0 if they contain no complete unit
+  kBufferVideo = 2,         // length of the display queue, in pictures
+  kBufferVideoRemain = 3,   // pictures that are waiting to be shown
+  kBufferAudio = 4,         // length of the sound queue, in blocks
   kBufferAudioRemain = 5,   // blocks in the sound queue
 };
 

@@ -13,14 +13,14 @@ enum PrivateType : uint32_t {
   kPrivateVehicle = 6,
   kPrivateText = 7,
   kPrivateGrid = 8,
-  kPrivateAddition9 = 9,
+  kPrivateAddition9 = 9,  // passed on to the application, with a stamp
   kPrivateAdditional = 11,
   kPrivateBoxes = 12,
   kPrivateOverlayPicture = 13,
   kPrivateBoxes2 = 14,
-  kPrivateSegments = 0x0101,
+  kPrivateSegments = 0x0101,  // long data, sent in several packets
   kPrivateThermal = 0x0102,
-  kPrivateAddition259 = 0x0103,
+  kPrivateAddition259 = 0x0103,  // passed on to the application, without a stamp
   kPrivateRegion = 0x0104,
   kPrivateBytes = 0x0801,
 };

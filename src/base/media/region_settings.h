@@ -51,7 +51,7 @@ struct VideoEffects {
   bool operator==(const VideoEffects&) const = default;
 };
 
-inline constexpr int32_t kNoRotation = -1, kLastRotation = 2;  // 0 to 2 are the values of RotateAngle
+inline constexpr int32_t kNoRotation = -1, kLastRotation = 2;  // see Kavra_SetRotateAngle
 
 struct RegionSettings {
   ResultCode SetPart(const _TQ_RECT_* rect);  // null selects the whole picture

@@ -1,5 +1,5 @@
-// The application's settings for a port. They outlive the stages, which read them for every unit. So no stage has to be
-// notified of a change, and a new stage starts with the current settings.
+// The application's settings for a port. They outlive the stages, which read them for every unit. So a stage needn't be
+// notified of most changes, and a new stage starts with the current settings.
 #pragma once
 
 #include <array>
@@ -40,7 +40,7 @@ struct PlayerSettings {
   uint32_t skip = 1u << kSkipDamaged;  // bit n enables the SkipType with the value n
   std::optional<DecryptKey> key;
   uint32_t vehicle_level = 0;  // with a value of n, only every n-th packet of vehicle data reaches the application
-  bool backwards = false;      // the application passes in the groups of a stream in reverse order
+  bool backwards = false;      // in reverse play, the groups of pictures arrive in reverse order
   bool pre_record = false;     // the splitter keeps the last seconds of a live stream
 
   // --- Decoders ---

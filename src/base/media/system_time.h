@@ -1,4 +1,4 @@
-// Date and time in the form that streams contain.
+// A date and a time of day, without a time zone.
 #pragma once
 
 #include <cstdint>

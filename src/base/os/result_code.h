@@ -36,7 +36,7 @@ inline constexpr ResultCode TQ_ERR_AUDIO_CODEC = 0x80000009;  // an audio codec 
 inline constexpr ResultCode TQ_ERR_DECODE = 0x8000000A;       // one frame is lost, and the pump continues
 inline constexpr ResultCode TQ_ERR_DISPLAY = 0x8000000B;  // a display or its picture processing could not be created
 inline constexpr ResultCode TQ_ERR_AUDIO_DEVICE = 0x8000000C;
-inline constexpr ResultCode TQ_ERR_NO_OBJECT = 0x8000000D;         // the module, stage, queue or file does not exist
+inline constexpr ResultCode TQ_ERR_NO_OBJECT = 0x8000000D;         // the module, stage, queue or picture does not exist
 inline constexpr ResultCode TQ_ERR_VIDEO_OUT_FULL = 0x8000000E;    // the renderer has no room for decoded pictures
 inline constexpr ResultCode TQ_ERR_AUDIO_OUT_FULL = 0x8000000F;    // the renderer has no room for decoded sound
 inline constexpr ResultCode TQ_ERR_SOURCE_END = 0x80000010;        // the end of a live stream has been reached
@@ -46,7 +46,8 @@ inline constexpr ResultCode TQ_ERR_NO_KEY_FRAME = 0x80000013;      // there is n
 inline constexpr ResultCode TQ_ERR_PICTURE_PENDING = 0x80000014;   // success, and more pictures may follow
 inline constexpr ResultCode TQ_ERR_BUFFER_SMALL = 0x80000015;
 
-// Errors of fisheye views. tessel.h defines the same numbers under their public names, and says when they are returned.
+// Errors of fisheye views. Applications receive them as KAVRA_ERR_FEC_*, for which tessel.h says when they are
+// returned.
 inline constexpr ResultCode TQ_ERR_FEC_NOT_ENABLED = 0x501;
 inline constexpr ResultCode TQ_ERR_FEC_NO_VIEW = 0x502;
 inline constexpr ResultCode TQ_ERR_FEC_TOO_MANY_VIEWS = 0x504;

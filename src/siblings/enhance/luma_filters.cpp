@@ -9,7 +9,7 @@ namespace {
 
 constexpr int kLargestRadius = 15;
 constexpr int kBlock = 8;
-constexpr int kReach = 3;  // samples on each side of a block's edge
+constexpr int kReach = 3;  // how many samples on each side of a block's edge are smoothed
 
 // Divides the scratch memory into two rows of sums and a copy of the plane with a margin on both sides.
 class Scratch {
@@ -46,7 +46,7 @@ int FirstEdge(uint32_t origin) {
   return edge < kReach ? edge + kBlock : edge;
 }
 
-// Smooths a block edge at `count` places that are kAlong samples apart. `first` is the first sample after the edge,
+// Smooths block edges at `count` places that are kAlong samples apart. `first` is the first sample after the edge,
 // `across` the distance to the next sample across the edge.
 template <int kAlong>
 void SmoothEdge(uint8_t* first, ptrdiff_t across, int count, uint8_t largest_step) {

@@ -81,8 +81,8 @@ void Tones::BalanceWhite() {
   }
 }
 
-// Haze shifts all samples towards its own brightness, which is the highest in the picture. How far it does is measured
-// at the darkest samples, which should be black.
+// Haze shifts all samples towards its own brightness, which is the highest in the picture. How far it shifts them is
+// measured at the darkest samples, which should be black.
 void Tones::RemoveHaze(int strength, int restraint) {
   const Histogram histogram(luma_.plane);
   const int dark = histogram.Percentile(1), light = histogram.Percentile(99);

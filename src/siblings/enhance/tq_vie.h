@@ -27,7 +27,7 @@ struct VieParameter {
   bool Takes(int32_t value) const { return value >= min && value <= max; }
 };
 
-// All parameters, in the order in which a VieParamList contains them.
+// All parameters, in the order in which the player lists them.
 inline constexpr VieParameter kVieParameters[KAVRA_VIE_VALUES] = {
     {KAVRA_VIE_ADJUST, 1, 0, -255, 255, KAVRA_VIE_ADJUST_BRIGHTNESS},
     {KAVRA_VIE_ADJUST, 3, 0, -256, 255, KAVRA_VIE_ADJUST_SATURATION},

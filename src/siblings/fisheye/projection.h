@@ -58,7 +58,8 @@ class Projection {
   // direction.
   bool NeedsNormalising() const { return IsPtz(kind_); }
 
-  // Returns the direction that a point shows. Empty if the point is outside the window or the lens sees nothing there.
+  // Returns the direction that a point shows. Empty if the point is outside the window or, in a view of the whole
+  // circle, outside the circle.
   std::optional<Direction> Look(WindowPoint point) const;
   // Returns the border of what a PTZ view shows. Parts of it that are behind the lens are moved to the rim of the
   // circle.

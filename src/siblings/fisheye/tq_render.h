@@ -65,7 +65,7 @@ WR_API int WR_SetDisplaySurface(WrHandle* handle, VideoSurface* surface, uint32_
 WR_API int WR_AddSubPort(WrHandle* handle, uint32_t sub_port, ViewKind kind);
 WR_API int WR_DelSubPort(WrHandle* handle, uint32_t sub_port);
 // Shows a view in a window, or in none if `window` is 0. If the window seems to be up to date, nothing is drawn unless
-// `repaint` is set.
+// `repaint` is set or the view has a callback.
 WR_API int WR_Display(WrHandle* handle, uint32_t sub_port, uintptr_t window, int repaint, int reserved);
 // Frees the memory that is needed to show the view in its window. `words` is ignored, because a view always fills its
 // window.

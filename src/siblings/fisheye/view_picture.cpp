@@ -10,7 +10,7 @@
 namespace tessel {
 namespace {
 
-constexpr int kFractionBits = 7;  // so that two interpolated samples fit into 15 bits
+constexpr int kFractionBits = 7;  // so that a weighted sum of two samples fits into 15 bits
 constexpr int kWhole = 1 << kFractionBits;
 constexpr uint8_t kUnseen = 255;  // stored instead of a fraction if the lens doesn't see the place
 constexpr uint8_t kNoColour = 128;
@@ -64,7 +64,7 @@ void MakeRow(const Columns& columns, const Projection::Row row, const Axis acros
 }
 
 // Interpolates between two neighbouring samples. `pair` has the left one in its low byte, and `right` is the weight of
-// the other one.
+// the right one.
 uint16_t MixPair(uint16_t pair, uint16_t right) {
   return static_cast<uint16_t>((pair & 0xFF) * (kWhole - right) + (pair >> 8) * right);
 }

@@ -51,7 +51,7 @@ TEST(FrameQueue, SharesTheStorageOfAPictureAndReleasesIt) {
   for (int i = 0; i < 2; ++i) EXPECT_EQ(TQ_OK, queue.PutFrame(picture, 6, record));
   EXPECT_EQ(picture, queue.GetReadNode()->data());
   TakeAll(queue);
-  EXPECT_EQ(2, record.storage.use_count());  // the held node still has one reference
+  EXPECT_EQ(2, record.storage.use_count());  // the other reference belongs to the held node
 
   queue.GetHeldNode()->Replace(PicturePool().Take(6));
   EXPECT_NE(picture, queue.GetHeldNode()->data());
@@ -131,7 +131,7 @@ TEST(FrameQueue, ReversesBlocksForReversePlay) {
   queue.Reverse();
   EXPECT_EQ(4u, queue.GetReadNode()->record.stamp_ms);
   queue.PopReadNode();
-  PutAll(queue, {5, 6, 7});  // a new block after the pictures still to be shown, which wraps around the ring
+  PutAll(queue, {5, 6, 7});  // a new block, which begins at the start of the ring
   EXPECT_EQ((Numbers{3, 2, 1}), TakeAll(queue));
   EXPECT_EQ(3u, queue.GetUsedCount());
   queue.Reverse();
