@@ -63,7 +63,7 @@ struct PrivateInfoRecord {
   } targets;
 
   struct Rule {
-    uint8_t closing;  // the rule's identifier, unless it combines others
+    uint8_t id;  // not used for combined rules
     uint8_t mode;
     uint8_t extension[6];  // for combined rules: their number, then their identifiers
     uint32_t rule_mask;
@@ -80,7 +80,7 @@ struct PrivateInfoRecord {
   } rule_event;
 
   struct RuleItem {
-    uint8_t closing, unused, mode, unused2;
+    uint8_t id, unused, mode, unused2;
     uint32_t rule_mask;
     uint8_t unused3[28];
     uint32_t parameters[4];

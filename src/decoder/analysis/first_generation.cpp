@@ -171,7 +171,7 @@ bool IVS_ParseBlock(ByteSpan unit, Record::RuleEvent* section) {
   Record::Rule& rule = section->rule;
   ReadRuleHead(fields, version, &rule);
   ReadPoints(fields, &rule.polygon);
-  rule.closing = fields.Byte();
+  rule.id = fields.Byte();
   if (version > kLongIds) std::ranges::generate(rule.extension, [&] { return fields.Byte(); });
   if (version == kNoVersion) fields.SkipBytes(8);
 
@@ -195,7 +195,7 @@ bool IVS_ParseBlock(ByteSpan unit, Record::RuleList* section) {
 
   for (Record::RuleItem& rule : std::span(section->rules, section->Count())) {
     ReadRuleHead(fields, version, &rule);
-    rule.closing = fields.Byte();
+    rule.id = fields.Byte();
     ReadPoints(fields, &rule.polygon);
     fields.SkipBytes(extra_bytes);
   }

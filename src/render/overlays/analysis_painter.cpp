@@ -93,7 +93,7 @@ void DrawRules(const AnalysisState& state, Canvas& canvas) {
   const Record::RuleList& list = state.Sections().rule_list;
   for (const bool in_alarm : {false, true}) {
     for (const Record::RuleItem& rule : Used(list.rules, list.Count())) {
-      if (state.IsRuleInAlarm(rule.closing) != in_alarm) continue;
+      if (state.IsRuleInAlarm(rule.id) != in_alarm) continue;
       canvas.Polygon(rule.polygon, rule.mode == kOpenMode ? Canvas::kOpen : Canvas::kClosed, RuleColour(in_alarm));
     }
   }

@@ -118,14 +118,14 @@ TEST_F(AnalysisDecoder, ReadsBlocksWithAndWithoutAHeader) {
   ByteWriter rules;  // version 514, one rule with the mask 128, three parameters and no points
   rules.U32(0xFFFF0202).U8(1).U8(0).U8(8).U8(3).U16(100).U16(200).U16(300).U8(42);
   const Record::RuleItem& rule = Parsed({5, 3, rules.bytes}).rule_list.rules[0];
-  EXPECT_EQ(std::tuple(rule.closing, rule.rule_mask, rule.parameters[1], rule.parameters[2]),
+  EXPECT_EQ(std::tuple(rule.id, rule.rule_mask, rule.parameters[1], rule.parameters[2]),
             std::tuple(42, 128u, 200u, 300u));
   EXPECT_EQ(100 * 3.0518509e-5f, std::bit_cast<float>(rule.parameters[0]));
 
   ByteWriter event;  // version 1025, a rule with the mode 3 and the identifiers of two further rules
   event.U32(0xFFFF0401).U8(0x41).U8(0xEE).U8(0xC1).U8(0).U8(7).U8(2).U8(8).U8(9).U24(0).U8(1).U16(0x8002).Fill(9, 0);
   const Record::RuleEvent& block = Parsed({3, 2, event.bytes}).rule_event;
-  EXPECT_EQ(std::tuple(block.event_class, block.rule.mode, block.rule.closing, block.rule.extension[2], block.id),
+  EXPECT_EQ(std::tuple(block.event_class, block.rule.mode, block.rule.id, block.rule.extension[2], block.id),
             std::tuple(2, 3, 7, 9, 0x01000002u));
 
   ByteWriter values;  // room for 16 items, of which 0 and 8 are present
