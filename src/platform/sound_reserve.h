@@ -82,7 +82,7 @@ class SoundReserve {
   // The following values are measured since watched_since_, when the device began to play or KeepInStep last compared.
   // The origin is the time at which place 0 was heard. It has an earliest and a latest estimate, because a device that
   // takes large chunks reports most of each chunk as played too early.
-  bool plays_ = false;
+  bool plays_ = false;  // whether a device is playing the sound
   Ms watched_since_{0};
   Ms earliest_origin_{0}, latest_origin_{0};
   Ms least_ahead_{0};  // the lowest value that Length(End()) - now had when a block arrived

@@ -107,7 +107,7 @@ void WindowPicture::Show(uintptr_t window, const WindowState& state) {
     server_->Ignore(xcb_shm_put_image_checked(connection, id, context_, row_pixels, height, 0, 0, width, height, 0, 0,
                                               state.depth, XCB_IMAGE_FORMAT_Z_PIXMAP, /*send_event=*/0, segment_, 0));
   } else {
-    // Sends as many rows at a time as fit into a request. Their padding is cut off at the window's edge.
+    // Sends as many rows at a time as fit into a request. Their padding is clipped at the window's edge.
     const size_t row_bytes = size_t{state.pixels == WindowPixels::kRgb565 ? 2u : 4u} * row_pixels_;
     const size_t room = size_t{4} * xcb_get_maximum_request_length(connection) - sizeof(xcb_put_image_request_t) - 4;
     const int band = std::max(1, static_cast<int>(room / row_bytes));

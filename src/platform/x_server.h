@@ -25,8 +25,8 @@ struct WindowState : WindowStatus {
 };
 
 // The library's connection to the display server. It is shared by all windows of the process, because a server accepts
-// only 255 connections. The application has a connection of its own, so its error handlers never see our errors.
-// Thread-safe.
+// only 255 connections by default. The application has a connection of its own, so its error handlers never see our
+// errors. Thread-safe.
 class XServer {
  public:
   // Returns the connection, and the state of a window. The connection is opened for the first window, and again after

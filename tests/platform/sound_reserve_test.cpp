@@ -1,4 +1,4 @@
-// Tests SoundReserve with various simulated devices, in simulated time.
+// Tests SoundReserve with various devices, in simulated time.
 #include "platform/sound_reserve.h"
 
 #include <gtest/gtest.h>

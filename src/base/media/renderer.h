@@ -26,7 +26,7 @@ struct PictureRequest {
 // The oldest picture of the motion-flow queue.
 struct DivertedPicture {
   DecodedFrameRecord record;  // without the watermark; has no storage if the frame has no picture
-  bool first = false;         // true for the first picture since the queue was emptied
+  bool first = false;         // true for the first picture after a reset
 };
 
 class IRenderer {

@@ -22,15 +22,14 @@ struct ReverseSegment {
   // them.
   uint32_t first_ms = 0;
   uint32_t end_ms = UINT32_MAX;  // exclusive
-  bool done = false;             // the splitter has taken the whole segment, so the next step begins the previous one
+  bool done = false;             // the splitter has taken the whole segment, so the next step begins the one before it
 };
 
 class ISource {
  public:
   virtual ~ISource() = default;
 
-  // Sets `opened` to true if the file was opened, even if the next module then refuses its format and the result is an
-  // error.
+  // Sets `opened` to true if the file was opened, even if the result is an error.
   virtual ResultCode OpenFile(const char* /*path*/, bool* /*opened*/) { return TQ_ERR_NOT_SUPPORTED; }
   // Like OpenFile, but for a live stream. Returns TQ_ERR_NOT_SUPPORTED only if the header has no known magic number.
   // The caller may then probe the bytes that follow.

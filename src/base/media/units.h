@@ -16,7 +16,7 @@ namespace tessel {
 // Describes what a source passes to the splitter: all unread bytes at once, of which the splitter takes one payload.
 struct SourceChunk {
   uint32_t left = 0;  // result: the number of bytes that the splitter has not taken
-  bool live = false;  // a live view: the splitter must not wait for the next frame to know that one is complete
+  bool live = false;  // the application passes in a stream, so the splitter doesn't wait for later data
   std::optional<int64_t> arrived_ms = {};  // when a camera's bytes arrived; empty if the input is a recording
   std::shared_ptr<SysFile> file = {};      // only for MP4, instead of bytes: the splitter reads the file itself
   // After a jump, the number of the next key frame, counted from 1, and its stamp. Otherwise frame_number is 0. In MP4

@@ -21,7 +21,7 @@ struct AlignedFree {
 };
 using AlignedBytes = std::unique_ptr<uint8_t[], AlignedFree>;
 
-// Returns an empty pointer if memory runs out. Blocks as large as a picture don't stay in the allocator's arenas after
+// Returns an empty pointer if memory runs out. Large blocks, from 128 KiB, don't stay in the allocator's arenas after
 // they are freed.
 AlignedBytes AllocAligned(size_t size, size_t alignment = 64);
 
