@@ -48,7 +48,8 @@ class IDecoder {
   // result changes. Units passed in before then are copied, so there should be few of them.
   virtual ResultCode Decode(const uint8_t* data, uint32_t length, const UnitInfo& info) = 0;
   virtual WaitingUnits GetWaitingUnits() { return {}; }
-  // Whether the hardware decoder is full. It rings no bell when it has room again, so it must be polled. Thread-safe.
+  // Whether the hardware decoder was too busy to take the last unit. It rings no bell when it has room again, so it
+  // must be polled. Thread-safe.
   virtual bool IsBusy() { return false; }
   // Called when no more units follow. Delivers the finished pictures for which the renderer has room, including those
   // held back for reordering. Returns whether any units or pictures remain.
@@ -81,9 +82,8 @@ class IDecoder {
   // Whether the last unit has been postponed. It is decoded if play slows down before the next unit arrives, and
   // skipped otherwise.
   virtual bool HasPostponedUnit() { return false; }
-  // From the next unit on, keeps all units that are needed to decode the picture on the screen and later ones, up to a
-  // limit. `shown_ms` is the stamp of the picture on the screen. Without it, no units are kept, because a seek can go
-  // back instead.
+  // From the next unit on, keeps the units that are needed to decode the picture on the screen and later ones, up to a
+  // limit. `shown_ms` is the stamp of the picture on the screen. Without it, no units are kept.
   virtual ResultCode KeepUnitsFrom(std::optional<uint32_t> /*shown_ms*/) { return TQ_ERR_NOT_SUPPORTED; }
   // Decodes everything after the picture with this stamp again, including what was skipped before. Returns false if the
   // units are no longer kept.

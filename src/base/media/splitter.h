@@ -47,7 +47,7 @@ class ISplitter {
   virtual ResultCode ClearStreamValues() = 0;
   // Whether any sound has arrived, even if it was skipped. Thread-safe.
   virtual bool HasSound() { return false; }
-  // Returns the container's own stamp of the last picture or block of sound, even if it was skipped.
+  // Returns the stamp of the last picture or block of sound that was read, in the container's own time.
   virtual uint32_t GetReadStamp() { return 0; }
   // Called after a jump with the number and stamp of the next key frame, counted from the first frame of the stream.
   // The splitter can't know them if it has not seen the first frame, nor the number if the stream contains none.

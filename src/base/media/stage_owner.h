@@ -1,4 +1,5 @@
-// Connects a stage to the rest of the player. The modules implement this interface, and tests can replace them.
+// Connects a stage to the rest of the player. The modules implement this interface, and so do the stand-ins that tests
+// use.
 #pragma once
 
 #include <cstdint>

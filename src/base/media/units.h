@@ -17,7 +17,7 @@ namespace tessel {
 struct SourceChunk {
   uint32_t left = 0;  // result: the number of bytes that the splitter has not taken
   bool live = false;  // the application passes in a stream, so the splitter doesn't wait for later data
-  std::optional<int64_t> arrived_ms = {};  // when a camera's bytes arrived; empty if the input is a recording
+  std::optional<int64_t> arrived_ms = {};  // when a camera's bytes arrived; empty for other input
   std::shared_ptr<SysFile> file = {};      // only for MP4, instead of bytes: the splitter reads the file itself
   // After a jump, the number of the next key frame, counted from 1, and its stamp. Otherwise frame_number is 0. In MP4
   // files, the splitter continues at this frame.

@@ -53,7 +53,6 @@ struct Surface final : VideoSurface {
   std::atomic<int> locks = 0;
 };
 
-// Decodes one unit at a time.
 class Decoder {
  public:
   ~Decoder() { Reset(); }
