@@ -17,8 +17,7 @@ namespace tessel {
 inline constexpr uint32_t kPrivateDataKind = 6;
 inline constexpr uint32_t kTextKind = 7;
 
-// A function of the application with its user value. Get and Set are called under the port lock, Call by the player's
-// threads.
+// A function of the application with its user value. All functions except Call require the port lock.
 template <class Function>
 class AppCallback {
  public:
@@ -73,8 +72,8 @@ struct AppCallbacks {
   AppCallback<KAVRA_WATERMARK_CB> watermark;
   AppCallback<KAVRA_ENCRYPT_TYPE_CB> encrypt_type;
   AppCallback<KAVRA_PRE_RECORD_CB> pre_record;
-  AppCallback<KAVRA_ADDITION_DATA_CB> addition;         // receives kinds 6, 9, 257 and 259, from the splitter
-  AppCallback<KAVRA_ADDITION_DATA_CB> second_addition;  // receives kinds 7 and 2049, from the renderer
+  AppCallback<KAVRA_ADDITION_DATA_CB> addition;         // set for kinds 6, 9, 257 and 259, which the splitter reports
+  AppCallback<KAVRA_ADDITION_DATA_CB> second_addition;  // set for kinds 7 and 2049, which the renderer reports
   AppCallback<KAVRA_RUNTIME_INFO_CB> run_time;
   AppCallback<KAVRA_RUNTIME_INFO_CB> run_time_ex;
 

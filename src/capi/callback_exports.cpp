@@ -56,7 +56,7 @@ KAVRA_BOOL SetDisplay(int32_t port, AppCallback<Function> AppCallbacks::*callbac
 ResultCode SetDecodeOnly(CPortRecord& record, bool on) {
   if (on || record.window != 0) {
     const ResultCode result = TQ_SetVideoWindow(record.player, on ? 0 : record.window, kMainRegion);
-    // It doesn't matter if the window no longer exists. But it can't be changed inside the step that draws into it.
+    // Other errors don't matter, but inside the step that draws into the window, it can't be replaced.
     if (result == TQ_ERR_ORDER && InCallback::Any() && on != record.decode_only) return result;
   }
   record.decode_only = on;

@@ -1,5 +1,5 @@
-// What all exported functions that take a port have in common: they lock the port, call its player, and store the
-// reason for a failure.
+// Helpers for the exported functions that take a port. Most of these functions lock the port, call its player and store
+// the reason for a failure.
 #pragma once
 
 #include <exception>
@@ -58,7 +58,7 @@ ResultCode OnPort(int32_t port, CallKind kind, Operation operation) {
   }
 }
 
-// The operation of exported functions that only check whether the port has a player.
+// The operation of exported functions that only check whether the port is valid.
 inline ResultCode Nothing(CPortRecord&) { return TQ_OK; }
 
 // Runs `operation` on a port, and stores a failure for Kavra_GetLastError.

@@ -8,7 +8,7 @@ namespace tessel {
 // Starts playing in `window`, or without one if it is 0. Defined in play_control.cpp.
 ResultCode PlayIn(CPortRecord& record, WindowHandle window);
 
-// Sends the sound to the speaker too, unless a decode callback is the only output. Defined in sound.cpp.
+// Sends the sound to the speaker, or only to the decode callback if that replaces the window. Defined in sound.cpp.
 void RouteSound(const CPortRecord& record);
 // Makes the player play or skip sound, as the port's record says. Defined in sound.cpp.
 ResultCode ApplySoundSwitch(const CPortRecord& record);

@@ -69,7 +69,8 @@ KAVRA_BOOL Kavra_PlaySound(int32_t port) {
     return SetPortResult(port, TQ_ERR_ORDER);
   }
   return Do(port, kControl, [](CPortRecord& record) {
-    return g_exclusive_port == record.port ? SwitchSound(record, true) : TQ_OK;  // otherwise, a third port has it
+    // Another call may have taken the sound away again.
+    return g_exclusive_port == record.port ? SwitchSound(record, true) : TQ_OK;
   });
 }
 
