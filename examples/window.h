@@ -9,7 +9,7 @@
 
 class Window {
  public:
-  // All other keys have the code of their character.
+  // Keys that type a character have the code of that character.
   enum Key : uint32_t { kNone = 0, kEscape = 0xFF1B, kLeft = 0xFF51, kRight = 0xFF53 };
 
   explicit Window(const std::string& title);

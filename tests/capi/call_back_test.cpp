@@ -117,7 +117,7 @@ void EndThread(int32_t, void* user) {
   pthread_exit(nullptr);
 }
 
-// A callback may call pthread_exit, on each kind of thread that runs application functions.
+// A callback may call pthread_exit, whichever of these threads it runs on.
 TEST(CallBack, MayEndItsThread) {
   const std::string file = Recording(10);
   const auto at_unit = [](int32_t, const uint8_t*, uint32_t, const _KAVRA_FRAME_INFO_*, void* user, uint32_t) {

@@ -1,4 +1,4 @@
-// The return values of the fisheye functions.
+// The return values of the fisheye functions, and the libraries of fisheye views and image enhancement.
 #include <dlfcn.h>
 
 #include <cmath>

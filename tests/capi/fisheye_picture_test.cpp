@@ -133,14 +133,14 @@ TEST_F(FisheyeViews, FollowADragAcrossAPanorama) {
 // A PTZ view of a camera on the ceiling, and a panorama that marks it.
 class Outlines : public FisheyeViews {
  protected:
-  static constexpr uint32_t kYellow = 0xFFFF00, kBlue = 0x0000FF;  // colours that the map doesn't contain
+  static constexpr uint32_t kYellow = 0xFFFF00, kBlue = 0x0000FF;  // colours that the panorama doesn't contain
   struct Box {
     int left = 9999, right = -1, top = 9999, bottom = -1, pixels = 0;
   };
 
   void SetUp() override {
     ASSERT_NO_FATAL_FAILURE(Start());
-    panorama_ = Add(kCeiling, k360, wide_);  // drawn before the PTZ view, but must show its new mark
+    panorama_ = Add(kCeiling, k360, wide_);  // added before the PTZ view, but must show its mark
     view_ = Add(kCeiling, kPtz, narrow_);
     ASSERT_EQ(Set(view_, Looking({0.5f, 0.14645f})), 0u);  // in the middle of the panorama
   }

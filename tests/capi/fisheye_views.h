@@ -37,7 +37,7 @@ inline Screenshot FromPixels(const void* bytes, int width, int height, bool bott
 class FisheyeViews : public testing::Test {
  protected:
   // Returns a recording of 12 pictures in which the colour of each pixel gives its position: red across, green down.
-  // Blue is 20 times the picture's number. Pictures from number 6 on have another size.
+  // Blue is 20 times the picture's number. Pictures from number 6 on have a different size.
   static std::string Map() {
     const auto part = [](const char* size, const char* first) {
       return SlowRecording(std::string("color=size=") + size +

@@ -42,7 +42,7 @@ uint32_t Random(uint32_t count) {
   return static_cast<uint32_t>(random() / 16 % count);
 }
 
-// Returns a random argument: usually one below `count`, which is valid, and sometimes an extreme one.
+// Returns a random argument: usually one below `count`, and sometimes one that is probably invalid.
 uint32_t Value(uint32_t count) {
   constexpr uint32_t kWild[] = {17, 1000, 0x7FFFFFFF, 0x80000000, 0xFFFFFFFF};
   return Random(8) != 0 ? Random(count) : kWild[Random(std::size(kWild))];

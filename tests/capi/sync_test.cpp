@@ -104,7 +104,7 @@ void SeekStream(Camera& first, Camera& second) {
   const size_t before = second.shown.size();
   EXPECT_TRUE(Kavra_SetPlayedTimeEx(second, 14 * kIntervalMs));
   second.FeedFrom(14);
-  EXPECT_TRUE(second.shown.WaitFor(before + 1));  // the seek shows the picture at the new position at once
+  EXPECT_TRUE(second.shown.WaitFor(before + 1));  // after a seek, the first picture is shown at once
 }
 void Reverse(Camera& first, Camera& second) {
   for (Camera* camera : {&second, &first}) EXPECT_TRUE(Kavra_Pause(*camera, 1));

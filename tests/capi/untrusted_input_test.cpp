@@ -57,7 +57,7 @@ void TakeSnapshot(int32_t port) {
 
 void Note(int32_t port, void* recorder) { static_cast<Recorder<int32_t>*>(recorder)->Add(port); }
 
-// Plays a stream that is passed in block by block. Each block in `blocks` begins with its length. For RTP, a block is a
+// Plays a stream that is passed in block by block. In `blocks`, each block follows its length. For RTP, a block is a
 // packet.
 void PlayStream(const std::function<KAVRA_BOOL(int32_t port)>& open, ByteReader blocks) {
   Recorder<int32_t> ends;
@@ -68,7 +68,7 @@ void PlayStream(const std::function<KAVRA_BOOL(int32_t port)>& open, ByteReader 
     const ByteSpan block = blocks.Take(std::min<size_t>(blocks.U16(), blocks.Left()));
     if (!block.empty()) Kavra_InputData(port, block.data(), static_cast<uint32_t>(block.size()));
   }
-  // The callback is not set earlier, because a media header in the stream removes all callbacks.
+  // The callback is not set earlier, because a media header in the stream would remove it.
   Kavra_SetFileEndCallback(port, Note, &ends);
   // TryDamaged reports a hang long before this wait ends.
   if (Kavra_InputData(port, nullptr, KAVRA_END_OF_STREAM) && plays) ends.WaitFor(1, std::chrono::hours(1));
