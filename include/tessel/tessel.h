@@ -42,9 +42,9 @@
  * CALLBACKS run on the player's own threads, and during some calls, such as seeks, on the calling thread. A slow
  * callback delays its player. A callback may call functions of any port:
  *   - Queries (Kavra_Get...) and snapshots of the callback's own port return at once.
- *   - Settings, input, pause, seeks and steps work, and so do calls to other ports. But they fail with KAVRA_ERR_ORDER
- *     if they might have to wait for the calling thread itself. A seek fails in most callbacks, but works in the
- *     file-end callback.
+ *   - Settings, input, pause and steps work, and so do calls to other ports, unless they might have to wait for the
+ *     calling thread itself. They then fail with KAVRA_ERR_ORDER. Seeks fail like this in most callbacks, but work in
+ *     the file-end callback.
  *   - Opening, stopping, closing and freeing the callback's own port always fail with KAVRA_ERR_ORDER.
  *
  * DON'T HOLD A LOCK THAT A CALLBACK TAKES while you call a function of its port. The function may wait for that
@@ -605,8 +605,8 @@ KAVRA_API KAVRA_BOOL Kavra_PlaySound(int32_t port);
 KAVRA_API KAVRA_BOOL Kavra_StopSound(void);
 
 /*
- * Turn this port's sound on or off without affecting other ports. Turning it on fails if neither a header nor the input
- * so far contains sound.
+ * Turn this port's sound on or off without affecting other ports. Turning it on fails if no sound is known yet, either
+ * from a header or from the input.
  */
 KAVRA_API KAVRA_BOOL Kavra_PlaySoundShare(int32_t port);
 KAVRA_API KAVRA_BOOL Kavra_StopSoundShare(int32_t port);
