@@ -617,7 +617,7 @@ KAVRA_API KAVRA_BOOL Kavra_SetVolume(int32_t port, uint16_t volume);
 /* Returns the volume, or 0 on failure. */
 KAVRA_API uint16_t Kavra_GetVolume(int32_t port);
 
-/* Amplifies or attenuates the samples themselves. `level` is -100 to 100, by default 0. */
+/* Amplifies or attenuates the sound in addition to the volume. `level` is -100 (silent) to 100, by default 0. */
 KAVRA_API KAVRA_BOOL Kavra_AdjustWaveAudio(int32_t port, int32_t level);
 
 /* ---- positions and time ----------------------------------------------------------------------------------------- */
@@ -1336,7 +1336,7 @@ enum {
   KAVRA_VIE_ADJUST_BRIGHTNESS,
   KAVRA_VIE_ADJUST_CONTRAST,
   KAVRA_VIE_ADJUST_SATURATION,
-  KAVRA_VIE_SHADOWS_LIFT, /* 0 to 100 (25): luma is raised to the power of 100 / (100 + value) */
+  KAVRA_VIE_SHADOWS_LIFT, /* 0 to 100 (25): luma, as a fraction, is raised to the power of 100 / (100 + value) */
   KAVRA_VIE_SHADOWS_CONTRAST,
   KAVRA_VIE_SHADOWS_BRIGHTNESS,
   KAVRA_VIE_SHADOWS_SATURATION,

@@ -5,7 +5,7 @@
 
 namespace tessel {
 
-// Starts playing in `window`, or without one if it is 0. Defined in play_control.cpp.
+// Starts playing in `window`, or without one if it is 0 or a decode callback replaces it. Defined in play_control.cpp.
 ResultCode PlayIn(CPortRecord& record, WindowHandle window);
 
 // Sends the sound to the speaker, or only to the decode callback if that replaces the window. Defined in sound.cpp.
