@@ -30,7 +30,8 @@ bool VisitBlocks(const AVFrame& frame, int log2_ctb_size, Visit visit) {
   return true;
 }
 
-// Allocates a picture and writes the marker into its coding tree blocks. Called on libavcodec's threads.
+// Allocates a picture and writes the marker into its coding tree blocks. With frame threads, this runs on libavcodec's
+// threads.
 int GetMarkedBuffer(AVCodecContext* context, AVFrame* frame, int flags) {
   const int result = avcodec_default_get_buffer2(context, frame, flags);
   if (result < 0) return result;

@@ -1,4 +1,4 @@
-// The decoder that a handle points to. It accepts units and makes one callback for each, in order.
+// The decoder that a handle points to. It accepts units and reports each through a callback, in order.
 #pragma once
 
 #include <array>
@@ -39,7 +39,7 @@ class HevcDecHandle {
   Unit& UnitAt(uint64_t number) { return units_[number % units_.size()]; }
 
   void Run();
-  void HEVCDEC_DecodeAndOutput();  // sends the oldest unsent unit to libavcodec
+  void HEVCDEC_DecodeAndOutput();  // sends the next unit to libavcodec, unless filtering left nothing of it
   void SendPacket(ByteSpan bytes, int64_t number);
   void DeliverMissing();
   void Deliver(bool decoded);
@@ -56,7 +56,7 @@ class HevcDecHandle {
   // passes its number, then to the worker until delivered_ does. Without a worker, everything happens on the caller's
   // thread.
   std::array<Unit, kHevcMaxThreads + 1 + kHevcReadyUnits> units_;
-  uint64_t sent_ = 0;       // units sent to libavcodec
+  uint64_t sent_ = 0;       // units sent to libavcodec or skipped because they were empty
   uint64_t packets_ = 0;    // packets sent to libavcodec, including fillers
   uint64_t held_back_ = 0;  // libavcodec returns a packet's picture at most this many packets later
   CodecResult last_result_ = CODEC_ERR_NO_PICTURE;  // result of the unit delivered last
@@ -64,8 +64,8 @@ class HevcDecHandle {
   // woken by the callback finds room for the next unit.
   std::atomic<uint64_t> finished_ = 0;
 
-  // Guards accepted_, delivered_ and the flags below. No other lock is taken and no callback is made while it is held.
-  // The delivering thread is the only one that writes delivered_, so it may read it without the lock.
+  // Guards accepted_, delivered_ and the flags below. No other lock is taken and no callback runs while it is held. The
+  // delivering thread is the only one that writes delivered_, so it may read it without the lock.
   std::mutex mutex_;
   std::condition_variable work_;
   std::condition_variable idle_;

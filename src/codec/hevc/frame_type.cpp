@@ -9,7 +9,7 @@ CodecResult HEVCDEC_GetFrameType(const HevcDecHandle* handle, const uint8_t* buf
   if (!buf) return CODEC_ERR_MEMORY;
   if (!slice_type || !handle) return CODEC_ERR_NULL;
 
-  uint32_t extra_bits = 0;  // num_extra_slice_header_bits of the last PPS in the buffer
+  uint32_t extra_bits = 0;  // num_extra_slice_header_bits of the last PPS read from the buffer
   ByteSpan rest(buf, len > 0 ? static_cast<size_t>(len) : 0);
   for (ByteSpan unit; !(unit = HEVCDEC_FindNalUnit(rest)).empty();) {
     BitReader reader(unit, BitReader::kSkipEmulation);

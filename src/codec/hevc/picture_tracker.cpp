@@ -86,7 +86,8 @@ bool PictureTracker::IsReference(const NalHeader& slice) const {
   });
 }
 
-// Returns the picture order count that has these low bits and is nearest to that of prevTid0Pic (H.265 8.3.1).
+// Returns the picture order count that has these low bits and is nearest to that of prevTid0Pic (H.265 8.3.1). Updates
+// anchor_order_ if this picture is the next prevTid0Pic.
 uint32_t PictureTracker::CountOrder(const NalHeader& nal, uint32_t low_bits, int low_bit_count) {
   const uint32_t range = 1u << low_bit_count;
   const uint32_t ahead = (low_bits - anchor_order_) % range;

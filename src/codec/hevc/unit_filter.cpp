@@ -34,7 +34,7 @@ void AppendWithoutReordering(ByteSpan sps_unit, std::vector<uint8_t>& out) {
 }
 
 // Returns the payload up to its first three consecutive zeros, which a NAL unit can't contain (H.265 7.4.2). What
-// follows them is padding added by a recorder, or the remains of a unit that was cut off by a power failure.
+// follows is padding added by a recorder, or the rest of a damaged unit.
 ByteSpan UpToZeros(ByteSpan payload) {
   const std::string_view bytes(reinterpret_cast<const char*>(payload.data()), payload.size());
   return payload.first(std::min(bytes.find(std::string_view("\0\0\0", 3)), bytes.size()));
@@ -49,15 +49,15 @@ bool IsPadding(ByteSpan bytes) {
 // 9.3.4.3.5), so the rest of the picture is detected as missing.
 constexpr size_t kOnes = 1024;
 
-// Whether a VPS declares a base layer, as every valid one does. A VPS that does not is dropped, because libavcodec 63
-// refuses any packet that contains one, and the front end repeats a damaged VPS at each key frame.
+// Whether a VPS declares a base layer. A VPS that does not is dropped, because libavcodec 63 refuses any packet that
+// contains one, and the front end repeats a damaged VPS at each key frame.
 bool HasBaseLayer(BitReader& vps) {
   vps.Skip(4);  // vps_video_parameter_set_id
   return vps.Flag() && vps.Flag();
 }
 
-// Whether decoding needs NAL units of this type. All others are filler or metadata, and a stream may contain any number
-// of them.
+// Whether decoding needs NAL units of this type. The others, such as filler and metadata, may occur any number of
+// times.
 bool IsForDecoding(uint32_t type) {
   return IsHevcSlice(type) || (type >= kHevcVps && type <= kHevcEndOfBitstream && type != kHevcDelimiter);
 }

@@ -59,7 +59,7 @@ class HevcSession {
     return size_t{1} * param_.width * param_.height * (stream_info_.high_bit_depth ? 2 : 1) * 3 / 2;
   }
 
-  // Offers the unit until it is accepted or has had its callback.
+  // Offers the unit until it is accepted, its callback has run, or the decoder has been reset.
   void Decode(const Bytes& unit) {
     Slot& slot = slots_[offered_ % slots_.size()];
     slot.number = offered_++;
@@ -85,8 +85,8 @@ class HevcSession {
     const std::lock_guard lock(mutex_);
     return outcomes_.size();
   }
-  // Waits for callbacks without calling HEVCDEC_Flush, as a player does at the end of a file. Returns whether there
-  // have been exactly `count`.
+  // Waits up to a minute for `count` callbacks, or until the decoder has been reset, without calling HEVCDEC_Flush.
+  // Returns whether there have been exactly `count`.
   bool WaitForCount(size_t count) {
     std::unique_lock lock(mutex_);
     changed_.wait_for(lock, std::chrono::minutes(1), [&] { return outcomes_.size() >= count || stopped; });

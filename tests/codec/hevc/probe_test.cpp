@@ -170,7 +170,7 @@ TEST_P(HevcSpsTest, IsAcceptedOrRejected) {
   EXPECT_EQ(params.crop_top, static_cast<int32_t>(2 * sps.crop[2]));
   EXPECT_EQ(params.crop_bottom, static_cast<int32_t>(2 * sps.crop[3]));
 
-  // An SPS that was cut short must be rejected, whatever its length.
+  // An SPS must be rejected if more than half of it is missing.
   for (int32_t length = 0; length < static_cast<int32_t>(unit.size()) / 2; ++length) {
     EXPECT_EQ(HEVCDEC_GetSpsInfo(unit.data(), length, &info), HEVCDEC_SPS_REJECTED) << length;
   }
@@ -356,7 +356,7 @@ TEST(HevcProbeTest, ReadsTheSliceTypeOfTheFirstPicture) {
       {"extra bits declared by the decoder's PPS", Join({Pps{.id = 0}.Unit(1), Slice(kTrail, 1, 0)}), CODEC_OK, 1},
       {"not the first slice", Join({Slice(kTrail, 2, 0, 0, false), Slice(kTrail, 0, 0)}), CODEC_OK, 0},
       {"another layer", Join({Slice(kTrail, 2, 0, 0, true, 1), Slice(kTrail, 0, 0)}), CODEC_OK, 0},
-      {"unknown PPS id", Join({Slice(kTrail, 2, 0, 4), Slice(kTrail, 0, 0)}), CODEC_OK, 0},
+      {"PPS id too large", Join({Slice(kTrail, 2, 0, 4), Slice(kTrail, 0, 0)}), CODEC_OK, 0},
       {"bad slice type", Join({Slice(kTrail, 3, 0)}), CODEC_ERR_NO_PICTURE, 3},
       {"no slice", Join({pps}), CODEC_ERR_NO_PICTURE, 9},
       {"no start code", Bytes(40, 2), CODEC_ERR_NO_PICTURE, 9},
