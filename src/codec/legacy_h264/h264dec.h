@@ -25,12 +25,13 @@ struct H264DecContext;
 // What VideoDecIo::frame_record points to.
 struct H264FrameRecord {
   uint32_t frame_type = 0;     // 0x1001 I, 0x1003 P, 0x1004 P and B, 0x1005 P and two B
-  uint32_t picture_count = 0;  // output: number of sets of planes that were filled, in display order
+  uint32_t picture_count = 0;  // output: number of pictures, each in its own set of planes, in display order
   uint32_t interlaced = 0;     // output: 1 if each plane holds the top field, followed by the bottom field
 };
 
-// Calculates the size of the memory. VideoDecParam::stream_info points to a uint32_t that is not 0 for an interlaced
-// stream, which needs at least 350 lines. The width must be a multiple of 16.
+// Calculates the size of the memory. VideoDecParam::stream_info points to a uint32_t: 0 for a progressive stream,
+// anything else for an interlaced one. Interlaced pictures must have at least 350 lines. The width must be a multiple
+// of 16.
 CodecResult H264DEC_GetMemSize(VideoDecParam* param);
 CodecResult H264DEC_Create(const VideoDecParam* param, H264DecContext** decoder);
 

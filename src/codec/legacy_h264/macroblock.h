@@ -112,8 +112,8 @@ inline void H264DEC_ReadInterMvs(H264DecContext& c) {
   if (c.mb.lists & kH264List1) H264DEC_ReadInterMv(c, 1);
 }
 
-// Clamps a direct vector. In a macroblock at an edge of the picture, it may point only `lowest` or `highest` quarter
-// samples beyond that edge.
+// Clamps a direct vector in a macroblock at an edge of the picture. Its component across the edge is then at least
+// `lowest` at the left or top, and at most `highest` at the right or bottom, in quarter samples.
 inline H264Mv H264DEC_LimitDirectMv(const H264DecContext& c, H264Mv mv, int16_t lowest, int16_t highest) {
   const auto limit = [&](int16_t component, int position, int size) {
     if (position == 0) component = std::max(component, lowest);

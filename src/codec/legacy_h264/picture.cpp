@@ -72,8 +72,8 @@ void ClearMotion(const H264MotionField& field, int count) {
   std::fill_n(field.ref, count, kH264NoReference);
 }
 
-// Selects the reference pictures and the vectors that belong to them. The second field of an I picture is predicted
-// from the first.
+// Selects the reference pictures and the motion fields for the new vectors. The second field of an I picture is
+// predicted from the first.
 void SetUpReferences(H264DecContext& c, bool second_field_of_i) {
   const auto inside = [&](const PicturePlanes& planes) {
     return PlanesAt(planes, c.ref_stride(), kH264Border, kH264Border);

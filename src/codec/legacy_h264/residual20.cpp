@@ -17,9 +17,9 @@ struct Symbol {
   int run;
 };
 
-// A symbol is an Exp-Golomb code. Code 0 ends the list. In all others the last bit is the sign, and the rest is an
-// index. The lowest indexes stand for frequent pairs of level and run. They are followed by one group for each higher
-// level, which contains all runs.
+// A symbol is an Exp-Golomb code. Code 0 ends the list. Any other code n has the index (n - 1) / 2, and its level is
+// negative if n is even. The lowest indexes stand for frequent pairs of level and run. The others form groups of kRuns
+// pairs, each of which contains the next higher level of every run.
 template <int kFrequent, int kRuns>
 struct SymbolCode {
   Symbol frequent[kFrequent];
@@ -83,7 +83,7 @@ using Scan = std::array<uint8_t, 16>;
 constexpr Scan kSingle4x4 = ByColumns(kZigzag4x4);
 constexpr Scan kDouble4x4 = {0, 4, 8, 9, 10, 12, 13, 14, 1, 2, 5, 6, 3, 7, 11, 15};
 
-// An 8x8 block is coded as four lists.
+// An 8x8 block is coded in four parts, each with its own scan.
 constexpr std::array<Scan, 4> kSingle8x8 = InParts(ByColumns(kZigzag));
 constexpr Scan kDouble8x8[4] = {{0, 17, 40, 41, 42, 50, 44, 53, 1, 3, 12, 20, 14, 29, 31, 39},
                                 {8, 18, 33, 48, 35, 57, 52, 54, 2, 4, 5, 27, 7, 37, 38, 47},
@@ -140,7 +140,7 @@ uint32_t H264DEC_ReadLumaResidual8x8(H264DecContext& c, int quadrant, bool doubl
   return double_scan ? 0 : 0b110011 << kH264FirstOfQuadrant[quadrant];
 }
 
-// Collects the watermark, of which four bits are hidden in each chroma block.
+// Collects the watermark bits of a macroblock. Each chroma block contains four.
 void H264DEC_ExtractWatermarkBits(H264DecContext& c) {
   for (int level = kH264CbLevels; level < kH264MbLevels && c.watermark_bytes < c.watermark_room(); level += 32) {
     const int16_t* const blocks = c.mb.coeff + level;

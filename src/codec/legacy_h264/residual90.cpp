@@ -61,7 +61,7 @@ class ResidualReader {
 
  private:
   // Returns nC (H.264 9.2.1) of a block in a plane whose kSide x kSide counts begin at `first`. It is the mean of the
-  // counts of two neighbours, or the count of the only one available. The sum shows which case it is, because
+  // counts of two neighbours, the count of the only one available, or 0. The sum shows which case it is, because
   // kH264NoBlock has only its sign bit set.
   template <int kSide>
   LANES_INLINE int Context(int first, int block) const {

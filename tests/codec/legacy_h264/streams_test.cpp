@@ -82,7 +82,7 @@ TEST(H264Streams, RandomMacroblocksMatchFfmpeg) {
 TEST(H264Streams, AnIPictureCanChangeTheSyntaxAndResetsTheChromaMode) {
   const CodedVideo older = Load("frames.c20");
   H264Session session(older);
-  // The last macroblock of these pictures has a chroma mode other than DC.
+  // The last macroblock of this picture has a chroma mode other than DC.
   session.DecodeAll(
       FramesOf(EncodeSyntax90({.width = 96, .height = 80, .frames = 1, .more = "-vf geq=128:X*5:X*5"}, 0)));
   ExpectSame(session.DecodeAll(FramesOf(older)), Decode(older, false));

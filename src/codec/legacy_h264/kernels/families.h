@@ -7,8 +7,8 @@
 
 namespace tessel {
 
-// Picks the best kernel for a slot that the processor can run. A null pointer means that there is no kernel for that
-// instruction set.
+// Picks the best kernel that the processor can run for a slot of the table. A null pointer means that there is no
+// kernel for that instruction set.
 struct H264KernelChoice {
   uint32_t features;
 

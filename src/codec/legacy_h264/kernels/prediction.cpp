@@ -138,7 +138,8 @@ void BicubicOnce(uint8_t* dst, const uint8_t* ref, BicubicFilter filter, ptrdiff
   }
 }
 
-// Filters along the columns first, and keeps 7 bits of precision for the pass along the rows.
+// Filters along the columns first. The sums are shifted so that the pass along the rows can always end with a shift of
+// 7 bits.
 template <int Lanes>
 void BicubicTwice(uint8_t* dst, const uint8_t* ref, BicubicFilter across, BicubicFilter down, ptrdiff_t ref_stride,
                   ptrdiff_t dst_stride) {

@@ -10,12 +10,12 @@ namespace tessel::h264_strengths {
 inline constexpr uint32_t kEachRun = 0x01010101;
 inline constexpr uint32_t kStrong = 4 * kEachRun;
 
-// Returns 1 in the byte of each run of four lines that borders a coded block of this column.
+// Returns a byte for each block in this column, from top to bottom: 1 if the block is coded, otherwise 0.
 inline uint32_t AlongColumn(uint32_t coded_blocks, int column) {
   const uint32_t bits = coded_blocks >> column & 0x1111, halves = (bits | bits << 8) & 0x00FF00FF;
   return (halves | halves << 4) & kEachRun;
 }
-// Returns 1 in the byte of each run of four lines that borders a coded block of this row.
+// Returns a byte for each block in this row, from left to right: 1 if the block is coded, otherwise 0.
 inline uint32_t AlongRow(uint32_t coded_blocks, int row) {
   return (coded_blocks >> 4 * row & 15) * 0x204081 & kEachRun;
 }
@@ -44,7 +44,7 @@ inline uint32_t DeriveMbEdgeStrengths(const H264DeblockInput& in, int mb) {
   return 2 * coded + MotionDiffers(in, mb, neighbour) * (kEachRun - coded);
 }
 
-// Returns false if all strengths are 0.
+// Returns false and leaves `strengths` unchanged if no edge needs deblocking.
 inline bool DeriveMbStrengths(const H264DeblockInput& in, int x, int y, H264MbStrengths& strengths) {
   const int mb = y * in.mb_width + x;
   const H264MbRecord record = in.records[mb];
