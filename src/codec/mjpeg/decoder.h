@@ -93,7 +93,7 @@ struct MjpegDecoder {
   JpegLayout layout;
   const MjpegIdctSlots* kernels = nullptr;
 
-  // These tables and the restart interval persist from picture to picture.
+  // The tables persist from picture to picture, and the restart interval until the next SOI marker.
   JpegSteps quant_tables[kJpegTables]{};
   JpegHuffTable dc_tables[kJpegTables]{};
   JpegHuffTable ac_tables[kJpegTables]{};

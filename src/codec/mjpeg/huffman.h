@@ -18,7 +18,7 @@ int MJPEGDEC_FindMarker(ByteReader* bytes);
 // read without checking for markers, and the input stays unchanged.
 class JpegBitReader {
  public:
-  // Starts to read `input`, which ends at its first marker.
+  // Starts to read `input`. The data ends at the first marker.
   void Start(ByteSpan input);
   // Continues after the next marker. Returns false unless that is a restart marker.
   bool Restart();
@@ -58,7 +58,7 @@ struct JpegHuffTable {
   static constexpr int kLookBits = 10, kLongestCode = 16;
 
   bool present = false;
-  JpegSymbol look[1 << kLookBits];         // indexed by the next kLookBits bits; longer codes have no entry
+  JpegSymbol look[1 << kLookBits];         // indexed by the next kLookBits bits; empty for longer codes
   int32_t max_code[kLongestCode + 1];      // the highest code of each length, or a lower number if there is none
   int32_t value_offset[kLongestCode + 1];  // for each length, what to add to a code to get its index in `values`
   uint8_t values[256];

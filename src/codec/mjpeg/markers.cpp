@@ -23,7 +23,7 @@ constexpr int kMaxScans = 500;  // limits the work, since even a scan of 15 byte
 bool MJPEGDEC_ParseQuantTables(MjpegDecoder* decoder, ByteReader* bytes) {
   constexpr int kTableSize = 1 + 64;
   for (int left = bytes->U16() - 2; left >= kTableSize; left -= kTableSize) {
-    const uint8_t table = bytes->U8();  // the upper four bits are set for 16-bit steps
+    const uint8_t table = bytes->U8();  // the upper four bits are 1 for 16-bit steps
     const ByteSpan steps = bytes->Take(64);
     if (table >= kJpegTables || !bytes->Ok()) return false;
     std::ranges::copy(steps, decoder->quant_tables[table].begin());
@@ -68,7 +68,7 @@ uint32_t SamplingCodeOf(const JpegFrame& frame) {
   return code;
 }
 
-// Reads a frame header, and checks everything except the numbers of the quantisation tables.
+// Reads a frame header. Doesn't check the picture size or the numbers of the quantisation tables.
 CodecResult ReadFrame(ByteReader* bytes, int marker, JpegFrame* frame) {
   const int length = bytes->U16(), precision = bytes->U8();
   frame->progressive = marker == kJpegSof2;
@@ -235,8 +235,9 @@ class PictureParser {
     return good;
   }
 
-  // Completes the picture: components without a scan become grey. This also happens after a failure, so that the stores
-  // are empty for the next picture.
+  // Completes a picture that has at least one scan. Transforms the coefficients of progressive scans, and makes
+  // components without a scan grey. This also happens after a failure, so that the stores are empty for the next
+  // picture.
   void FinishFrame() {
     if (std::ranges::none_of(planes_, &JpegPlane::scanned)) return;
     for (const JpegPlane& plane : planes_) {

@@ -49,8 +49,9 @@ CodecResult MJPEGDEC_GetMemSize(VideoDecParam* param);
 CodecResult MJPEGDEC_Create(const VideoDecParam* param, MjpegDecoder** handle);
 
 // Decodes the first picture of the input into io->planes[0]. The planes have packed rows, and the size for which the
-// decoder was created, rounded down to even numbers. The picture must have as many MCUs as that size. A progressive
-// picture needs a decoder that was created for progressive pictures with the same sampling.
+// decoder was created, rounded down to even numbers. The picture is rejected if its own size differs, after rounding up
+// to whole MCUs. A progressive picture needs a decoder that was created for progressive pictures with the same
+// sampling.
 //
 // Tables remain valid for later pictures until they are replaced. After a failure, the planes contain what could be
 // decoded. The input is not changed.

@@ -35,8 +35,9 @@ struct JpegScan {
   std::span<Entry> Entries() { return {entries, static_cast<size_t>(entry_count)}; }
 };
 
-// Decode a sequential scan, and the two kinds of progressive ones. They read from the decoder's reader, and return
-// false if the data is damaged or truncated.
+// Decode a sequential scan, a progressive DC scan and a progressive AC scan respectively. All three read from
+// decoder->reader, and return false if the data is damaged or truncated. `may_be_marked` says whether the scan may
+// contain a watermark.
 bool MJPEGDEC_DecodeScan(MjpegDecoder* decoder, JpegScan* scan, bool may_be_marked);
 bool MJPEGDEC_DecodeDcScan(MjpegDecoder* decoder, JpegScan* scan);
 bool MJPEGDEC_DecodeAcScan(MjpegDecoder* decoder, JpegScan* scan);
@@ -45,7 +46,7 @@ bool MJPEGDEC_DecodeAcScan(MjpegDecoder* decoder, JpegScan* scan);
 void MJPEGDEC_TransformStore(const JpegPlane& plane);
 
 // Calls decode_block(entry, x, y) for each block of a scan, with the block's column and row in its component. Calls
-// end_mcu() after each MCU.
+// end_mcu() after each MCU. Stops and returns false at the first damaged block or missing restart marker.
 template <class DecodeBlock, class EndMcu = void (*)()>
 bool WalkScan(
     MjpegDecoder* decoder, JpegScan* scan, DecodeBlock decode_block, EndMcu end_mcu = [] {}) {

@@ -40,7 +40,7 @@ namespace {
 }
 
 // Collects the watermark. Each MCU hides a byte in its first four blocks. Each pair of blocks contains half of that
-// byte, encoded in which of their first AC levels are odd.
+// byte, encoded in which of their first eight AC levels are odd.
 class WatermarkCollector {
  public:
   explicit WatermarkCollector(MjpegDecoder* decoder) : decoder_(decoder) {}
