@@ -1,5 +1,5 @@
-// The state that an MPEG-2 decoder keeps between calls. Members that are read from the stream have the names of ISO/IEC
-// 13818-2.
+// The state that an MPEG-2 decoder keeps between calls. Most members that are read from the stream have the names of
+// ISO/IEC 13818-2.
 #pragma once
 
 #include <array>
@@ -57,7 +57,7 @@ struct Mpeg2DecContext : Mpeg2PictureCoding {
   int cur_stride = 0;        // distance from one luma line of the picture to the next
   int cur_lines = 0;
 
-  // Only mpeg2_further_entries.cpp uses the following members.
+  // Only mpeg2_further_entries.cpp uses the following four members.
   int b_run = 0;  // 0 after an I or P frame, 2 after one B frame, 4 after more
   uint32_t slot_mode = 3;
   uint32_t option_word = 0;

@@ -30,7 +30,7 @@ struct PictureHeader {
   uint32_t picture_coding_type;
 };
 
-// Reads the start of a picture header. Only MPEG-1 uses the rest.
+// Reads the start of a picture header. The decoder doesn't need the rest.
 PictureHeader ReadPictureStart(Mpeg2BitReader& bits) { return {bits.Bits(10), bits.Bits(3)}; }
 
 bool IsPictureType(uint32_t type) { return type >= kMpeg2I && type <= kMpeg2B; }

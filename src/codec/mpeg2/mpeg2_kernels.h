@@ -1,5 +1,5 @@
 // The pixel kernels of the MPEG-2 decoder. All sets of kernels return the same predictions. The transform of the
-// portable set differs from that of the others by 1 in some samples.
+// portable set differs from that of the others by at most 1 in each sample.
 #pragma once
 
 #include "codec/common/macroblock_blocks.h"

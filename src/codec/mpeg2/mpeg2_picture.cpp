@@ -55,9 +55,9 @@ bool Mpeg2DecodePicture(Mpeg2DecContext& context, Mpeg2StartCodes& codes) {
     macroblocks += slice.macroblocks;
     any_bad |= slice.bad || macroblocks > max_macroblocks;
   }
-  // An incomplete reference picture is returned, because the rest of its group needs it. An incomplete B picture is
-  // not, because no other picture needs it. An interlaced sequence may have a macroblock row below the visible lines,
-  // which some encoders don't send.
+  // An incomplete reference picture is accepted, because the rest of its group needs it. An incomplete B picture is
+  // rejected, because no other picture needs it. An interlaced sequence may have a macroblock row below the visible
+  // lines, which some encoders don't send.
   const int shown_lines = context.height / (context.IsFrame() ? 1 : 2);
   const int min_macroblocks =
       context.picture_coding_type == kMpeg2B ? context.mb_width() * ((shown_lines + 15) / 16) : 1;

@@ -10,8 +10,9 @@ namespace tessel {
 // false if the picture has no valid header.
 bool Mpeg2BeginPicture(Mpeg2DecContext& context);
 
-// Decodes the slices of the picture, up to the first start code of another kind. Returns false if a slice was invalid,
-// if no macroblock was decoded, or if a B picture is incomplete. An I or P picture becomes a reference in any case.
+// Decodes the slices of the picture, up to the next start code that doesn't begin a slice. Returns false if a slice is
+// bad, if the slices contain no macroblock or more than twice as many as the picture, or if a B picture is incomplete.
+// An I or P picture becomes a reference in any case.
 bool Mpeg2DecodePicture(Mpeg2DecContext& context, Mpeg2StartCodes& codes);
 
 // Copies the frame that contains the last decoded picture to the caller's planes, cropped to the size that the decoder

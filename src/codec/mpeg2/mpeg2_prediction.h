@@ -7,7 +7,7 @@
 
 namespace tessel {
 
-// Predicts a macroblock. Vectors that point outside the picture are clamped to its edge.
+// Predicts a macroblock. Coded vectors that point outside the picture are clamped to its edge.
 void Mpeg2PredictMacroblock(const Mpeg2DecContext& context, const Mpeg2Macroblock& mb);
 
 // Predicts `count` macroblocks of one row with the motion of `mb`, which is the first of them. If a prediction would

@@ -59,7 +59,7 @@ struct Mpeg2UnitInfo {
 };
 Mpeg2UnitInfo MPEG2DEC_GetUnitInfo(ByteSpan unit);
 
-// Reads the picture size from a sequence header, with which `buffer` must begin.
+// Reads the picture size from the sequence header at the start of `buffer`.
 CodecResult MPEG2DEC_GetPictureSize(const uint8_t* buffer, int32_t length, Mpeg2PictureSize* size);
 // Returns the type of the first picture: 0 for I, 1 for P, 2 for B.
 CodecResult MPEG2DEC_GetPictureType(const uint8_t* buffer, int32_t length, uint32_t* type);
@@ -87,8 +87,8 @@ struct Mpeg2Unit {
   int32_t size = 0;
 };
 
-// Decodes an I or P picture and the B pictures that follow it, of which there are `selector`, 0 to 2. The pictures are
-// written to three sets of planes, in display order. Returns how many of the sets are ready, or an error.
+// Decodes an I or P picture and the `selector` B pictures (0 to 2) that follow it. The pictures are written to three
+// sets of planes, in display order. Returns how many of the sets are ready, or an error.
 CodecResult MPEG2DEC_DecodeUnits(Mpeg2DecContext* decoder, const Mpeg2Unit* units, int32_t count, int32_t selector,
                                  const Mpeg2PlaneSet* plane_sets);
 // Selects which B pictures of a group MPEG2DEC_DecodeUnits decodes: bit 0 is for the first one, bit 1 for the second.

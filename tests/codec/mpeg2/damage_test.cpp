@@ -38,7 +38,7 @@ TEST_P(Mpeg2Damage, ChangedBytes) {
   EXPECT_EQ(TryDamaged(stream, decode, {.seconds = 0.5}), "");
 }
 
-TEST_P(Mpeg2Damage, CutAtEveryByte) {
+TEST_P(Mpeg2Damage, TruncatedStreams) {
   const Bytes stream = video_.units[2].bytes + video_.units[0].bytes;
   for (size_t size = 1; size < std::min<size_t>(stream.size(), 2000); ++size) {
     decoder_.Decode({stream.data(), size});

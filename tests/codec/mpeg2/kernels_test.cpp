@@ -24,8 +24,8 @@ class Mpeg2KernelSet : public testing::TestWithParam<uint32_t> {
     return samples;
   }
 
-  // Transforms six blocks that are placed one below the other, the first two interleaved like fields. A `count` of -1
-  // selects Mpeg2IdctPut.
+  // Adds the first `count` of six blocks to the picture. If `count` is -1, writes all six with Mpeg2IdctPut. The blocks
+  // are placed one below the other, the first two interleaved like fields.
   static Samples Transform(const Mpeg2Kernels& kernels, std::vector<int16_t> blocks, Samples picture, int count) {
     BlockPlaces places;
     for (int k = 0; k < 6; ++k) {

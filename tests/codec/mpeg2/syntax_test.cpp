@@ -30,7 +30,8 @@ Bytes Slice(int row, const std::string& macroblocks) {
   return bits.bytes;
 }
 
-// Returns an intra macroblock with an address increment of 1. The DC of its first block also applies to the others.
+// Returns an intra macroblock with an address increment of 1. The DC of its first block also applies to the other luma
+// blocks.
 std::string Intra(const std::string& dc = "100") { return "1 1" + dc + "10 10010 10010 10010 0010 0010 "; }
 const std::string kGrey = Intra(), kBright = Intra("11110 100000");  // samples of 128 and of 160
 const std::string kStill = "1 001 1 1 ";                             // an unchanged macroblock of a P frame
@@ -55,8 +56,8 @@ TEST(Mpeg2Syntax, ReturnsTheRightResultForEachUnit) {
       {"slices in a separate call", Picture(kMpeg2I), Rows(3, kGrey + kGrey), CODEC_OK},
       {"only headers", {}, Picture(kMpeg2I), CODEC_ERR_BITSTREAM},
       {"slices without a new picture header", kGreyFrame, Rows(3, kGrey + kGrey), CODEC_ERR_BITSTREAM},
-      {"another size", {}, Sequence(true, 1, 33) + kGreyFrame, CODEC_ERR_BITSTREAM},
-      {"another size with the same number of macroblocks", {}, Sequence(true, 1, 17) + kGreyFrame, CODEC_OK},
+      {"a different size", {}, Sequence(true, 1, 33) + kGreyFrame, CODEC_ERR_BITSTREAM},
+      {"a different size with the same number of macroblocks", {}, Sequence(true, 1, 17) + kGreyFrame, CODEC_OK},
       {"4:2:2", {}, Sequence(true, 2) + kGreyFrame, CODEC_ERR_UNSUPPORTED},
       {"scalable", {}, Start(0xB5).Bits(0x5FFFFFFF, 32).bytes + kGreyFrame, CODEC_ERR_UNSUPPORTED},
       {"MPEG-1", kGreyFrame, PictureHeader(kMpeg2I) + Rows(3, kGrey + kGrey), CODEC_ERR_BITSTREAM},
