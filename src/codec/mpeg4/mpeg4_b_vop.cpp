@@ -39,7 +39,7 @@ class BVopDecoder {
   // header.
   bool StartPacket() {
     const int first = Mpeg4ReadVideoPacketHeader(context_);
-    if (first == 0) return true;  // no packet begins with macroblock 0, so this was not a header
+    if (first == 0) return true;  // invalid, because no packet begins with macroblock 0; decoding continues after it
     if (first < at_.number) return false;
     while (at_.number < first) {
       if (!PassSkippedMbs(first)) at_.Advance(context_.mb_cols);
@@ -49,8 +49,8 @@ class BVopDecoder {
     return true;
   }
 
-  // Copies the skipped macroblocks of this row up to `end`, and returns whether there were any. These are the
-  // macroblocks that were not coded in the newer reference either.
+  // Copies the skipped macroblocks from here up to the next one that is not skipped, the end of the row or `end`.
+  // Returns whether there were any. A macroblock is skipped if it was not coded in the newer reference either.
   bool PassSkippedMbs(int end) {
     const int max_count = std::min(end - at_.number, context_.mb_cols - at_.x);
     int count = 0;
@@ -142,7 +142,7 @@ class BVopDecoder {
       backward.vectors[block] = shares.backward;
     }
     for (Mpeg4Motion* motion : {&forward, &backward}) {
-      // Four equal vectors give the same prediction as one, except with the quarter-sample filter, which mirrors
+      // Four equal vectors produce the same prediction as one, except with the quarter-sample filter, which mirrors
       // samples at the edges of a block.
       const Mpeg4Vector first = motion->vectors[0];
       if (alike && (!context_.quarter_sample || ((first.x | first.y) & 3) == 0)) continue;

@@ -27,7 +27,7 @@ void Mpeg4AllocBuffers(Mpeg4DecContext& context, Arena& arena) {
   context.mv_reference = arena.Take<Mpeg4MbVectors>(count);
   for (Mpeg4MbAcDc*& row : context.acdc_rows) row = arena.Take<Mpeg4MbAcDc>(context.mb_cols);
   const size_t hidden = count / Mpeg4Watermark::kMacroblocksPerByte;
-  if (uint8_t* const buffer = arena.Take(kWatermarkHeaderSize + hidden)) {  // large enough for PayloadPlace
+  if (uint8_t* const buffer = arena.Take(kWatermarkHeaderSize + hidden)) {  // PayloadPlace() must be inside the buffer
     context.watermark = Mpeg4Watermark({buffer, hidden});
   }
 }

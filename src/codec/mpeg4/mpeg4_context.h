@@ -13,7 +13,8 @@
 
 namespace tessel {
 
-// The width of the border around the luma plane of a picture, which repeats its edge. Chroma borders are half as wide.
+// The width of the border around the luma plane of a picture. The border repeats the samples at the picture's edge.
+// Chroma borders are half as wide.
 inline constexpr int kMpeg4Border = 16;
 inline constexpr int kMpeg4Blocks = 6;  // blocks in a macroblock: four of luma, Cb, Cr
 
@@ -48,7 +49,8 @@ struct Mpeg4AcDcRecord {
 };
 using Mpeg4MbAcDc = std::array<Mpeg4AcDcRecord, kMpeg4Blocks>;
 
-// Times in ticks. Most are unsigned, so that they can safely wrap around in damaged streams.
+// The times of VOPs, in ticks unless stated otherwise. Most are unsigned, so that they can safely wrap around in
+// damaged streams.
 struct Mpeg4Times {
   uint64_t vop_time = 0;
   uint64_t ref_time_base = 0;       // whole seconds of the newest reference
@@ -62,7 +64,7 @@ struct Mpeg4Times {
 
 // Times in fields, for the direct mode of interlaced B-VOPs.
 struct Mpeg4FieldTimes {
-  int32_t frame_ticks = 0;  // duration of a frame, measured at the layer's first B-VOP; 0 until then
+  int32_t frame_ticks = 0;  // duration of a frame in ticks, measured at the layer's first B-VOP; 0 until then
   int32_t trd = 0, trb = 0;
 };
 

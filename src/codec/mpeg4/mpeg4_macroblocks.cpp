@@ -24,13 +24,14 @@ bool FindMacroblock(Mpeg4DecContext& context, Mpeg4MbCursor& at, int stuffing_bi
     return true;
   }
   const int first = Mpeg4ReadVideoPacketHeader(context);
-  if (first == 0) return true;  // no packet begins with macroblock 0, so this was not a header
+  if (first == 0) return true;  // invalid, because no packet begins with macroblock 0; decoding continues after it
   if (first < at.number) return false;
   at = {first, first % context.mb_cols, first / context.mb_cols, first, context.quantiser};
   return true;
 }
 
-// Reads the part of a macroblock's header from after mcbpc up to dct_type. Records the macroblock and updates at.qp.
+// Reads the elements of a macroblock's header that follow mcbpc, up to dct_type. Records the macroblock and updates
+// at.qp.
 [[gnu::always_inline]] inline Mpeg4Texture ReadMbHeader(Mpeg4DecContext& context, Mpeg4MbCursor& at, Mpeg4Mcbpc mcbpc) {
   static constexpr int8_t kDquant[4] = {-1, -2, 1, 2};
   SliceReader& bits = context.bits;
@@ -70,9 +71,9 @@ Mpeg4Motion ReadMotion(Mpeg4DecContext& context, const Mpeg4MbCursor& at, bool f
   return {stored, Mpeg4Motion::kFields, {top_from_bottom, bottom_from_bottom}};
 }
 
-// Copies all macroblocks up to the next coded one in this row, and leaves the cursor at the last of them. Each of them
-// is coded as a single 1. Neither stuffing nor a packet header begins with a 1, so there is no need to look for them in
-// between.
+// Copies a run of macroblocks that are not coded, and leaves the cursor at the last of them. The run ends at the end of
+// the row or of the bits in the window, if not before. Each of these macroblocks is represented by a single 1. Neither
+// stuffing nor a packet header begins with a 1, so there is no need to look for them in between.
 void DecodeNotCodedMbs(Mpeg4DecContext& context, Mpeg4MbCursor& at) {
   SliceReader& bits = context.bits;
   bits.Refill();

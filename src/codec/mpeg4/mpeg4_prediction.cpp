@@ -29,7 +29,8 @@ void Mpeg4QpelPred(const Mpeg4DecContext& context, uint8_t* dst, const uint8_t* 
   last[Mpeg4QpelSlotOf(N == 16 ? V16Half : V8Half, fy)](dst, src, N, pitch, rounding);
 }
 
-// Derives a component of a chroma vector, in half samples, from a single luma vector. Quarters become halves.
+// Derives a component of a chroma vector, in half samples, from a single luma vector. Quarter-sample positions are
+// rounded to half samples.
 int ChromaOfOne(int component) { return component >> 1 | (component & 1); }
 // Derives a component of a chroma vector, in half samples, from the sum of four luma vectors.
 int ChromaOfFour(int sum) {

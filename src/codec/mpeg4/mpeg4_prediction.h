@@ -22,7 +22,7 @@ void Mpeg4PredictMb(const Mpeg4DecContext& context, const Mpeg4MbCursor& at, con
 void Mpeg4PredictInterpolatedMb(const Mpeg4DecContext& context, const Mpeg4MbCursor& at, const Mpeg4Motion& forward,
                                 const Mpeg4Motion& backward);
 
-// Copies `count` adjacent macroblocks that are not coded from the reference.
+// Copies `count` adjacent macroblocks from the reference.
 void Mpeg4CopyMbs(const Mpeg4DecContext& context, const Mpeg4MbCursor& first, int count,
                   const Mpeg4FrameSet& reference);
 

@@ -35,7 +35,7 @@ inline constexpr CodeWord<Mpeg4Mcbpc> kMpeg4McbpcPWords[] = {
     {"000100", {4, 0}},    {"000000100", {4, 1}}, {"000000011", {4, 2}}, {"000000010", {4, 3}},
 };
 
-// In the next four tables, the words at the end are not in the standard. They give a value to bits that occur only in
+// In the next four tables, the words at the end are not in the standard. They assign values to bits that occur only in
 // damaged streams.
 
 // Table B-8, for intra macroblocks

@@ -33,7 +33,7 @@ CodecResult MPEG4DEC_Create(VideoDecParam* param, Mpeg4DecContext** decoder);
 // the decoder was created with. A VOP that is not coded repeats the newest reference. out_width and out_height are set
 // to the size rounded up to whole macroblocks.
 //   CODEC_ERR_BITSTREAM    the data is damaged, or has no VOP, a sprite VOP, or a VOP before the first valid layer
-//   CODEC_ERR_UNSUPPORTED  a layer has another size or unsupported tools; the previous layer remains valid
+//   CODEC_ERR_UNSUPPORTED  a layer has a different size or unsupported tools; the previous layer remains valid
 CodecResult MPEG4DEC_Decode(Mpeg4DecContext* decoder, VideoDecIo* io);
 
 // Sets whether the watermark is collected. This happens only once, from the first I-VOP that is decoded with this
@@ -44,13 +44,13 @@ uint32_t MPEG4DEC_GetWatermark(Mpeg4DecContext* decoder, const uint8_t** payload
 
 // Sets whether returned pictures are deblocked. Off by default.
 CodecResult MPEG4DEC_SetDeblocking(Mpeg4DecContext* decoder, bool on);
-// Selects another deblocking filter for edges that have detail next to them. Has no effect without deblocking.
+// Selects the alternative deblocking filter for edges that have detail next to them. Has no effect without deblocking.
 CodecResult MPEG4DEC_SetDeblockSmoothing(Mpeg4DecContext* decoder, bool on);
 
 // --- Groups ---
 //
-// A group is a reference VOP and the B-VOPs after it, of which there are `mode`, 0 to 2. Its pictures are written to
-// three sets of planes, in display order.
+// A group is a reference VOP followed by `mode` B-VOPs (0 to 2). Its pictures are written to three sets of planes, in
+// display order.
 
 // Selects which B-VOPs of a group are decoded: bit 0 is for the first one, bit 1 for the second. Both are set by
 // default.
@@ -66,8 +66,8 @@ CodecResult MPEG4DEC_DecodeGroup(Mpeg4DecContext* decoder, const ByteSpan* units
 // Writes the size of the snapshot for MPEG4DEC_LoadReference.
 CodecResult MPEG4DEC_GetReferenceSize(const Mpeg4DecContext* decoder, uint32_t* size);
 // Replaces the newest reference with a snapshot, which contains planes with their borders: (H + 1) W + 64 bytes of Y,
-// then H W / 4 + 64 bytes each of Cb and Cr. W and H are the size in whole macroblocks plus 32. The members of
-// Mpeg4Times follow, in little-endian byte order.
+// then H W / 4 + 64 bytes each of Cb and Cr. W and H are the picture size, rounded up to whole macroblocks, plus 32.
+// The members of Mpeg4Times follow, in little-endian byte order.
 CodecResult MPEG4DEC_LoadReference(Mpeg4DecContext* decoder, const uint8_t* snapshot);
 
 // --- Functions that need no decoder ---
@@ -85,8 +85,8 @@ CodecResult MPEG4DEC_GetStreamInfo(const uint8_t* stream, int32_t size, Mpeg4Str
 // Reads the type of the first VOP. Returns CODEC_ERR_BITSTREAM if there is none, or if it is a sprite VOP.
 CodecResult MPEG4DEC_GetVopType(const uint8_t* stream, int32_t size, Mpeg4VopType* type);
 
-// Interleaves two fields into `height` rows, and filters one of them with the rows around it: the bottom field if
-// `field` is 0, otherwise the top field.
+// Interleaves two fields into `height` rows, and reduces comb artefacts by filtering the rows of one field: the bottom
+// field if `field` is 0, otherwise the top field.
 void MPEG4DEC_Deinterlace(const uint8_t* top, const uint8_t* bottom, uint8_t* dst, int32_t width, int32_t height,
                           int32_t src_pitch, int32_t dst_pitch, int32_t field);
 

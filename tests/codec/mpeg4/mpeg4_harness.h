@@ -42,8 +42,8 @@ class Decoder {
   Bytes memory_;
 };
 
-// Encodes a noisy picture that rotates and sways, so that vectors differ from block to block and point outside the
-// picture on all sides. `field_order` is a mode of ffmpeg's filter setfield.
+// Encodes a video of a noisy picture that rotates and sways, so that vectors differ from block to block and point
+// outside the picture on all sides. `field_order` is a mode of ffmpeg's filter setfield.
 inline std::filesystem::path MovingStream(const std::string& options, int width = 176, int height = 144,
                                           const std::string& field_order = "auto") {
   const std::string crop = std::to_string(width) + ":" + std::to_string(height);

@@ -1,5 +1,5 @@
-// Tests streams that no encoder writes: rare syntax, unsupported tools and damage. Pictures consist of two macroblocks,
-// one to the right of the other.
+// Tests streams that no encoder writes: rare syntax, unsupported tools and damage. Most pictures consist of two
+// macroblocks, one to the right of the other.
 #include <gtest/gtest.h>
 
 #include <numeric>
@@ -105,7 +105,7 @@ const Case kCases[] = {
     {"SpriteVop", {Mpeg4Vop({.type = 'S'}).Bytes()}, CODEC_ERR_BITSTREAM},
     {"OnlyHeaders", {Mpeg4Layer().Header()}, CODEC_ERR_BITSTREAM},
     {"VisualObjectIsNotVideo", {ByteWriter().U32(0x1B5).U8(0x10).Add(Two(1, 2)).bytes}, CODEC_ERR_BITSTREAM},
-    {"OtherSize", {Mpeg4Layer{.width = 33}.Header()}, CODEC_ERR_UNSUPPORTED},
+    {"DifferentSize", {Mpeg4Layer{.width = 33}.Header()}, CODEC_ERR_UNSUPPORTED},
     {"Sprites", {Tools("1 0 0 1 0 0 0")}, CODEC_ERR_UNSUPPORTED},
     {"TwelveBits", {Tools("0 1 0101 1100 0 1 0 0 0")}, CODEC_ERR_UNSUPPORTED},
     {"ComplexityEstimation", {Tools("0 0 0 0 0 0 0")}, CODEC_ERR_UNSUPPORTED},

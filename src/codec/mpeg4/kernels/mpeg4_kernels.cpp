@@ -63,7 +63,7 @@ void Move8x8(uint8_t* dst, const uint8_t* src, ptrdiff_t pitch) {
   PredictHalfSample<8, S, Lanes>(src, dst, pitch, 8, false, false);
 }
 
-// Fills the slots for which both the portable and the SSE2 set have a kernel.
+// Fills most of the slots, with kernels of either the portable or the SSE2 set.
 template <int Lanes>
 void InstallWholeSet(Mpeg4KernelTable& table) {
   table.Mpeg4IdctPut = MpegIdct<false, Lanes>;

@@ -18,7 +18,8 @@ V Magnitude(V v) {
   return Max(v, -v);
 }
 
-// Filters a flat line with nine taps. The samples at both ends of the window are repeated beyond it.
+// Filters a flat line with nine taps. On each side, the inner eight samples are continued with copies of one of the two
+// outermost samples.
 template <typename V>
 LANES_INLINE EdgeWindow<V> DcOffsetMode(const EdgeWindow<V>& v, V quantiser) {
   const V left = Magnitude(v[1] - v[0]) < quantiser ? v[0] : v[1];
