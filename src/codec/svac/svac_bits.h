@@ -32,9 +32,9 @@ inline uint32_t SVACDEC_PeekLongBits(SvacBitReader& bits, int count) {
   return value >> 16 | (value & 0xFFFF) << (count - 16);
 }
 
-// Removes the last two bits of every 00 00 02 in place, and fills the end with zeros. Returns the number of bits
-// removed. This is for streams that avoid start codes with extra bits. Only tests call this function, which completes
-// the library.
+// Removes the last two bits of every 00 00 02 in place, and fills the end with zeros. Fewer than four bytes are left
+// unchanged. Returns the number of bits removed. This is for streams that avoid start codes with extra bits. Only tests
+// call this function, which completes the library.
 size_t SVACDEC_RemoveStuffingBits(std::span<uint8_t> bytes);
 
 }  // namespace tessel

@@ -6,7 +6,7 @@
 namespace tessel {
 
 bool SVACDEC_ParseSps(SvacDecoder& d) {
-  constexpr uint32_t kMaxDepthMinus8 = 7;  // the loop filter's thresholds must fit 16 bits
+  constexpr uint32_t kMaxDepthMinus8 = 7;  // the loop filter's thresholds must fit into 16 bits
   const SvacSps sps = ReadSvacSps(d.bits);
   if (sps.hrd_parameters_present_flag) return false;
   // All buffers were allocated for this size when the decoder was created.

@@ -21,7 +21,7 @@ void PadOnce(const SvacLayout& layout, SvacPlanes& planes) {
   PadTopAndBottom(origin.chroma - kSvacSideBorder, layout.picStride(), layout.rows() / 2, kSvacBorderRows / 2);
 }
 
-// Fills the last of an odd number of rows, which two fields leave unwritten.
+// Fills the last row if the number of rows is odd, because two fields leave it unwritten.
 void RepeatLastRow(uint8_t* plane, size_t width, int rows) {
   if (rows > 1 && rows % 2 != 0) std::memcpy(plane + (rows - 1) * width, plane + (rows - 2) * width, width);
 }

@@ -64,7 +64,7 @@ struct SvacLayout {
 // Fills the left and right borders of the frame or field that was just decoded.
 void SvacPadPictureSides(SvacDecoder& d);
 // Fills the upper and lower borders of all frames or fields that the current slice may refer to, unless they are filled
-// already.
+// already. A slice of the second layer also refers to the base layer.
 void SvacPadReferences(SvacDecoder& d);
 
 // Copies a picture to the planes in `io`, and sets out_width and out_height. If the last slice belongs to a field, the

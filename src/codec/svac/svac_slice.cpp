@@ -16,7 +16,7 @@ void SVACDEC_ChooseSliceRoutines(SvacDecoder& d) {
 }
 
 // Sets up list 0, which contains the two frames or four fields before this one, beginning with the nearest. This is
-// done for every slice, because the first slice of a picture may be lost or have another type.
+// done for every slice, because the first slice of a picture may be lost or have a different type.
 void SVACDEC_SetupReferences(SvacDecoder& d) {
   const SvacSlice& slice = d.slice;
   for (SvacPicture& picture : d.pictures) picture.refFieldMask = 0;

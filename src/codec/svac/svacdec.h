@@ -4,7 +4,7 @@
 //   GetMemSize -> the caller allocates -> Create -> Decode for every access unit ... -> the caller frees the block
 //
 // It supports I and P slices of frames and fields, both entropy coders, regions of interest and a second spatial layer.
-// It rejects B slices, skips encrypted units and does not verify authentication data. The reasons for failures are
+// It rejects B slices, skips encrypted units and does not verify authentication data. The reasons for most failures are
 // printed on standard output.
 //
 // The player uses only GetMemSize, Create and Decode. All other functions complete the interface.
@@ -46,8 +46,8 @@ struct SvacSeqInfo {
 
 enum SvacFrameType : uint32_t { kSvacFrameIntra, kSvacFramePredicted, kSvacFrameBidirectional };
 
-// Calculates the size of the memory. param->stream_info points to a uint32_t that is not 0 if the stream has two
-// layers. Width and height are those of the largest layer. The decoder rejects sequence parameter sets that don't
+// Calculates the size of the memory. param->stream_info is null or points to a uint32_t that is not 0 if the stream has
+// two layers. Width and height are those of the largest layer. The decoder rejects sequence parameter sets that don't
 // match.
 CodecResult SVACDEC_GetMemSize(VideoDecParam* param);
 CodecResult SVACDEC_Create(const VideoDecParam* param, SvacDecoder** handle);
@@ -79,8 +79,8 @@ CodecResult SVACDEC_SetFlag(SvacDecoder* handle, uint32_t value);
 
 // Reads the payload of a sequence parameter set. Returns CODEC_ERR_BITSTREAM if it is truncated.
 CodecResult SVACDEC_GetSeqInfo(const uint8_t* data, size_t length, SvacSeqInfo* info);
-// Finds the SvacFrameType of the first slice. Supports only sequences without fields. `type` is left unchanged if fewer
-// than 12 bytes follow the start code of that slice.
+// Finds the SvacFrameType of the first slice. Supports only sequences without fields. `type` is left unchanged if there
+// is no slice, or if the slice belongs to the base layer and fewer than 12 bytes follow its start code.
 CodecResult SVACDEC_GetFrameType(const uint8_t* data, size_t length, uint32_t* type);
 uint32_t SVACDEC_GetVersion();
 

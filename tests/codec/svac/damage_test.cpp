@@ -81,8 +81,8 @@ TEST(SvacLoss, EachLayerDecodesWithoutTheOther) {
     for (SvacMb& mb : slice.mbs) mb = {.address = mb.address};
   }
   const std::vector<Bytes> whole = WriteSvac(script);
-  script.pictures[0].slices.resize(2);                                     // only the base layer
-  script.pictures[1].slices.erase(script.pictures[1].slices.begin() + 1);  // the second half of the base layer
+  script.pictures[0].slices.resize(2);                                     // keeps only the base layer
+  script.pictures[1].slices.erase(script.pictures[1].slices.begin() + 1);  // drops the second half of the base layer
   const std::vector<Bytes> lacking = WriteSvac(script);
 
   SvacSession session(script.format);

@@ -1,4 +1,4 @@
-// Small streams that together use every coding tool.
+// Small streams that together cover the supported coding tools.
 #pragma once
 
 #include <ostream>

@@ -92,7 +92,7 @@ TEST(SvacSyntax, AcceptsUnitsOrPrintsWhyTheyAreRejected) {
       {"truncated extension", SvacUnit(kSvacExtension, BitWriter().Bits(4, 8).Bits(~0ull, 64)) + kGrey, CODEC_OK,
        "Error in bitstream of surveillance NAL.\nError sec header.However the picture can be displayed.\n"},
 
-      {"another size", SetsWith(&SvacFormat::width_in_mbs, 3), kNoSet, other_size},
+      {"a different size", SetsWith(&SvacFormat::width_in_mbs, 3), kNoSet, other_size},
       {"same size in two layers", SvacParameterSets({1, 1, false, true}), kNoSet, other_size},
       {"16-bit chroma", SetsWith(&SvacFormat::chroma_depth, 16), kNoSet, "error sequence header\n"},
       {"truncated parameter set", SvacUnit(kSvacSps, Sps().Bits(3, 2)), kNoSet, "error sequence header\n"},
@@ -140,7 +140,7 @@ TEST(SvacSyntax, AcceptsUnitsOrPrintsWhyTheyAreRejected) {
     const std::string printed = testing::internal::GetCapturedStdout();
     EXPECT_EQ(result, c.result) << c.name;
     EXPECT_EQ(c.printed == "*" ? "*" : printed, c.printed) << c.name;
-    // The failure must not affect the next block.
+    // The unit must not affect the next picture.
     ASSERT_EQ(session.Decode(kSets + Idr(OneBlock().Ue(58 / 4).Bits(58 % 4, 2), 3)), CODEC_OK) << c.name;
     EXPECT_EQ(session.Picture(), Bytes(32 * 32 * 3 / 2, 128)) << c.name;
   }

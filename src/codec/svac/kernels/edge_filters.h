@@ -1,4 +1,4 @@
-// The loop filter for one edge. It is built like that of H.264, but has other weights and only three strengths.
+// The loop filter for one edge. It is built like that of H.264, but has different weights and only three strengths.
 #pragma once
 
 #include <algorithm>

@@ -1,5 +1,6 @@
-// The pixel kernels of the SVAC decoder. They keep no state, don't check their arguments and write only to their own
-// block. The portable set and the SSE2 set return the same samples for every input. Chroma is a plane of Cb, Cr pairs.
+// The pixel kernels of the SVAC decoder. They keep no state and don't check their arguments. Except for the edge
+// filters, they write only to their own block of the picture. The portable set and the SSE2 set return the same samples
+// for every input. Chroma is a plane of Cb, Cr pairs.
 #pragma once
 
 #include <array>
@@ -42,8 +43,8 @@ enum SvacChromaMode {
   kSvacChromaGrey,
 };
 
-// Predicts a luma block. `src` is the position in the reference, rounded down to whole samples. Also reads two rows and
-// columns before the block, and three after it.
+// Predicts a luma block. `src` is the position in the reference, rounded down to whole samples. Also reads up to two
+// rows and columns before the block, and up to three after it.
 using SvacLumaMc = void (*)(uint8_t* dst, const uint8_t* src, ptrdiff_t stride);
 // Predicts a chroma block. Only the fraction of `mv` is used. Also reads one more row and one more column of pairs.
 using SvacChromaMc = void (*)(const uint8_t* src, uint8_t* dst, ptrdiff_t stride, SvacVector mv);

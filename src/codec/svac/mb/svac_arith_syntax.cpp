@@ -11,8 +11,8 @@ namespace {
 }
 bool Bypass(SvacDecoder& d) { return d.arith.Decide(kSvacBypassContext); }
 
-// Returns the number of bins before the first one that equals `stop`. The code also ends after `max` bins. Each bin
-// uses the next of `count` contexts, and all further bins use the last one.
+// Returns the number of bins before the first one that equals `stop`. The code also ends after `max` bins. The first
+// `count` bins each have a context of their own, and all later bins use the last one.
 [[gnu::always_inline]] inline uint32_t Truncated(SvacDecoder& d, SvacArithContext* contexts, uint32_t count, bool stop,
                                                  uint32_t max) {
   uint32_t value = 0;

@@ -13,7 +13,7 @@ struct SvacLevelRuns {
 
   int count = 0;
   int16_t level[kMaxCount];
-  uint8_t runStep[kMaxCount];  // 1 + the number of zeros before it
+  uint8_t runStep[kMaxCount];  // 1 + the number of zeros before the coefficient
 
   void Add(uint32_t magnitude, bool negative, uint32_t run_step) {
     level[count] = static_cast<int16_t>(negative ? 0 - magnitude : magnitude);

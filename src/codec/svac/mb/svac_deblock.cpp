@@ -62,7 +62,7 @@ template <bool FixedQp, bool Vertical>
     kernel(at, stride, limits.alpha, limits.beta, limits.indexA, s.first, s.second, 8 + static_cast<int>(depth_minus8));
   };
   const auto luma = [&](int place, int other_qp, Strengths strengths) {
-    if (!Vertical) SvacKeepLeftColumn(d, d.mbLumaDst, d.mbChromaDst);  // vertical edges don't change this column
+    if (!Vertical) SvacKeepLeftColumn(d, d.mbLumaDst, d.mbChromaDst);  // only horizontal edges change the right column
     filter(Vertical ? d.kernels->deblockLumaV : d.kernels->deblockLumaH, d.mbLumaDst + place * step,
            FixedQp ? d.sliceLuma : LumaThresholds(slice, other_qp, d.mbQp), strengths, slice.sps.bit_depth_luma_minus8);
   };

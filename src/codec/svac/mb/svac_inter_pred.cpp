@@ -6,7 +6,7 @@
 namespace tessel {
 namespace {
 
-// The whole macroblock (N = 16) or one of its 8x8 blocks.
+// The whole macroblock (N = 16) or one of its 8x8 blocks (N = 8).
 template <int N>
 class Block {
  public:

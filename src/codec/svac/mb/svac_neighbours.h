@@ -83,8 +83,8 @@ inline void SVACDEC_SetIntraMotionCells(SvacDecoder& d) {
   for (const int cell : kSvacBlockCell) d.motionGrid[0][cell] = {.mv = {}, .refIdx = SvacMotionCell::kIntra};
 }
 
-// Saves the corner of the macroblock above this one before it is replaced, because that is the upper left neighbour of
-// the next macroblock.
+// Saves the lower right corner of the macroblock above this one before its data is replaced, because that macroblock is
+// the upper left neighbour of the next one.
 inline void SvacKeepTopLeft(SvacDecoder& d) {
   const SvacColumn& column = d.columns[d.mbX];
   d.motionGrid[0][0] = column.topMotionRow[1];

@@ -34,7 +34,7 @@ bool ReadVlcPairs(SvacBitReader& reader, const SvacVlcTable* table, int escape_o
   return true;
 }
 
-// Reads a block of NxN coefficients into coefBuf.
+// Reads a block of NxN coefficients, and stores them in coefBuf, already scaled.
 template <int N>
 bool ReadBlock(SvacDecoder& d, const SvacVlcTable* tables, int qp) {
   SvacLevelRuns pairs;

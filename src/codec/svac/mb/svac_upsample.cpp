@@ -9,8 +9,8 @@ using namespace lanes;
 // Interpolates the sample halfway between `a` and `b`.
 I16x8 Between(I16x8 before, I16x8 a, I16x8 b, I16x8 after) { return (9 * (a + b) - before - after + 8) >> 4; }
 
-// Doubles the width of a row, from eight bytes of samples or pairs to sixteen. `row` begins one sample or pair before
-// them.
+// Doubles the width of a row, from eight bytes to sixteen. Unit is 1 for luma samples and 2 for Cb, Cr pairs. `row`
+// begins one sample or pair before the eight bytes.
 template <int Unit>
 U8x16 EnlargeRow(U8x16 row) {
   const U8x16 own = ShiftDown<Unit>(row);
