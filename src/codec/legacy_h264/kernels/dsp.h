@@ -96,7 +96,7 @@ inline constexpr int kH264QpScaleOffset = 12;
 // sample after the block and one row below it.
 using H264McFn = void (*)(uint8_t* dst, const uint8_t* ref, H264Mv mv, ptrdiff_t ref_stride, ptrdiff_t dst_stride);
 
-// Writes the average of two blocks, whose rows are stored without padding.
+// Writes the average of the blocks `a` and `b`, which have no padding between their rows.
 using H264AverageFn = void (*)(uint8_t* dst, const uint8_t* a, const uint8_t* b, ptrdiff_t dst_stride);
 
 // Scales and transforms the levels in `coeff`, adds the result to the prediction in `dst`, and sets the levels to zero.

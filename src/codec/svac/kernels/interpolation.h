@@ -26,8 +26,8 @@ LANES_INLINE I16x8 Half(At at) {
   return 5 * (at(0) + at(1)) - at(-1) - at(2);
 }
 
-// Returns the parts of a quarter filter, whose sum is 96 * near + 42 * far - rest. For three quarters, the filter is
-// mirrored.
+// Returns the values `near`, `far` and `rest` for a quarter filter, which computes 96 * near + 42 * far - rest. For
+// three quarters, the filter is mirrored.
 template <int Fraction, typename At>
 LANES_INLINE std::array<I16x8, 3> QuarterParts(At at) {
   const auto tap = [&at](int i) { return at(Fraction == 1 ? i : 1 - i); };
