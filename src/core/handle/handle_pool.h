@@ -1,4 +1,4 @@
-// Finds players by their handles and serialises the calls to each of them.
+// Finds players by their handles, and serialises the calls to those with pooled handles.
 #pragma once
 
 #include <memory>

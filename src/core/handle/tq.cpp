@@ -1,4 +1,4 @@
-// Each function checks its pointers, finds the player and calls one operation of the player or of one of its modules.
+// Most functions check their pointers, find the player and call one operation of the player or of one of its modules.
 #include "core/handle/tq.h"
 
 #include <algorithm>

@@ -1,5 +1,5 @@
-// The internal interface to players, on which the public functions of tessel.h are built. Each function takes the
-// player's handle. A function that returns a ResultCode returns TQ_ERR_HANDLE if the handle is unknown.
+// The internal interface to players, on which the public functions of tessel.h are built. Most functions take the
+// player's handle. They return TQ_ERR_HANDLE if it is unknown, unless they refuse another argument first.
 #pragma once
 
 #include <cstdint>
@@ -88,7 +88,7 @@ TQ_API ResultCode TQ_GetNextKeyFramePos(PlayerHandle handle, _TQ_POS_TYPE_ kind,
 TQ_API ResultCode TQ_GetCurrentFrameInfo(PlayerHandle handle, _TQ_FRAME_INFO_* info);
 TQ_API ResultCode TQ_GetSystemTime(PlayerHandle handle, _TQ_SYSTEM_TIME_* time);
 TQ_API ResultCode TQ_GetStreamAdditionalInfo(PlayerHandle handle, uint32_t kind, uint8_t* buffer, uint32_t* length);
-// Returns the milliseconds from start to end, or 0 if the end is not after the start.
+// Returns the milliseconds from start to end, or 0 if the end is not after the start or the handle is unknown.
 TQ_API uint32_t TQ_CalculateFiletimeByGolbeTime(PlayerHandle handle, const _TQ_SYSTEM_TIME_* start,
                                                 const _TQ_SYSTEM_TIME_* end);
 TQ_API ResultCode TQ_SetSyncGroup(PlayerHandle handle, uint32_t group);

@@ -1,4 +1,4 @@
-// The last module of the chain. It creates the renderers for pictures (channel 0) and sound (channel 1), and checks the
+// The last module of the chain. It creates the renderers for pictures (channel 0) and sound (channel 1), and stores the
 // application's settings for windows, effects and volume.
 #pragma once
 

@@ -32,7 +32,7 @@ std::shared_ptr<ISource> CSource::Get() {
   return source_;
 }
 
-// The buffer is dropped together with the source, because the next source may need another size.
+// The buffer is dropped together with the source, because the next source may need a different size.
 void CSource::Replace(std::shared_ptr<ISource> source) {
   // Closing waits for the source's index thread, which may need the lock.
   if (const std::shared_ptr<ISource> old = Get()) old->Close();

@@ -32,7 +32,8 @@ class CSplitter final : public StageModule<CSplitter, ISplitter, CSplitterInput>
   ResultCode SetPreRecordFlag(bool on);
 
   // Operations of ISplitter. The second argument of Call is the result if there is no splitter.
-  // Also ends the pre-record thread.
+
+  // Closes the splitter and ends its pre-record thread.
   ResultCode CloseChannel() { return Call(kChannel, TQ_ERR_ORDER, &ISplitter::Close); }
   ResultCode DeliverFrames() { return Call(kChannel, TQ_ERR_ORDER, &ISplitter::DeliverFrame); }
   // Creates the splitter if there is none yet, because a seek may happen before the first data has been read.

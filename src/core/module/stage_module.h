@@ -33,8 +33,8 @@ class StageModule : public CBaseModule {
   }
 
  protected:
-  // Returns the channel's stage for this media type, and creates it if necessary. A stage for another type is dropped
-  // first. Returns null if no stage can be created.
+  // Returns the channel's stage for this media type, and creates it if necessary. A stage for a different type is
+  // dropped first. Returns null if no stage can be created.
   std::shared_ptr<Stage> GetOrMake(MediaType media_type, uint32_t channel) {
     if (channel >= kMaxChannels) return nullptr;
     std::shared_ptr<Stage> old;  // destroyed after the unlock
@@ -75,7 +75,7 @@ class StageModule : public CBaseModule {
   std::array<Slot, kMaxChannels> slots_;
 };
 
-// Base class of input pins that call back into their module.
+// Base class of input pins that call their module.
 template <class Module>
 class ModuleInput : public CBaseInput {
  public:

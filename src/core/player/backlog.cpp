@@ -15,7 +15,7 @@ constexpr double kMinGain = 1.0 / 3;
 
 }  // namespace
 
-// Compares what was queued before this arrival, so that a single long chunk of input is not mistaken for a backlog.
+// Checks how much was waiting before this arrival, so that a single long chunk of input is not mistaken for a backlog.
 void Backlog::OnArrival(const Arrival& arrival, int max_ms) {
   if (!newest_) {
     newest_ = start_ = arrival;

@@ -6,7 +6,8 @@ namespace tessel {
 namespace {
 
 constexpr Ms kAtOnce{0};
-constexpr Ms kNothingFollows{15};  // after this long without input or a picture, the codec holds no picture either
+// Once all input has been read and no picture has followed for this long, the codec holds none either.
+constexpr Ms kNothingFollows{15};
 
 }  // namespace
 

@@ -21,7 +21,7 @@ class CatchUp {
       uint32_t free = 0;            // unused nodes
     };
     virtual bool GetPictures(Pictures* pictures) = 0;  // returns false if no picture has been shown yet
-    virtual bool SkipPicture() = 0;  // drops the next picture; returns false if it must stay, as the newest one does
+    virtual bool SkipPicture() = 0;  // drops the next picture; returns false if it must stay, as the newest one must
     virtual bool ShowPicture() = 0;  // returns false if no picture is queued
     virtual bool HasUnreadInput() = 0;
     virtual void DropSound() = 0;  // drops all sound that has not been played yet
@@ -33,7 +33,7 @@ class CatchUp {
   CatchUp(Queues& queues, const PlayStatus& status, LatencyControl& latency, DisplayClock& clock)
       : queues_(queues), status_(status), latency_(latency), clock_(clock) {}
 
-  // Whether the view is behind. The display must call this in every step, even while paused.
+  // Whether the view must catch up. The display must call this in every step of a live view, even while paused.
   bool IsNeeded();
   // Replaces the display's normal step while the view is behind. Returns the time until the next step.
   Ms Step(Ms since_last_picture);

@@ -22,7 +22,7 @@ class ClockChange {
   ClockChange(int64_t moment_s, int64_t shifted_s) : moment_s_(moment_s), shifted_s_(shifted_s) {}
 
   int64_t moment_s_;
-  int64_t shifted_s_;  // what the clock reads right after it was set back
+  int64_t shifted_s_;  // what the clock reads right after the change if it is set back
 };
 
 }  // namespace tessel

@@ -1,6 +1,6 @@
 // Grants the right to run a control operation on a player. The constructor waits until the loops that must stop for it
-// have finished their step. The right is refused at once if the calling thread would wait for itself, or if it is
-// inside another player's callback and the wait could cause a deadlock.
+// have finished their step. The right is refused if the calling thread would wait for itself, or if it is inside
+// another player's callback and the wait could cause a deadlock.
 #pragma once
 
 #include <optional>
@@ -14,7 +14,7 @@ class CPlayer::Control {
  public:
   enum Needs {
     kDisplay,   // stops only the display, while the pump continues
-    kAllTurns,  // stops all loops, so that nothing else uses the chain
+    kAllTurns,  // stops all loops, so that none of them uses the chain
     kThreads,   // allows the caller to end threads; always refused inside the player's own callbacks
   };
 
@@ -31,7 +31,7 @@ class CPlayer::Control {
   explicit operator bool() const { return granted_; }
 
  private:
-  // Takes the turns in the order that all locks follow: display, pump, motion flow.
+  // Takes the turns in the lock order: display, pump, motion flow.
   bool Take(CPlayer& player, Needs needs) {
     if (needs == kThreads) return !InCallback::Of(&player);
     if (!display_.emplace(player.display_.GetTurn())) return false;

@@ -1,5 +1,5 @@
-// The loop that shows the queued pictures and plays the queued sound at their time. It runs either on a thread, which
-// follows the stamps, or on a timer, which follows the frame rate.
+// The loop that shows queued pictures when they are due. It runs either on a thread, which follows the stamps and can
+// also time the sound, or on a timer, which follows the frame rate.
 #pragma once
 
 #include <optional>
@@ -19,8 +19,8 @@ namespace tessel {
 enum DisplayMode : uint32_t { kDisplayByTimer = 0, kDisplayByThread = 1 };
 
 enum _TQ_TIMER_ : uint32_t {
-  kTimerMultimedia = 1,  // shows one picture on each tick
-  kTimerWaitable = 2,    // counts the ticks and compares them with the stamps
+  kTimerMultimedia = 1,  // normally shows one picture on each tick
+  kTimerWaitable = 2,    // in recordings, compares the time counted in ticks with the stamps
 };
 
 class Display : private CatchUp::Queues {
@@ -43,7 +43,7 @@ class Display : private CatchUp::Queues {
 
   // Must be called instead of Resync after a jump, when the next picture does not follow the last one.
   void OnJump();
-  // Makes the next picture due at once, because the one on the screen has been shown for long enough.
+  // Makes the next picture due at once, however recently the last one was shown.
   void ForgetShown() { clock_.Reset(status_.IsLive()); }
   // Lets the next picture appear without waiting for the sync group, so that the user sees where this player is.
   void ShowFirstAtOnce() { first_at_once_ = true; }
@@ -94,7 +94,7 @@ class Display : private CatchUp::Queues {
   // The last time at which a picture was shown or none was expected. The window turns black kBlackAfter later.
   Ms no_picture_since_{0};
   Ms last_shown_{0};
-  Ms last_step_{0};                         // when the last step ended; the next one begins within kUntilRung
+  Ms last_step_{0};                         // when the last step ended in which pictures could be shown
   std::optional<Ms> waits_for_data_since_;  // set while the next picture waits for its analysis data
   Ms last_repaint_{0};
   uint32_t skipped_ = 0;  // the decoder's count of skipped pictures when the display queue was last empty

@@ -20,7 +20,8 @@ FrameReader::~FrameReader() {
   if (consumed_ != 0) chain_.source.FetchData(&done);
 }
 
-// Returns false if the file has no more data, or if another thread is waiting to close the port.
+// Returns false if the file has no more data, `max_bytes` have been read, or another thread is waiting to close the
+// port.
 bool FrameReader::FetchMore() {
   if (PortLock::IsCloseAwaited() || left_ < consumed_) return false;
   left_ -= consumed_;

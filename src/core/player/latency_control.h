@@ -1,6 +1,7 @@
 // Keeps a live view close to real time. It compares the stamps of the input with those of the pictures on the screen,
 // and shifts the display's clock in small steps to keep the lag at a target. The target follows the jitter of the
-// input. A view that has fallen further behind must catch up: the display skips what is queued and starts over.
+// input, except in the native format, where it is fixed. A view that has fallen further behind must catch up: the
+// display skips what is queued and starts over.
 #pragma once
 
 #include <cstdint>
@@ -13,12 +14,12 @@ namespace tessel {
 
 class LatencyControl {
  public:
-  // The target is how many milliseconds after its time each picture is shown.
+  // The target is how far the picture on the screen should be behind the newest input, in milliseconds.
   static constexpr int kOff = -1;  // no target: pictures are shown as soon as they arrive
   static constexpr int kFileTargetMs = 0;
   static constexpr int kDefaultTargetMs = 50;
 
-  // Lengths of the display queue. The shortest one switches the latency control off.
+  // Lengths of the display queue. With the shortest one, there is no target.
   static constexpr uint32_t kShortestQueue = 1, kDefaultQueue = 6, kLongQueue = 15;
 
   using Arrival = Backlog::Arrival;

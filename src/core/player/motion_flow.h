@@ -1,5 +1,6 @@
 // The loop between pump and display that doubles the frame rate. It takes the pictures that the renderer diverts,
-// computes another picture halfway between every two of them, and passes all on to the display queue.
+// computes another one halfway between two successive pictures where possible, and passes all of them on to the display
+// queue.
 #pragma once
 
 #include <optional>

@@ -1,10 +1,10 @@
-// A player plays one recorded file or one live stream. It owns the chain of modules and two loops: the pump moves units
-// from the source to the renderers' queues, and the display shows them at their time. Motion flow adds a third loop
-// between the two.
+// A player plays one file or one stream. It owns the chain of modules and two loops: the pump moves units from the
+// source to the renderers' queues, and the display shows them when they are due. Motion flow adds a third loop between
+// the two.
 //
-// A loop holds its turn while it runs a step. An operation that needs a loop to stop takes that turn, the display's
-// before the pump's. Operations that only set values take none. Only one operation of a player may run at a time,
-// except for calls from inside its callbacks. Queries may come from any thread.
+// A loop holds its turn while it runs a step. An operation during which a loop must not run takes the loop's turn, the
+// display's before the pump's. Operations that only set values take none. Only one operation of a player may run at a
+// time, except for calls from inside its callbacks. Queries may come from any thread.
 #pragma once
 
 #include <atomic>
@@ -31,15 +31,15 @@ class CPlayer {
   CPlayer() = default;
   ~CPlayer() { Close(); }
 
-  // Gives access to the modules, for settings and queries that concern only one of them.
+  // Returns the modules, for settings and queries that concern only one of them.
   ModuleChain& Modules() { return chain_; }
 
   // Opening and input (open.cpp).
   ResultCode OpenFile(const char* path);
-  // Also accepts a header without a known magic number. The bytes that follow are then probed for their format, and
-  // playing starts by itself.
+  // Also accepts a header that is missing or has no known magic number. The format is then found by probing the bytes
+  // that follow, and playing starts by itself.
   ResultCode OpenStream(const uint8_t* header, uint32_t length);
-  // Continues the stream with another header, at the same speed and with the same settings.
+  // Continues playing with a new header. Settings, windows and callbacks are kept.
   ResultCode ReopenStream(const uint8_t* header, uint32_t length);
   ResultCode OpenStreamAdvanced(std::string_view session_description);
   ResultCode InputData(const uint8_t* data, uint32_t length);  // (null, 0xFFFFFFFF) marks the end of the stream
@@ -151,7 +151,7 @@ class CPlayer {
   Display display_{chain_, status_, latency_, pump_};
   MotionFlowThread motion_flow_{chain_, status_};
 
-  // Settings that queries may read from any thread.
+  // Values that queries may read from any thread.
   std::atomic<uint32_t> timer_type_{kTimerMultimedia};
   std::atomic<_TQ_STREAM_PARA_> stream_parameters_{};
   std::atomic<uint32_t> display_type_bits_{1};

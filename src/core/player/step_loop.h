@@ -19,7 +19,7 @@ class StepLoop {
  public:
   explicit StepLoop(Bell& bell) : bell_(bell) {}
 
-  // Returns false if the thread could not be created. If a step throws, its unit is lost and the loop continues.
+  // Returns false if the thread could not be created. If a step throws, the loop continues with the next one.
   bool Start(const char* name, std::function<Ms()> step);
   // Ends the thread and waits for it, so it must not be called from that thread.
   void Stop();

@@ -160,8 +160,8 @@ std::optional<int64_t> SyncGroupTable::TimeOf(Group& group, Member::Place& place
   return time_ms;
 }
 
-// Stores a member's report. The anchors are dropped at the first report after a play command, not at the command
-// itself: until a seek has finished, the other members stay in step with the member's old place.
+// Stores a member's report. The first report after a play command drops the anchors again. The command may have been a
+// seek, and until it has finished, new anchors are based on the member's old place.
 void SyncGroupTable::Report(Member& member, std::optional<int64_t> head_ms, bool idle) {
   Member::Place& place = member.place_;
   place.head_ms = head_ms;

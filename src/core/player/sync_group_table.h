@@ -39,7 +39,7 @@ class SyncGroupTable {
    private:
     friend SyncGroupTable;
     struct Place {
-      bool idle = true;      // the member expects no picture, so the others do not wait for it
+      bool idle = true;      // the others do not wait for this member, because no picture of it is due soon
       bool resynced = true;  // a play command has arrived, so the member's next report must lead to a new anchor
       int32_t speed = 1;     // the member's speed at its last report
       std::optional<int64_t> head_ms;      // the date of the member's next picture
