@@ -1,5 +1,5 @@
-// Plays clips of every codec in every container, as files and as streams. The callbacks must receive the same pictures
-// and sound that ffmpeg decodes.
+// Plays clips of all codecs in the containers that usually hold them, as files and as streams. The callbacks must
+// receive the pictures and the sound of the clip.
 #include <gtest/gtest.h>
 
 #include <random>
@@ -258,7 +258,7 @@ void ExpectAll(const std::vector<_KAVRA_FRAME_INFO_>& formats, const Clip& clip)
   }
 }
 
-TEST_P(EndToEnd, CallbacksReceiveWhatFfmpegDecodes) {
+TEST_P(EndToEnd, CallbacksReceiveThePicturesAndTheSoundOfTheClip) {
   const Case& c = GetParam();
   const Clip clip = c.Make();
   for (const bool live : {false, true}) {

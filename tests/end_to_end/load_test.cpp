@@ -1,7 +1,7 @@
 // Simulates a wall of cameras. Many ports play files and live streams of every codec, while their users pause, seek,
 // take snapshots, switch overlays and effects, join sync groups, close and reopen. Callbacks call functions of the
-// library, windows are closed, and some of the input is damaged. Nothing may hang or leak. A port with undamaged input
-// must decode every picture and, unless it is a live view, show it.
+// library, windows are closed, and some of the input is damaged. Nothing may hang, and no thread or open file may be
+// left behind. A port with undamaged input must decode every picture and, unless it is a live view, show it.
 //
 // TESSEL_LOAD_PORTS and TESSEL_LOAD_SECONDS set the number of ports and the duration. Use 64 and 600 before a release.
 #include <gtest/gtest.h>
@@ -129,7 +129,7 @@ void TakeSnapshot(int32_t port) {
 }
 
 // Checks that the pictures are in order and none is missing. After a seek, they may continue from anywhere between the
-// key frame before the target and the target itself.
+// key frame before the target and the picture after the target.
 class Succession {
  public:
   void WillSeek(int target) {
@@ -422,7 +422,7 @@ class Session {
   const int ports_;
   Tally& tally_;
   const bool live_;
-  const bool live_view_;  // stream mode 0, which drops late pictures
+  const bool live_view_;  // stream mode 0, which may drop late pictures
   const bool damaged_;
   const uintptr_t window_;
   uintptr_t view_window_ = 0;

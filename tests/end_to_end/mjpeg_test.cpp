@@ -1,4 +1,4 @@
-// Tests features that only MJPEG streams have, through the public interface.
+// Tests watermarks and missing tables in MJPEG streams, through the public interface.
 #include <gtest/gtest.h>
 
 #include <string>

@@ -1,4 +1,4 @@
-// Tests features that only MPEG-4 streams have, through the public interface.
+// Tests MPEG-4 streams through the public interface: watermarks, interlaced and packed pictures, and changes of size.
 #include <gtest/gtest.h>
 
 #include <string>

@@ -1,5 +1,5 @@
-// Tests the modules with fake stages that only record their calls. The program is linked without factories.cpp, so this
-// file defines the functions that create the stages.
+// Tests the modules with fake stages that record their calls. The program is linked without factories.cpp, so this file
+// defines the functions that create the stages.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -191,7 +191,7 @@ TEST_F(Modules, CreateANewDecoderForANewCodecWhileTheOldOneIsStillInUse) {
   EXPECT_THAT(TakeNotes(), ElementsAre("end of frame"));
 }
 
-TEST_F(Modules, AcceptPicturesOnlyWithAWindow) {
+TEST_F(Modules, AcceptPicturesOnlyAfterAWindowWasSet) {
   CRenderer& renderer = chain_.renderer;
   DecodedFrameRecord record;
   const auto send = [&](FrameKind kind) {

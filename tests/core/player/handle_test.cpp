@@ -1,4 +1,4 @@
-// Tests handles and the settings that the player itself stores.
+// Tests handles, settings, snapshots in files and the length of a period of time.
 #include <unistd.h>
 
 #include "core/player/test_player.h"

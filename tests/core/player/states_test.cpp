@@ -1,4 +1,4 @@
-// Tests the result of every command in every state, and the state that follows.
+// Tests the results of play commands in every state, and the states that follow.
 #include "core/player/test_player.h"
 
 namespace tessel::test {

@@ -98,7 +98,7 @@ TEST_F(SyncTable, AfterACommandTheEarliestPictureIsShownFirstWhoeverReportsFirst
 }
 
 // The window of a member that is far ahead turns black until its next picture is due.
-TEST_F(SyncTable, TheFirstOneToJumpIsFarAheadOnlyIfTheOthersDoNotFollow) {
+TEST_F(SyncTable, AMemberThatJumpsIsFarAheadOnlyIfTheOthersDoNotFollow) {
   Player &first = Leader(), &second = Follower(0), &third = Follower(0);
   table_.Resync(first.member);
   EXPECT_EQ(Ask(first, kHour, 1000).status, kWait);
@@ -237,7 +237,7 @@ TEST_F(SyncTable, AMemberPassesAClockChangeByItsOwnClock) {
       {"a leap day", Rule(2, 5, 4), {2024, 2, 0, 29, 2}, false, found},
       {"the first of a month", Rule(9, 1, 0, 23, 59), {2024, 9, 0, 1, 23, 59}, false, found},
       {"the last week of the year", Rule(12, 5, 3), {2024, 12, 0, 25, 2}, false, found},
-      // These rules are invalid. Without a check, their fields would overflow and also result in the given moment.
+      // These rules are invalid. Without a check, their fields would overflow and result in the given moment too.
       {"week 6", Rule(9, 6, 0), {2024, 10, 0, 6, 2}, false, ignored},
       {"weekday 7", Rule(10, 5, 7), kAutumn, false, ignored},
       {"hour 26", Rule(10, 4, 6, 26), kAutumn, false, ignored},
