@@ -55,7 +55,7 @@ CodedVideo Mpeg2IntraFieldsApart() {
 }
 
 // Returns legacy H.264 with this number of B pictures in each unit. A stream map states only one such number, so all
-// groups must have the same length.
+// units except key frames must contain as many.
 template <int kBPictures>
 CodedVideo LegacyH264() {
   return EncodeSyntax90({.width = 208, .height = 120, .frames = 39, .rate = 50, .key_distance = 13}, kBPictures);

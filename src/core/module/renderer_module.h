@@ -35,7 +35,7 @@ class CRenderer final : public StageModule<CRenderer, IRenderer, CRendererInput>
   ResultCode AdjustWaveAudio(int32_t level);  // `level` is from -100 to 100
   void SetMotionFlowMode(bool on);
 
-  // SetVideoEngine and SetAudioEngine fail with TQ_ERR_ORDER once the renderer exists.
+  // SetVideoEngine and SetAudioEngine fail with TQ_ERR_ORDER once their renderer exists.
   ResultCode SetVideoEngine(uint32_t engine);
   ResultCode SetAudioEngine(uint32_t engine);
   uint32_t GetVideoEngine() { return player_.settings.Get(&PlayerSettings::video_engine); }

@@ -21,7 +21,7 @@ ResultCode CSplitterInput::Receive(const uint8_t* data, uint32_t length, const U
   SourceChunk* const* const chunk = std::get_if<SourceChunk*>(&info);
   if (!chunk) return TQ_ERR_ORDER;
   if (!splitter) {
-    (*chunk)->left = 0;  // drops the bytes: in an unknown format they would fill the buffer for good
+    (*chunk)->left = 0;  // drops the bytes, because no splitter would ever take them from the buffer
     return TQ_ERR_ORDER;
   }
   if (format != kFormatMp4 && (*chunk)->frame_number != 0) {

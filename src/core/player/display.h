@@ -94,7 +94,7 @@ class Display : private CatchUp::Queues {
   // The last time at which a picture was shown or none was expected. The window turns black kBlackAfter later.
   Ms no_picture_since_{0};
   Ms last_shown_{0};
-  Ms last_step_{0};                         // when the last step ended in which pictures could be shown
+  Ms last_step_{0};                         // the end of the last step that could show pictures
   std::optional<Ms> waits_for_data_since_;  // set while the next picture waits for its analysis data
   Ms last_repaint_{0};
   uint32_t skipped_ = 0;  // the decoder's count of skipped pictures when the display queue was last empty

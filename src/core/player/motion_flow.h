@@ -22,7 +22,7 @@ class MotionFlowThread {
   MotionFlowThread(ModuleChain& chain, const PlayStatus& status)
       : chain_(chain), status_(status), loop_(chain.link.flow_bell) {}
 
-  // Pump and display must be stopped while StartMotionFlowThread or StopMotionFlow is called. The thread runs no
+  // Pump and display must not run a step while StartMotionFlowThread or StopMotionFlow is called. The thread runs no
   // application code, so stopping it takes no longer than one step.
   bool StartMotionFlowThread();
   void StopMotionFlow();

@@ -37,7 +37,7 @@ class Pump {
 
   // Starts reading again after the chain was flushed. The end of a file will be reported again.
   void Restart();
-  // Reads a file backwards from this stamp on, until the next Restart.
+  // Makes the pump read a file backwards from this stamp on, until the next Restart.
   void ReadBackwards(uint32_t last_stamp_ms) { reverse_from_ms_ = last_stamp_ms; }
 
  private:

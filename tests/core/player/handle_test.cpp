@@ -1,4 +1,4 @@
-// Tests handles, settings, snapshots in files and the length of a period of time.
+// Tests handles, settings, snapshots in files and the difference between dates.
 #include <unistd.h>
 
 #include "core/player/test_player.h"

@@ -332,7 +332,7 @@ TEST(Speed, AboveOneIsFaster) {
   EXPECT_EQ(player.ends, 1);
 }
 
-constexpr int kLargeGroup = 24;  // pictures in each group of LargeClip
+constexpr int kLargeGroup = 24;  // the distance between the key frames of LargeClip
 // Returns a clip whose pictures are so large that fast play decodes only the key frames. Before each later key frame,
 // two B pictures are shown that follow it in the stream.
 const Clip& LargeClip() {
