@@ -488,7 +488,7 @@ TEST(Speed, KeyFramesFarApartAreNotMistakenForJumpsAndTheLastGroupGetsItsFullTim
   EXPECT_GE(Span(player.shown.Entries()), 1200ms);
 }
 
-TEST(TimerMode, ShowsEveryPictureAtTheRateOfTheStream) {
+TEST(TimerMode, ShowsEveryPictureNoFasterThanRequested) {
   TestVideo video = SmallVideo(8);
   video.rate = 10;
   for (const uint32_t type : {1, 2}) {
