@@ -15,7 +15,7 @@ namespace {
 
 constexpr int32_t kNeutralBrightness = 256;
 constexpr int32_t kNeutralContrast = 64;
-constexpr int32_t kDark = 75;  // the mean luma below which a picture is brightened differently
+constexpr int32_t kDark = 75;  // pictures with a lower mean luma get different curves
 
 bool IsNeutral(float setting) { return setting >= 0.49999 && setting <= 0.50001; }
 bool InRange(float setting) { return setting >= 0 && setting <= 1; }  // false for NaN
@@ -40,7 +40,7 @@ struct Codes {
   int32_t brightness;  // 1 to 511
   int32_t contrast;    // 0 to 128
   int32_t saturation;  // 0 to 100
-  int32_t mean;        // the mean luma of the original picture
+  int32_t mean;        // the mean luma of the original picture, in studio range
 };
 
 struct Curve {

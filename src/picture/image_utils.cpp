@@ -34,7 +34,7 @@ void HalvePlane(const uint8_t* source, uint8_t* target, uint32_t width, uint32_t
 }
 
 // The factors of the colour matrix in units of 1/64. All sums fit into 16 bits, except for the highest ones of blue.
-// These saturate, but their exact values would be clamped to 255 anyway.
+// These saturate, but would be clamped to 255 anyway.
 struct RgbFactors {
   explicit RgbFactors(PictureColours colours)
       : black(static_cast<int16_t>(colours.Black())), luma(static_cast<int16_t>(64 * 255 / colours.LumaSpan())) {
@@ -52,7 +52,7 @@ struct RgbFactors {
   int16_t blue_cb, green_cb, green_cr, red_cr;
 };
 
-// BMP doesn't use the fourth byte, but ffmpeg and ImageMagick read it as alpha.
+// BMP doesn't use the fourth byte of a pixel, but ffmpeg and ImageMagick read it as alpha.
 constexpr uint8_t kOpaque = 255;
 
 void ConvertPixel(const RgbFactors& factors, uint8_t y, uint8_t cb, uint8_t cr, uint8_t* out) {
@@ -153,8 +153,8 @@ void IMG_YV12ToRGB32(const uint8_t* y, const uint8_t* cb, const uint8_t* cr, uin
   }
 }
 
-// Luma is a weighted sum of red, green and blue. With other weights, it changes by fractions of the two colour
-// differences.
+// Luma is a weighted sum of red, green and blue. Changing the weights adds fractions of the two colour differences (red
+// minus luma, and blue minus luma) to it.
 void IMG_ToJpegColours(uint8_t* picture, uint32_t width, uint32_t height, PictureColours colours) {
   const LumaWeights from = LumaWeightsOf(colours.matrix), to = LumaWeightsOf(kJpegColours.matrix);
   const auto gain = [](double value) { return static_cast<float>(value); };

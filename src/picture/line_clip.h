@@ -10,8 +10,8 @@ struct Pixel {
   double y = 0;
 };
 
-// Clips a line to an area of width x height with a margin around it, using the algorithm of Liang and Barsky. Returns
-// false if the line is outside the area.
+// Clips a line to an area of width x height with a margin around it, using the Liang-Barsky algorithm. Returns false if
+// no part of the line is inside.
 inline bool ClipLine(Pixel* from, Pixel* to, double width, double height, double margin) {
   const Pixel start = *from, delta = {to->x - from->x, to->y - from->y};
   double first = 0, last = 1;

@@ -9,12 +9,13 @@
 
 namespace tessel {
 
-// A picture of exactly 704x240 or 704x288 is treated as a single field, so its snapshot has twice the height.
+// A picture of exactly 704x240 or 704x288 is treated as a single field, so its snapshot has twice the height, unless
+// `may_be_field` is false.
 class CPictureTools {
  public:
   void SetJpegQuality(int32_t quality);  // a value above 100 sets 80
 
-  // Returns how many bytes EncodeBmp writes for a picture of this size.
+  // Returns the size of the BMP file for a picture of this size, which may be a single field.
   static uint64_t BmpSize(uint32_t width, uint32_t height);
 
   // The two functions below encode a picture. `length` is the capacity of `out`, and receives the number of bytes
@@ -22,13 +23,13 @@ class CPictureTools {
   ResultCode EncodeJpeg(const SnapshotPicture& picture, uint8_t* out, uint32_t* length) const;
   ResultCode EncodeBmp(const SnapshotPicture& picture, uint8_t* out, uint32_t* length) const;
 
-  // The two functions below save a YV12 picture whose sides have 32 to 6000 pixels. An existing file is replaced only
-  // once the snapshot is complete.
+  // The two functions below save a YV12 picture whose sides have 32 to 6000 pixels. An existing file is overwritten
+  // once the snapshot has been encoded; see SYS_SaveFile.
   ResultCode SaveJpegFile(const SnapshotPicture& picture, const char* path) const;
   ResultCode SaveBmpFile(const SnapshotPicture& picture, const char* path) const;
 
-  // The functions below process packed YV12 pictures, all except HalfScale in place. They return TQ_ERR_PARAM for a
-  // picture that they can't process.
+  // The functions below process packed YV12 pictures, all except HalfScale in place. They return TQ_ERR_PARAM if the
+  // picture is null, or if they can't process it with these arguments.
   static ResultCode AdjustColor(const ColorSettings& settings, uint8_t* picture, uint32_t width, uint32_t height,
                                 bool full_range = false);
   static ResultCode Sharpen(uint8_t* picture, uint32_t width, uint32_t height, int32_t level);

@@ -11,8 +11,8 @@
 
 namespace tessel {
 
-// Half the motion between the two pictures, in whole luma pixels. The new picture at p is the average of the earlier
-// picture at p + v and the later one at p - v.
+// Half the motion from the later picture back to the earlier one, in whole luma pixels. The new picture shows at p what
+// the earlier picture shows at p + v and the later one at p - v.
 struct MotionVector {
   int32_t x = 0;
   int32_t y = 0;
@@ -37,13 +37,13 @@ struct MotionFlowContext {
   static constexpr int32_t kBlock = 16;
   static constexpr int32_t kBorderColumns = 2, kBorderRows = 1;
 
-  // Computed once for the band of each picture.
+  // Computed for the band of each picture.
   struct Digest {
     uint32_t* integral = nullptr;  // luma sums above and to the left, modulo 2^32; width + 1 per line
     uint8_t* quarter = nullptr;    // every fourth sample of every fourth line
     int64_t total = 0;             // the sum of the band's luma
   };
-  // Statistics of the macroblocks with a large vector.
+  // Statistics of macroblocks with large vectors.
   struct LargeVectors {
     int32_t count = 0;
     int64_t x_sum = 0;

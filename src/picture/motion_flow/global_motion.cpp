@@ -9,14 +9,14 @@ namespace {
 
 constexpr int32_t kLargestUnsearchedSide = 400;
 constexpr int32_t kLongestSlowVector = 5;  // the block search finds motion up to this length by itself
-constexpr int32_t kAgreement = 5;          // vectors that differ by less are treated as equal
+constexpr int32_t kAgreement = 5;          // limit for the differences between vectors that agree
 constexpr int32_t kRegionRoom = 33;        // the side of a region, 32 samples, plus one
 constexpr MotionVector kRegionReach{32, 24};
 constexpr int32_t kLargestRandom = 32767;
 
 using Displacements = std::array<MotionVector, 4>;  // of the regions, in samples of the quarter pictures
 
-// Returns how much further than predicted the region at `corner` has moved.
+// Returns by how much the displacement of the region at `corner` differs from the predicted one.
 MotionVector MatchRegion(const MotionFlowContext& context, MotionVector corner) {
   const int32_t width = context.width / 4, height = context.band_height / 4;
   const MotionVector predicted = corner - context.global * 2 / 4;

@@ -1,4 +1,4 @@
-// Finds the vector of a single macroblock by comparing the samples in a window of 32 x 24 around it.
+// Finds the vector of a single macroblock by comparing every second line of a window of 32 x 24 samples around it.
 #include "picture/motion_flow/ring_search.h"
 
 namespace tessel {
@@ -10,7 +10,7 @@ constexpr int32_t kFirstY = MotionFlowContext::kBorderRows * kBlock;
 
 constexpr int32_t kGoodCost = 1024;
 constexpr int32_t kPoorCost = 10240;
-constexpr int32_t kFairCost = 7000;  // a neighbour's vector is only replaced by one that costs less
+constexpr int32_t kFairCost = 7000;  // a neighbour's vector is only replaced by one whose cost is below this
 
 // Calculates the cost of a vector for one macroblock.
 class WindowSad {
@@ -24,7 +24,7 @@ class WindowSad {
   int32_t operator()(MotionVector v) const {
     return MOTIONFLOW_SadWindow(earlier_ + v.Offset(stride_), later_ - v.Offset(stride_), stride_);
   }
-  MotionVector Reach() const { return reach_; }  // how far the window can move in each direction within the band
+  MotionVector Reach() const { return reach_; }  // how far the window may move in each direction
 
  private:
   const int32_t stride_;
@@ -42,8 +42,8 @@ struct Neighbours {
   MotionVector above_left, above, above_right, left;
 };
 
-// Returns how far to search horizontally; the vertical range is half of that. The better the prediction seems, the
-// smaller the range.
+// Returns the limit of the horizontal search range, which is twice that of the vertical one. The better the prediction
+// seems, the lower it is.
 int32_t SearchExtent(MotionVector prediction, const Neighbours& near, const SuperblockMatch& superblock) {
   const int32_t distance = near.Distance(prediction);
   if (distance < 6 || prediction.Length() < 4 || superblock.cost < superblock.area / 2) return 2;

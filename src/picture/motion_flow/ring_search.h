@@ -35,7 +35,7 @@ class RingSearch {
 
   Match Best() const { return best_; }
 
-  // The edges of the box around the hexagon.
+  // The edges and the middle of the box around the hexagon.
   int32_t Left() const { return std::max(window_.centre.x - 2, window_.low.x); }
   int32_t Right() const { return std::min(window_.centre.x + 2, window_.high.x); }
   int32_t Top() const { return std::max(window_.centre.y - 1, window_.low.y); }

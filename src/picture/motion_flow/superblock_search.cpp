@@ -69,7 +69,7 @@ void CountIfLarge(MotionFlowContext& context, MotionVector v, int32_t macroblock
   context.large.y_sum += macroblocks * v.y;
 }
 
-// Returns the global vector, moved towards the motion found so far in this pair of pictures.
+// Returns the global vector, possibly adjusted to the motion found so far in this pair of pictures.
 MotionVector Predict(const MotionFlowContext& context) {
   const MotionFlowContext::LargeVectors& large = context.large;
   const MotionVector global = context.global;

@@ -7,7 +7,8 @@ namespace tessel {
 namespace {
 
 constexpr int32_t kBlock = MotionFlowContext::kBlock;
-constexpr int32_t kRim = 8;  // size of the strips at the band's bottom and right edges that are averaged without motion
+// The size of the strips at the band's bottom and right edges whose luma is averaged without motion.
+constexpr int32_t kRim = 8;
 
 // The same plane of all three pictures, from some position on.
 struct Plane {
@@ -42,8 +43,8 @@ template <Rounding kRounding>
 enum class Source { kBoth, kEarlier, kLater, kBothInPlace };
 
 // Selects the pictures that a macroblock is built from. `inward` points from the border into the picture, and is zero
-// for the interior. A macroblock in the border is copied from the picture in which its motion stays inside. In a corner
-// this may be neither of them, and motion is then ignored.
+// for the interior. A macroblock in the border is copied from the picture in which its motion stays inside. In a
+// corner, horizontal and vertical motion may point to different pictures. The two are then averaged without motion.
 Source SourceOf(MotionVector inward, MotionVector v) {
   if (inward == MotionVector{}) return Source::kBoth;
   const bool in_x = inward.x * v.x > 0, in_y = inward.y * v.y > 0;
