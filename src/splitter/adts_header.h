@@ -1,5 +1,5 @@
-// MP4 files and RTP streams contain AAC frames without headers. The decoder expects an ADTS header before each frame
-// (ISO/IEC 13818-7, 6.2).
+// MP4 files and most RTP streams contain AAC frames without headers. The decoder expects an ADTS header before each
+// frame (ISO/IEC 13818-7, 6.2).
 #pragma once
 
 #include <algorithm>

@@ -17,13 +17,14 @@ class ByteSplitter : public SplitterBase {
  protected:
   // Parses input until a unit is ready, and leaves the unread rest in `bytes`. Returns TQ_ERR_NEED_DATA if no unit is
   // complete, and TQ_ERR_END_OF_DATA at the end of the segment that reverse play is reading. Any other error means that
-  // a unit was dropped.
+  // data was dropped.
   virtual ResultCode Parse(ByteSpan* bytes) = 0;
-  // Called at the end of the data. Completes a frame whose end was still awaited. Returns the same results as Parse.
+  // Called at the end of the data. Completes a frame that would otherwise end only where the next one begins. Returns
+  // the same results as Parse.
   virtual ResultCode Flush() { return TQ_ERR_NEED_DATA; }
 
-  bool pulling() const { return pulling_; }     // true during a seek, when sound is skipped
-  bool live() const { return timeline_.live; }  // true for a live stream, false for a file
+  bool pulling() const { return pulling_; }     // true while ParseFrame reads, which skips sound
+  bool live() const { return timeline_.live; }  // true if the application passes in the stream, false for a file
   // Whether the frame comes after the segment that reverse play is reading.
   bool IsPastEnd(uint32_t frame_number) const { return end_frame_ != 0 && frame_number + 1 >= end_frame_; }
 

@@ -38,14 +38,14 @@ class CameraSplitter : public ByteSplitter {
     const DescriptorTrackInfo* track = nullptr;     // describes the payload's stream; set whenever `program` is
   };
 
-  // Handles a picture. Returns TQ_OK without making a unit ready if pictures are skipped, the stream is waiting for a
-  // key frame, or the unit needs more pictures.
+  // Handles a picture. May return TQ_OK without making a unit ready, for example while the stream is waiting for a key
+  // frame.
   ResultCode TakeVideo(const Payload& payload);
   void TakeAudio(const Payload& payload, bool sound_only);  // `sound_only` is true if the stream has no pictures
   // Handles one private packet. `stamp` is the container's own, or empty if the packet belongs to the previous picture.
   ResultCode TakePrivate(const PrivatePacket& packet, std::optional<uint32_t> stamp);
 
-  // Returns a description of the stream's sound. For other makers' cameras, only the codec is known.
+  // Returns a description of the stream's sound, in which unknown values are 0.
   static AudioTrackInfo AudioTrackOf(CodecId codec, const DescriptorTrackInfo& track) {
     return {codec, track.channels, track.bits_per_sample, track.sample_rate, track.bit_rate};
   }
@@ -78,10 +78,10 @@ class CameraSplitter : public ByteSplitter {
   StreamProbe stream_probe_;
   FrameProbeInfo key_probe_;  // read from the last key frame whose headers state a size
   std::optional<uint32_t> running_time_ms_;
-  EncryptionType encryption_[2] = {};  // as last reported to the application, for pictures and sound
+  EncryptionType encryption_[2] = {};  // of pictures and of sound; updated only while a callback is set
 
-  // Used when a layered live stream is played backwards. Some of its pictures refer only to a key frame long before
-  // them, so that key frame is delivered again before each of these pictures.
+  // Used when the application passes in the groups of a layered stream in reverse order. Some of its pictures refer
+  // only to a key frame long before them, so that key frame is delivered again before each of these pictures.
   bool key_sent_ = false;
   FrameBuffer key_frame_;
   ParsedFrameInfo key_info_;

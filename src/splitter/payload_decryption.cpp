@@ -27,8 +27,8 @@ void DecryptRegion(Bytes region, const AesSchedule& schedule) {
   Decrypt(schedule.rounds == kAesFewRounds ? region.first(std::min(region.size(), kAesBlock)) : region, schedule);
 }
 
-// Calls `decrypt` for each NAL unit. Start codes can be found before decryption, because they are never encrypted:
-// units shorter than a block are sent in the clear, so no encrypted block extends into the next unit.
+// Calls `decrypt` for each NAL unit. Start codes can be found before decryption, because only blocks that are
+// completely inside a unit are encrypted.
 template <class DecryptNal>
 void ForEachNal(Bytes frame, DecryptNal decrypt) {
   if (frame.size() < kLongStartCode) return;

@@ -17,8 +17,8 @@ enum EncryptionType : uint32_t { kNotEncrypted = 0, kAesTenRounds = 2 };
 // with its picture header.
 void DecryptVideo(CodecId codec, std::span<uint8_t> frame, EncryptionType encryption, const DecryptKey& key);
 
-// Decrypts a frame of sound. Set `first_block_only` for RTP streams: with three rounds, cameras encrypt only the first
-// block there, but the whole frame in other containers.
+// Decrypts a frame of sound. `first_block_only` must be true for RTP streams, in which cameras encrypt only the first
+// block if they use three rounds. In other containers, they encrypt the whole frame.
 void DecryptAudio(CodecId codec, std::span<uint8_t> frame, EncryptionType encryption, const DecryptKey& key,
                   bool first_block_only);
 

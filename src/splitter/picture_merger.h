@@ -21,7 +21,7 @@ class PictureMerger {
     return type == kFrameI || b_pictures == 0 || (type == kFrameB) == (held_ > 0);
   }
   // Adds the next picture. Each P picture is followed by `b_pictures` B pictures. Returns the number of pictures in the
-  // unit that is now complete, or 0 if some are still missing. A picture that is a unit by itself is not copied.
+  // unit that is now complete, or 0 if none is. A picture that is a unit by itself is not copied.
   uint32_t Add(FrameType type, uint32_t b_pictures, ByteSpan picture) {
     const bool joins = type == kFrameB;
     if (!joins) Reset();  // drops a unit that lacks a B picture

@@ -25,8 +25,9 @@ class PreRecorder {
   // Drops the stored frames and waits for the thread to end. Returns TQ_ERR_ORDER inside the pre-record callback, which
   // runs on that thread.
   ResultCode TurnOff();
-  // Called when a callback is registered. Output begins with the first key frame at or after the stamp, or in a layered
-  // stream with the first picture that refers only to a key frame. A recording that has already started continues.
+  // Called when a callback is registered. Output begins with the first key frame at or after the stamp. In a layered
+  // stream, it may also begin with a picture that refers only to a key frame. A recording that has already started
+  // continues.
   ResultCode StartAt(uint32_t start_stamp_ms);
   // Called when the callback is removed. The next callback gets a new recording.
   ResultCode EndRecording();

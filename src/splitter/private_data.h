@@ -1,5 +1,5 @@
 // Handles the private packets in our devices' streams: data for the private-data decoder or the application, encrypted
-// texts and watermarks. Program streams and RTP carry the same packets, but with headers of different sizes.
+// texts and watermarks. RTP carries the same packets as program and transport streams, but with shorter headers.
 #pragma once
 
 #include <array>
@@ -17,8 +17,8 @@
 
 namespace tessel {
 
-// The size of a packet's header in bytes. Program streams put the sub-type and the length before the 8 bytes that RTP
-// also has.
+// The size of a packet's header in bytes. Program and transport streams put the sub-type and the length before the 8
+// bytes that RTP also has.
 enum class PrivateHeader : uint32_t { kRtp = 8, kProgramStream = 12 };
 
 // Converts a unit back to a private packet. Returns an empty packet for data that isn't recorded.

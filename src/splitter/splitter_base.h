@@ -37,9 +37,10 @@ class SplitterBase : public ISplitter {
  protected:
   bool Skips(SkipType type) const { return (owner_.Settings().Get(&PlayerSettings::skip) & 1u << type) != 0; }
 
-  // Places a picture in the stream, and fills the stamps, number and type of video_. Returns false before the first key
-  // frame, and the picture must then be dropped. `stamp` and `own_number` are the container's; without a number, the
-  // pictures are counted. `refreshes` says that the stream may start here, although this is not a key frame.
+  // Places a picture in the stream, and fills the stamps, number and type of video_. Returns false if the picture must
+  // be dropped, because the stream is waiting for a key frame. `stamp` and `own_number` are the container's; without a
+  // number, the pictures are counted. `refreshes` says that the stream may start here, although this is not a key
+  // frame.
   bool AcceptVideo(FrameType type, uint32_t stamp, std::optional<uint32_t> own_number, bool refreshes = false);
   // Fills the stamp of audio_. `sound_ms` is the result of Timeline::SoundMs, or the container's equivalent. Returns
   // false if the sound isn't played. `sound_only` says that the stream has no pictures to wait for.
@@ -54,7 +55,7 @@ class SplitterBase : public ISplitter {
   void AwaitKeyFrame();
 
   // The next three functions make a unit ready, replacing one that was not delivered. The new unit's bytes must stay
-  // valid until the next input.
+  // valid until the next input. In a file, a picture may have to wait first; see ReleaseWaiting.
   //
   // A video unit begins with kVideoFrameHeaderSize free bytes, which are filled here. A unit of legacy H.264 begins
   // with its own picture header instead. video_.time must be set for key frames only; that of other pictures is counted
@@ -121,8 +122,8 @@ class SplitterBase : public ISplitter {
   bool skipped_sound_ = false;  // true if the last unit was a block of sound that isn't played
   bool started_ = false;
   bool lost_ = false;  // true if something was lost since the last picture
-  // True if something was lost since the last key frame. Pre-record waits for the next one, because recordings can't
-  // mark gaps.
+  // True after a loss, until a picture arrives that refers to no other, or only to a key frame. Pre-record stores
+  // nothing meanwhile, because recordings can't mark gaps.
   bool broken_ = false;
   bool sound_only_ = false;
   std::atomic<bool> has_sound_{false};

@@ -1,5 +1,5 @@
 // Counts stamps and frame numbers from the first picture of a stream, even if the stamps wrap or jump, or recordings
-// were joined. The results have 32 bits and wrap after seven weeks.
+// were joined. The resulting stamps have 32 bits and wrap after seven weeks.
 #pragma once
 
 #include <cstdint>
@@ -16,8 +16,8 @@ class Timeline {
   // `ticks_per_ms` is 0 if the container's stamps are exact times in milliseconds, which are used unchanged.
   explicit Timeline(uint32_t ticks_per_ms);
 
-  // Whether this is a live stream, whose pictures are delivered at once. In a file, a picture whose stamp jumps waits
-  // for the next one, and until then is assumed to follow a pause.
+  // Whether the application passes in the stream, whose pictures are then delivered at once. In a file, a picture whose
+  // stamp jumps waits for the next one, and until then is assumed to follow a pause.
   bool live = false;
   std::optional<int64_t> arrived_ms;  // see SourceChunk
 
@@ -30,8 +30,9 @@ class Timeline {
   // Announces a jump to the key frame with this number and stamp.
   void JumpTo(uint32_t number, uint32_t stamp_ms) { jump_ = {number, stamp_ms}; }
 
-  void SkipPicture(uint32_t stamp);  // counts a picture that arrives before the stream starts
-  // Counts a key frame that can't be read. If it was the target of a jump, the next picture is counted from its place.
+  void SkipPicture(uint32_t stamp);  // must be called for pictures that arrive before the stream starts
+  // Must be called for a key frame that can't be read. If it was the target of a jump, the next picture is counted from
+  // its place.
   void SkipKeyFrame(uint32_t stamp, uint32_t own_number);
   // Fills the stamps and numbers of a picture whose type is set. Returns by how many milliseconds the previous picture
   // must be moved, usually 0.
@@ -75,7 +76,7 @@ class Timeline {
   int64_t sound_shift_ms_ = 0;  // add it to the sound's own time to get the pictures' time
   int64_t shifted_ms_ = 0;      // when sound_shift_ms_ was last determined, in the sound's own time
 
-  std::optional<int64_t> video_zero_ms_;   // the time of the first picture since the start
+  std::optional<int64_t> video_zero_ms_;   // the time of the first picture that was not skipped
   std::optional<int64_t> second_zero_ms_;  // the time of the very first picture, even if it was skipped
   std::optional<int64_t> audio_zero_ms_;
   std::optional<int64_t> first_number_;

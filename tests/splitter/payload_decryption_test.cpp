@@ -149,7 +149,7 @@ EncryptedStream MakeEncryptedStream() {
   return stream;
 }
 
-TEST(EncryptedStream, PlaysWithItsKeyAndLosesOnlyPicturesWithAWrongKey) {
+TEST(EncryptedStream, PlaysOnceItsKeyIsSet) {
   const EncryptedStream stream = MakeEncryptedStream();
   UnitCollector owner;
   std::vector<_TQ_ENCRYPT_INFO_> reports;

@@ -167,7 +167,7 @@ class KeptFramesTest : public LayeredStreamTest {
   uint32_t start_ = 0;
 };
 
-TEST_F(KeptFramesTest, BeginWithTheKeyFrameRequested) {
+TEST_F(KeptFramesTest, BeginWithTheFirstKeyFrameAfterTheRequestedStamp) {
   ASSERT_EQ(splitter_.SetPreRecordFlag(true), TQ_OK);
   uint32_t stamp = 0;
   for (const uint8_t nal : {kKey, kStep, kKey, kStep, kStep}) LayeredPicture(nal, stamp += 40);

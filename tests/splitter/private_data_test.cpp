@@ -104,7 +104,7 @@ TEST_F(PrivateDataTest, PassesAdditionalDataToTheApplication) {
   EXPECT_EQ(Take(program_stream_, Packet(9, 0, 0, data), 9), TQ_OK);  // no callback is set
   WantAddition(9);
   EXPECT_EQ(Take(program_stream_, Packet(9, 0, 0, data), 9), TQ_OK);
-  EXPECT_EQ(Take(program_stream_, Packet(0x0103, 0, 0, data), 0x0103), TQ_OK);  // the callback is for another kind
+  EXPECT_EQ(Take(program_stream_, Packet(0x0103, 0, 0, data), 0x0103), TQ_OK);  // the callback is for type 9
   EXPECT_EQ(additions_, (std::vector<Addition>{{9, 500, data}}));
   EXPECT_TRUE(unit_.empty());
 

@@ -97,7 +97,7 @@ inline std::vector<ParsedFrameInfo> Pull(ISplitter* splitter, ByteSpan stream) {
   return pictures;
 }
 
-// Registers callbacks for everything that private packets may contain.
+// Registers callbacks for watermarks and for one type of additional data.
 inline void WantPrivateData(IStageOwner* owner, uint32_t addition_type) {
   owner->Callbacks().watermark.Set([](PlayerHandle, const _TQ_FRAME_INFO_*, void*, int32_t) {}, nullptr);
   owner->Callbacks().addition_data.Set([](PlayerHandle, const TQ_ADDITION_DATA*, void*, int32_t) {}, nullptr);

@@ -66,7 +66,7 @@ TEST(Timeline, StampsPrivateDataLikeItsPicture) {
   // The clock is set back, at a key frame and within a group.
   expect_together(3000, kFrameI);
   for (const uint32_t stamp : {3040, 3080, 500, 540}) expect_together(stamp, kFrameP);
-  timeline.Interrupt();  // the stream continues from before the position where it was opened
+  timeline.Interrupt();  // the stream is then read from before the position where it was opened
   expect_together(2000, kFrameI);
   for (const uint32_t stamp : {2040, 2080}) expect_together(stamp, kFrameP);
 }

@@ -75,7 +75,7 @@ bool ElementaryForm::BeginsPicture(ByteSpan sample) const {
          !ReadH264Sequence(ByteSpan(sequence->second).subspan(1), &info) || !info.interlaced;
 }
 
-// Stores a parameter set. Returns false if the same one was already stored.
+// Stores a parameter set, unless it is too long. Returns false if the same one was already stored.
 bool ElementaryForm::KeepSet(ByteSpan set) {
   constexpr size_t kLongest = UINT16_MAX;  // the limit of the length field in the sample entry
   constexpr uint32_t kLastId = 255, kProfileAndLevelBits = 24;

@@ -11,9 +11,9 @@ bool IsPlayable(const Mp4Track* track) { return track && track->format.codec != 
 
 const Mp4Sample* NextOf(std::optional<IsoTrackRecord>& track) { return track ? track->Next() : nullptr; }
 
-// Whether the next frame is sound. Sound is compared with the decoding time of pictures, which come first at equal
-// times. If the display time were used, so much sound would precede a P picture that the sound queue would fill up and
-// delay the next B pictures. Sound that overlaps the first picture comes after it.
+// Whether the next frame is sound. Sound is ordered by the decoding times of the pictures, after a picture with the
+// same time. If the display time were used, so much sound would precede a P picture that the sound queue would fill up
+// and delay the next B pictures. Sound that overlaps the first picture is returned after it.
 bool SoundIsNext(IsoDemuxContext* context) {
   const Mp4Sample* picture = NextOf(context->video);
   const Mp4Sample* sound = NextOf(context->audio);
@@ -66,8 +66,8 @@ ResultCode SkipMissingSamples(IsoFrameInfo* info, IsoDemuxContext* context) {
   }
 }
 
-// Reads a sample into the context's buffer. The result is valid until the next call, and empty if the file lacks part
-// of the sample or can't be read.
+// Reads a sample into the context's buffer. The result is valid until the next call, and empty if the sample is too
+// large, incomplete or unreadable.
 ByteSpan ReadSample(const Mp4Sample& sample, IsoDemuxContext* context) {
   if (sample.size > FrameBuffer::kMaxPayload || !IsInFile(sample, *context)) return {};
   std::vector<uint8_t>& bytes = context->sample;
@@ -82,9 +82,9 @@ bool AppendSample(const Mp4Sample& sample, IsoTrackRecord* track, IsoDemuxContex
   return bytes.size() == sample.size && track->form.Append(bytes, sample.key, frame);
 }
 
-// Moves to the next sample that is readable, or that is beyond the end of a truncated file. A seek waits for this, and
-// trying every sample would take minutes on a failed disk, so the step doubles each time and the search ends with a
-// bisection.
+// Moves to a later sample that is readable, or that is beyond the end of a truncated file. If there is none, moves to
+// the end of the track. A seek waits for this, and trying every sample would take minutes on a failed disk, so the step
+// doubles each time and the search ends with a bisection.
 void SkipUnreadable(IsoTrackRecord* track, IsoDemuxContext* context) {
   const auto can_read = [&](uint32_t number) {
     track->MoveTo(number);

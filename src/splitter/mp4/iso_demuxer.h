@@ -1,4 +1,4 @@
-// Reads an MP4 file frame by frame. Pictures come in decoding order, interleaved with the sound by time.
+// Reads an MP4 file frame by frame. Pictures are returned in decoding order, interleaved with the sound by time.
 #pragma once
 
 #include <memory>
@@ -30,7 +30,7 @@ struct IsoFrameInfo {
 // Says what to read. The player itself doesn't use `time_ms` and IsoFrameInfo::last_picture; these complete the
 // demuxer's interface.
 struct IsoFrameRequest {
-  std::optional<uint32_t> picture;  // jump to this picture, counted from 0, and to the sound at its time
+  std::optional<uint32_t> picture;  // jump to this picture, counted from 0, and to its sound
   std::optional<uint32_t> time_ms;  // jump to the key frame nearest to this container stamp
   bool pictures_only = false;
   FrameBuffer* frame = nullptr;  // receives the frame; empty if the sample has no data for a decoder

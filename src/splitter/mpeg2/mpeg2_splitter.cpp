@@ -74,7 +74,7 @@ ResultCode CMPEG2Splitter::TakePrivatePackets(const PsTsOutputRecord& frame) {
   PrivatePacket packet;
   packet.stamp_ms = frame.stamp ? timeline_.PlacePrivate(*frame.stamp) : video_.stamp_ms;
   // A packet of private stream 2 has no stamp of its own, and was given that of the packet before it. The data belongs
-  // to the last picture, unless this stamp is later by more than a picture's duration.
+  // to the last picture, unless this stamp is later by more than the duration of a picture at 30 per second.
   constexpr int32_t kPictureMs = 33;
   if (frame.stream_id == kPrivateStream2 && static_cast<int32_t>(packet.stamp_ms - video_.stamp_ms) <= kPictureMs) {
     packet.stamp_ms = video_.stamp_ms;

@@ -59,7 +59,7 @@ ResultCode CZorSplitter::Take(const ZorPayload& payload) {
   }
 }
 
-// Copies a unit, because the source's bytes are no longer valid when it is delivered.
+// Copies a unit, because the source's bytes may no longer be valid when it is delivered.
 bool CZorSplitter::Keep(ByteSpan bytes) {
   frame_.Clear();
   return frame_.Append(bytes);

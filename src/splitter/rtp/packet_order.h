@@ -30,8 +30,8 @@ class PacketOrder {
   // Whether no packet is missing before this one. False for the first packet.
   bool Follows(const RtpPacket& packet) const { return next_ == packet.sequence; }
 
-  // Makes this the current packet. Returns how many packets are missing before it, or a negative number if the sender
-  // has restarted or doesn't number its packets.
+  // Makes this the current packet, and returns how many packets are missing before it. A negative result means that the
+  // sender has restarted or doesn't number its packets.
   int MoveTo(const RtpPacket& packet) {
     const int missing = static_cast<int16_t>(packet.sequence - next_.value_or(packet.sequence));
     next_ = packet.sequence;

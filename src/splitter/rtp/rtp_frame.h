@@ -27,7 +27,7 @@ struct RtpFrame {
 };
 
 // Appends the payload of a packet to the frame. Returns false if the payload is damaged or the frame has become too
-// long. `info` is what the descriptors say about the track.
+// long. `info` is what the media header and the descriptors say about the track.
 bool AppendPayload(CodecId codec, const RtpPacket& packet, const DescriptorTrackInfo& info, RtpFrame* frame);
 
 }  // namespace tessel

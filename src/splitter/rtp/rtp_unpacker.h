@@ -40,7 +40,7 @@ struct RtpUnpackIo {
 
   // The results of the call.
   std::optional<RtpUnitRecord> record;  // empty if more bytes are needed
-  bool lost = false;                    // true if packets of pictures were lost, before this record or in it
+  bool lost = false;                    // true if part of a picture was lost, before this record or in it
 };
 
 RtpUnpackContext RTPUNPACK_Create(const RtpUnpackParam& param);

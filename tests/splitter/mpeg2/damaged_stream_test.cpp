@@ -29,7 +29,7 @@ std::vector<uint8_t> MakeStream(SystemFormat format) {
   for (const AccessUnit& unit : CutAccessUnits(elementary, kCodecH264)) {
     stream.Video(unit.bytes, unit.key, stamp += 3600);
     stream.Audio(std::vector<uint8_t>(320, 0x55), stamp);
-    // One packet of each private kind, all with the long header.
+    // Private packets of several types, all with the long header.
     for (const uint32_t type : {2, 3, 6, 7, 8, 9, 11, 0x0101, 0x0103}) {
       ByteWriter packet;
       packet.U16(type).U16(7).U16(1).U8(0x80).U8(1).U8(0).U8(0xFF).U16(0).Fill(20, 0x10);

@@ -80,7 +80,7 @@ const struct {
        s->Insert(1, Stream::Sound(40));
      },
      {0, 40, 80, 120}},
-    {"LengthCutTo16Bits", [](Stream* s) { s->Video(kFrameP, 40, 3); }, {0, 40, 80, 120}},
+    {"LengthTruncatedTo16Bits", [](Stream* s) { s->Video(kFrameP, 40, 3); }, {0, 40, 80, 120}},
     {"LengthTooShortThenSound",
      [](Stream* s) {
        s->Video(kFrameP, 40, 200);
@@ -151,7 +151,7 @@ TEST(TransportPackets, YieldOnlyCompletePictures) {
   }
 }
 
-// Some multiplexers mark every map as valid only later, or write zeros instead of its checksum.
+// Some multiplexers mark every map as valid only later, or fill its end, including the checksum, with zeros.
 TEST(TransportPackets, AreReadDespiteCarelessMaps) {
   for (const bool has_zeros : {false, true}) {
     SCOPED_TRACE(has_zeros);

@@ -18,7 +18,7 @@ struct Case {
   uint8_t video_type;
   CodecId audio;
   uint8_t audio_type;
-  std::vector<uint8_t> payload;  // of the first packet; the others contain pictures
+  std::vector<uint8_t> payload;  // of the first packet of each frame; the others contain pictures
 };
 const Case kCases[] = {
     {"H264", kCodecH264, 96, kCodecAac, 104, {24, 0, 4, 0x67, 1, 2, 3, 0, 2, 0x65, 0x88}},
@@ -88,7 +88,7 @@ TEST_P(RtpDamageTest, SurvivesAnything) {
 INSTANTIATE_TEST_SUITE_P(Sent, RtpDamageTest, testing::ValuesIn(kCases),
                          [](const auto& info) { return info.param.name; });
 
-// A single splitter gets all damaged packets. They never end a frame, and in the second round every other one is
+// A single splitter receives all damaged packets. They never end a frame, and in the second round every other one is
 // missing.
 TEST(RtpDamage, KeepsOnlyLimitedData) {
   ByteWriter good;

@@ -54,7 +54,7 @@ class RtpPacketsTest : public testing::Test {
   }
 
   Packets packets_;
-  std::vector<size_t> begins_;  // the first packet of each frame
+  std::vector<size_t> begins_;  // the index of each frame's first packet
 };
 
 std::vector<uint32_t> operator+(std::vector<uint32_t> a, const std::vector<uint32_t>& b) {

@@ -47,7 +47,7 @@ inline std::vector<uint8_t> Blocks(uint32_t video_codec, uint32_t audio_codec, c
 }
 
 // Puts a start code of four bytes before each NAL unit, whatever the encoder wrote, because RTP carries no start codes.
-// Also removes the zero byte that ffmpeg sends after an H.265 frame, which belongs to the next one.
+// Also removes trailing zeros. ffmpeg sends one after H.265 frames, although it belongs to the next start code.
 inline std::vector<uint8_t> WithLongStartCodes(ByteSpan frame) {
   ByteWriter out;
   for (size_t at = FindNal(frame); at != kNoStartCode;) {
