@@ -14,7 +14,7 @@ class Snapshot {
  public:
   // Copies the part of the picture inside `rect`, or all of it if `rect` is null. The right and bottom of `rect` are
   // the last column and row. `rect` is adjusted to a part that can be cut out, with sides that are multiples of 16.
-  // Returns TQ_ERR_PARAM if `rect` extends beyond the picture.
+  // Returns TQ_ERR_PARAM if `rect` extends beyond the picture or is too small.
   ResultCode Take(const FrameNode& frame, _TQ_RECT_* rect);
 
   ResultCode Encode(const PictureRequest& request) const;  // returns TQ_ERR_BUFFER_SMALL if the result doesn't fit

@@ -1,5 +1,5 @@
 // Image enhancement for a video renderer. Stores the enabled modules, their values and the region. libtq_vie.so
-// processes each picture once, before the rest of the display step uses it.
+// processes a picture once, before the rest of the display step uses it.
 #pragma once
 
 #include <array>

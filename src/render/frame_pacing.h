@@ -20,8 +20,8 @@ class FramePacing {
   void SetRestart(bool restart) { restart_ = restart; }
   void OnShown(const Frame& frame) { last_ = frame; }
 
-  // `ticks` counts timer periods, and is set to 0 when the stream jumps. `speed` is a factor such as 1, 2 or 4.
-  // Negative values slow down: -2 is half speed, -4 a quarter.
+  // `ticks` counts timer periods, and is set to 0 when the count restarts, for example because the stream jumps.
+  // `speed` is a factor such as 1, 2 or 4. Negative values slow down: -2 is half speed, -4 a quarter.
   Due CheckFrameDue(const Frame& next, bool reverse, uint32_t* ticks, uint32_t period_ms, int32_t speed);
 
  private:

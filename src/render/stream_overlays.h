@@ -54,7 +54,8 @@ struct OverlaySwitches {
 class StreamOverlays {
  public:
   void SetPrivateDataFlags(uint32_t types, bool on);
-  ResultCode SetPrivateDataFlagsEx(uint32_t types, uint32_t parts, bool on);  // ItemPart or ThermalPart bits
+  // `parts` consists of ItemPart or ThermalPart bits, depending on the type.
+  ResultCode SetPrivateDataFlagsEx(uint32_t types, uint32_t parts, bool on);
 
   OverlaySwitches Switches();
 

@@ -62,8 +62,8 @@ ResultCode CVideoDisplay::GetBufferValue(_TQ_BUFFER_ kind, uint32_t* value) {
   return TQ_OK;
 }
 
-// Returns how much of the stream is waiting to be shown, which includes pictures in the motion-flow queue. Computed
-// pictures are counted only if there are more of them than that queue has nodes.
+// Returns how much of the stream is waiting to be shown, which includes pictures in the motion-flow queue. Of the
+// computed pictures, only those in excess of that queue's length are counted.
 ResultCode CVideoDisplay::GetQueueCounts(uint32_t* used, uint32_t* free) {
   const std::optional<PictureQueue::Counts> counts = pictures_.GetCounts();
   if (!counts) return TQ_ERR_NO_OBJECT;

@@ -1,4 +1,4 @@
-// Stores analysis records and raw data until their picture arrives. The picture may still be in the codec, or come
+// Stores analysis records and raw data until their picture arrives. The picture may still be in the codec, or follow
 // later in the stream.
 #pragma once
 
@@ -25,8 +25,8 @@ class WaitingData {
   // Attaches data to a new picture, in the order of the stamps. The data may be up to about a second earlier than the
   // picture, but not later. If `first_ms` is given, data of pictures before it is excluded.
   void AttachTo(FrameNode& picture, std::optional<uint32_t> first_ms);
-  // Attaches data to the picture that a seek has found: the newest data that isn't later than the picture, and the
-  // lasting sections of all skipped pictures.
+  // Attaches data to the picture that a seek has found: the newest record that isn't later than the picture, the
+  // lasting sections of all earlier records, and raw data with the picture's own stamp.
   void AttachToFound(FrameNode& picture);
 
  private:

@@ -69,7 +69,7 @@ TEST_F(Effects, DependOnTheKindOfPicture) {
   EXPECT_TRUE(from_planes == from_surface);
 }
 
-TEST_F(Effects, WipeWhatTheApplicationHasDrawnOnARefresh) {
+TEST_F(Effects, AreRepaintedOverTheApplicationsDrawings) {
   test::Xvfb screen;
   const uintptr_t window = screen.OpenWindow(40, 40);
   player_.SetWindow(0, 0);
@@ -77,7 +77,7 @@ TEST_F(Effects, WipeWhatTheApplicationHasDrawnOnARefresh) {
   ASSERT_EQ(display_->GetFisheye()->GetPort(0, 0, &view_), TQ_OK);
   ASSERT_EQ(display_->GetFisheye()->SetWnd(view_, window), TQ_OK);
   Show(test::Picture(32, 32, 128));
-  std::this_thread::sleep_for(std::chrono::milliseconds(300));  // a new window is painted at every refresh
+  std::this_thread::sleep_for(std::chrono::milliseconds(300));  // a brand-new window is painted at every refresh
   int wiped = 0;  // successes in a row; a busy server may miss a request without Refresh noticing
   for (int tries = 0; tries < 100 && wiped < 3; ++tries) {
     screen.FillWindow(window);
@@ -133,7 +133,7 @@ TEST_F(Effects, ReportTheSizeOfASharedPictureAndDoNotChangeIt) {
   EXPECT_EQ(sizes, 2);
 }
 
-// The last column and row lack some neighbours, and the smallest pictures lack all of them.
+// Samples at the edges lack some of the neighbours that filters use. In the smallest pictures, all samples do.
 TEST_F(Effects, ReadNothingOutsideAPicture) {
   ASSERT_EQ(display_->GetFisheye()->Enable(), TQ_OK);
   ASSERT_EQ(display_->GetFisheye()->GetPort(0, 0, &view_), TQ_OK);

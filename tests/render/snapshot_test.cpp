@@ -79,7 +79,7 @@ TEST_F(Snapshots, CanBeSavedToFiles) {
 TEST_F(Snapshots, ShowAPartOfThePicture) {
   Show(FourCorners(704, 576));
   std::vector<uint8_t> buffer(704 * 576 * 4 + 54);
-  _TQ_RECT_ rect = {529, 433, 703, 575};  // a little more than the yellow corner
+  _TQ_RECT_ rect = {529, 433, 703, 575};  // slightly smaller than the yellow corner, to which it is extended
   TQ_CROP_PIC_INFO crop = CropInto(&buffer, &rect);
   ASSERT_EQ(TQ_OK, display_.GetCropPictureData(kPictureBmp, 80, &crop));
   EXPECT_EQ(176u, crop.width);

@@ -159,7 +159,7 @@ TEST_F(VideoDisplay, ShowsInterlacedPicturesWithoutCombs) {
     ASSERT_EQ(TQ_OK, display_.DisplayFrame(0));
     const std::vector<uint8_t>& bytes = shown_.back().bytes;
     EXPECT_EQ(width == 712, bytes == picture.bytes);
-    EXPECT_EQ(width == 720 ? 235 : 16, bytes[size_t{401} * width]);  // rebuilt from the top field
+    EXPECT_EQ(width == 720 ? 235 : 16, bytes[size_t{401} * width]);  // if deinterlaced, rebuilt from the top field
   }
 }
 

@@ -48,7 +48,7 @@ bool Fisheye::View::HasScanAngle() const {
   return (correction == KAVRA_FEC_CORRECT_360 || correction == KAVRA_FEC_CORRECT_180) && place != KAVRA_FEC_PLACE_WALL;
 }
 
-// Makes the checks that all operations on a view have in common. Their order decides which error is returned.
+// Makes the checks that most operations on a view have in common. Their order decides which error is returned.
 ResultCode Fisheye::CheckView(uint32_t sub_port, bool has_record) const {
   if (SurfacesForbid()) return TQ_ERR_FEC_STATE;
   if (!library_) return TQ_ERR_FEC_NOT_ENABLED;

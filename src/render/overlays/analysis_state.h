@@ -19,7 +19,8 @@ inline constexpr uint8_t kMarkedBox = 4;
 // even of those that aren't drawn. The painters draw it on a `Canvas`.
 class AnalysisState {
  public:
-  // Takes in a picture's data. Must be called once for each picture. `record` is null if the picture has no data.
+  // Takes in a picture's data. Must be called once for each decoded picture. `record` is null if the picture has no
+  // data.
   void TakeIn(const PrivateInfoRecord* record, const PictureInfo& picture);
   void OnJump();  // must be called when the stream jumps; drops old targets and the motion grid
 
@@ -35,7 +36,7 @@ class AnalysisState {
   bool IsLineInAlarm(size_t place) const { return lines_[place]; }
 
  private:
-  // The targets or rules that events have named, each with the stamp of its last event.
+  // The targets, rules or polygon that events have named, each with the stamp of its last event.
   class AlarmList {
    public:
     void Raise(uint32_t id, uint32_t stamp_ms);

@@ -28,7 +28,7 @@ struct Place {
   double x, y;
 };
 
-// Maps places to the pixels of a canvas. The settings say how the picture is rotated, cropped and scaled.
+// Maps places to the pixels of a canvas. The settings say how the picture is rotated and cropped.
 class View {
  public:
   View(uint32_t decoded_width, uint32_t decoded_height, const RegionSettings& settings, int canvas_width,
@@ -52,9 +52,9 @@ class Canvas {
  public:
   explicit Canvas(const View& of) : view(of) {}
 
-  // The next three functions take pixels that were computed by the view, and may be outside the canvas.
+  // The next three functions take positions in pixels, which may be outside the canvas.
   virtual void Line(Pixel from, Pixel to, Colour colour, int line_width) = 0;
-  virtual void Dot(Pixel middle, Colour colour) = 0;  // 3 x 3 pixels
+  virtual void Dot(Pixel middle, Colour colour) = 0;  // draws a small square
   virtual void Text(Pixel left_top, const std::string& gbk, int size, Colour colour) = 0;
 
   // The functions below take places, and draw nothing if one of them is absurd. Lines then returns false.

@@ -1,4 +1,4 @@
-// Functions that draw one kind of overlay each. They throw std::bad_alloc if memory runs out.
+// Functions that draw analysis data on a canvas. They throw std::bad_alloc if memory runs out.
 #pragma once
 
 #include <cstdint>
