@@ -38,7 +38,8 @@ int32_t Timeline::PlaceVideo(uint32_t stamp, std::optional<uint32_t> own_number,
   const int64_t last_ms = picture_ms_, last_counted_ms = counted_ms_;
   int64_t number;
   if (first || jump || interrupted_) {
-    // The index counted the first pictures without knowing their interval, so the splitter must do the same.
+    // The index counted the first pictures before it knew their interval. After a jump to the beginning, the splitter
+    // must forget the interval too, so that both agree.
     if (jump && jump->number == 0) times_ = PlaceCounter::OfStamps(std::max(1u, ticks_per_ms_));
     std::optional<int64_t> target_ms, target_number;
     if (jump && !first) {
