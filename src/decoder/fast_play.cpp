@@ -6,7 +6,7 @@
 namespace tessel {
 namespace {
 
-// Whether play at this speed is too fast to decode every picture of this size and frame rate.
+// Whether playback at this speed is too fast to decode every picture of this size and frame rate.
 bool IsTooFast(const PictureInfo& picture, float speed) {
   constexpr uint64_t kLargeAbove = 2'000'000;  // luma samples
   if (uint64_t{picture.width} * picture.height <= kLargeAbove) return false;

@@ -20,7 +20,7 @@ namespace tessel {
 // picture comes after all that it has output.
 class SeekTrail {
  public:
-  // --- In normal play and during seeks ---
+  // --- In normal playback and during seeks ---
 
   // Must be called for every unit that is queued for the codec. For key frames, `key_content` is the result of
   // ContentOf.

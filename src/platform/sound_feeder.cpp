@@ -185,7 +185,7 @@ bool SoundFeeder::Take(const uint8_t* pcm, size_t length, size_t sample_bytes, s
   return true;
 }
 
-// Searches for a card if there is none, or if the present one plays nothing because its server hangs or has
+// Searches for a card if there is none, or if the current one plays nothing because its server hangs or has
 // disappeared. The thread of the old card may hang too, so a new thread takes over the sound.
 void SoundFeeder::FindCard() {
   std::unique_lock lock(work_->mutex);

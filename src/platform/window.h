@@ -11,7 +11,7 @@ struct WindowStatus {
   int width = 0, height = 0;
   bool visible = false;  // false also if a window that contains this one is hidden
 };
-// Asks the display server for the present state of a window, which takes about ten microseconds. Returns nothing if
+// Asks the display server for the current state of a window, which takes about ten microseconds. Returns nothing if
 // there is no such window. While another program has grabbed the server, returns nothing either, or waits if `waits` is
 // set. Threads that pass on sound must not wait.
 std::optional<WindowStatus> QueryWindow(uintptr_t window, bool waits = false);
@@ -20,7 +20,7 @@ std::optional<WindowStatus> QueryWindow(uintptr_t window, bool waits = false);
 // doesn't wait for the display server.
 bool WindowsUnchangedSince(std::chrono::steady_clock::time_point time);
 
-// Whether sending pictures to the windows may take long, because the display server is on another machine or can't read
+// Whether sending pictures to the windows can be slow, because the display server is on another machine or can't read
 // our memory.
 bool WindowsAreRemote();
 

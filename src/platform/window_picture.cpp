@@ -61,9 +61,9 @@ bool WindowPicture::Map(size_t size) {
   return true;
 }
 
-// Shares the memory with the server by passing it the file, which also works between containers and needs no clean-up.
-// Returns false if the server doesn't answer. If it doesn't support this request, Show sends the pixels through the
-// connection. Takes ownership of `file`.
+// Shares the memory with the server by passing it the file, which also works if the two run in different sandboxes, and
+// needs no clean-up. Returns false if the server doesn't answer. If it doesn't support this request, Show sends the
+// pixels through the connection. Takes ownership of `file`.
 bool WindowPicture::Share(int file) {
   xcb_connection_t* connection = server_->connection();
   const NoBrokenPipe guard(connection);

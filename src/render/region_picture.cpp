@@ -66,7 +66,7 @@ void RegionPicture::Rotate(PackedPicture* picture, int32_t rotation) {
   uint8_t* const target = rotated_.Resize(picture->Size());
   if (target) RotateYV12(target, picture->data, picture->width, picture->height, static_cast<uint32_t>(rotation));
   picture->data = target;
-  if (SwapsSides(rotation)) std::swap(picture->width, picture->height);
+  if (SwapsWidthAndHeight(rotation)) std::swap(picture->width, picture->height);
 }
 
 }  // namespace tessel

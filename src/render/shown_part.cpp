@@ -21,13 +21,13 @@ PicturePart RotatePart(const PicturePart& part, int32_t rotation, int32_t width,
 
 // The inverse of RotatePart. Returns where `part` of the rotated picture is in the decoded picture of width x height.
 PicturePart RotateRegionRect(const PicturePart& part, int32_t rotation, int32_t width, int32_t height) {
-  if (!SwapsSides(rotation)) return RotatePart(part, rotation, width, height);
+  if (!SwapsWidthAndHeight(rotation)) return RotatePart(part, rotation, width, height);
   return RotatePart(part, rotation == kRotateLeft ? kRotateRight : kRotateLeft, height, width);
 }
 
 }  // namespace
 
-bool SwapsSides(int32_t rotation) { return rotation == kRotateLeft || rotation == kRotateRight; }
+bool SwapsWidthAndHeight(int32_t rotation) { return rotation == kRotateLeft || rotation == kRotateRight; }
 
 // Maps the part back into the decoded picture, and then forward with the current rotation. So a part that was selected
 // before the picture was rotated still shows the same content.

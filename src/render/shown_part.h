@@ -7,7 +7,7 @@
 
 namespace tessel {
 
-bool SwapsSides(int32_t rotation);
+bool SwapsWidthAndHeight(int32_t rotation);
 
 // Returns the part that is shown, in pixels of the rotated picture. `width` and `height` are those of the decoded
 // picture. If no part is selected, or if it doesn't fit into the picture, the whole picture is shown.

@@ -110,7 +110,7 @@ class CVideoDisplay final : public IRenderer {
   // True if pictures arrive in memory although the hardware decoder was selected, because it can't decode this stream.
   std::atomic<bool> decodes_to_memory_{false};
   std::atomic<bool> drop_layered_{true};            // true if the next picture of a layered stream must be skipped
-  std::atomic<uint32_t> group_stamp_ms_{kNoStamp};  // the stamp of the last picture shown at which play can begin
+  std::atomic<uint32_t> group_stamp_ms_{kNoStamp};  // the stamp of the last picture shown at which playback can begin
   std::atomic<uint32_t> reported_interval_ms_{0};
 
   // The members from pacing_ to paused_until_ are only used in the display's turn, except for FramePacing::SetRestart.

@@ -139,7 +139,7 @@ void PlayInStep(const Command& command, Container container, uint32_t group) {
   }
 }
 
-TEST(Sync, RecordingsKeepTheirDistanceAndShowNoPictureEarlyOrLoseOne) {
+TEST(Sync, RecordingsStayInStepAndNoPictureIsEarlyOrLost) {
   const Command rounds[][4] = {
       {{"files", false, {}}, {"pause", false, Pause}, {"fast", false, Fast, 2}, {"seek", false, Seek}},
       {{"streams", true, {}},

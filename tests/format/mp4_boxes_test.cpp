@@ -124,7 +124,7 @@ Bytes MovieBox(const std::string& command = test::VideoCommand({.width = 176, .h
   return {box.body.begin(), box.body.end()};
 }
 
-TEST(Mp4Files, AreReadOnlyIfTheirMovieBoxCanBeFound) {
+TEST(Mp4Files, LoadOnlyIfTheirMovieBoxCanBeFound) {
   const Bytes movie = MovieBox();
   const uint32_t size = static_cast<uint32_t>(movie.size());
   const Bytes small = ByteWriter().U32(8 + size).Text("moov").Add(movie).bytes;

@@ -92,7 +92,7 @@ TEST_F(Snapshot, SingleFieldsAreSavedAtTwiceTheirHeight) {
     ASSERT_EQ(tools_.EncodeJpeg(Describe(picture, 704, height), out.data(), &length), TQ_OK);
     EXPECT_EQ(JpegReader(out.data(), length).height(), full);
 
-    // The picture is too short for its size. Nothing past its end may be read.
+    // The buffer is too short for the size of the picture. Nothing past its end may be read.
     const std::vector<uint8_t> half(picture.begin(), picture.begin() + picture.size() / 2);
     length = static_cast<uint32_t>(out.size());
     EXPECT_EQ(tools_.EncodeBmp(Describe(half, 704, height), out.data(), &length), TQ_ERR_ALLOC);

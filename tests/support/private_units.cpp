@@ -11,12 +11,13 @@ namespace {
 
 using Bytes = std::vector<uint8_t>;
 
-uint32_t Of(double fraction, uint32_t whole) { return static_cast<uint32_t>(std::lround(fraction * whole)); }
+uint32_t Scaled(double fraction, uint32_t whole) { return static_cast<uint32_t>(std::lround(fraction * whole)); }
 uint32_t Count(const auto& list) { return static_cast<uint32_t>(list.size()); }
 
 // Writes points for analysis data of the first generation: 15 bits for each coordinate, after a marker bit.
 void AddScaled(BitWriter& bits, const Outline& points) {
-  for (const Spot point : points) bits.Bits(0x8000 | Of(point.x, 32767), 16).Bits(0x8000 | Of(point.y, 32767), 16);
+  for (const Spot point : points)
+    bits.Bits(0x8000 | Scaled(point.x, 32767), 16).Bits(0x8000 | Scaled(point.y, 32767), 16);
 }
 BitWriter Block(uint32_t capacity, uint32_t kind, uint32_t version) {
   BitWriter bits;
@@ -24,7 +25,7 @@ BitWriter Block(uint32_t capacity, uint32_t kind, uint32_t version) {
 }
 
 void AddFractions(BitWriter& bits, std::initializer_list<double> values) {
-  for (const double value : values) bits.Bits(Of(value, 65535), 16);
+  for (const double value : values) bits.Bits(Scaled(value, 65535), 16);
 }
 
 // Builds a record that cameras send exactly as it is in their memory.
@@ -41,8 +42,8 @@ struct Memory {
   void Box(size_t at, Area area) { Floats(at, {area.x, area.y, area.width, area.height}); }
   void Thousandths(size_t at, const Outline& points) {
     for (const Spot point : points) {
-      Word(at, Of(point.x, 1000));
-      Word(at + 4, Of(point.y, 1000));
+      Word(at, Scaled(point.x, 1000));
+      Word(at + 4, Scaled(point.y, 1000));
       at += 8;
     }
   }
@@ -81,8 +82,8 @@ PrivateUnit TargetList(const std::vector<TestTarget>& targets, uint16_t version)
     BitWriter bits;
     bits.Bits(0x80EE, 16).Bits(type, 4);
     if (version >= 0x0400) bits.Bits(id >> 24, 8);
-    bits.Bits(id, 15).Ue(Of(area.x, kWhole)).Ue(Of(area.y, kWhole)).Ue(Of(area.width, kWhole));
-    bits.Ue(Of(area.height, kWhole));
+    bits.Bits(id, 15).Ue(Scaled(area.x, kWhole)).Ue(Scaled(area.y, kWhole)).Ue(Scaled(area.width, kWhole));
+    bits.Ue(Scaled(area.height, kWhole));
     if (version == 0) bits.Bits(2, 5).Bits(0x1234, 26).Ue(9).Ue(8).Ue(1).Ue(2).Ue(3).Ue(4);
     unit.Add(bits.bytes);
   }
@@ -175,7 +176,7 @@ PrivateUnit NumberedBoxes(const std::vector<Area>& boxes) {
   ByteWriter block;
   block.L16(1).L16(Count(boxes)).L32(0);
   for (const auto [x, y, width, height] : boxes) {
-    block.L16(Of(x, 1000)).L16(Of(y, 1000)).L16(Of(width, 1000)).L16(Of(height, 1000)).Fill(64, 0);
+    block.L16(Scaled(x, 1000)).L16(Scaled(y, 1000)).L16(Scaled(width, 1000)).L16(Scaled(height, 1000)).Fill(64, 0);
   }
   return {14, 0, block.Fill(1304 - block.bytes.size(), 0).bytes};
 }
@@ -282,7 +283,8 @@ PrivateUnits BusyScene(uint32_t number) {
   }
   std::vector<std::string> motion(34, std::string(60, '.'));
   for (const TestTarget& target : targets) {
-    for (uint32_t row = 0; row < 6; ++row) motion[Of(target.area.y, 34) + row].replace(Of(target.area.x, 60), 3, "###");
+    for (uint32_t row = 0; row < 6; ++row)
+      motion[Scaled(target.area.y, 34) + row].replace(Scaled(target.area.x, 60), 3, "###");
   }
   return {TargetList(targets), RuleList(rules), Grid(1920, 1080, 32, motion),
           CheckedText(1920, 1080, {{20, 20, "2024-05-17 10:20:30 Gate 3, frame " + std::to_string(number % 10000)}})};

@@ -30,7 +30,7 @@ struct DecodedFrameRecord : PictureInfo {
   FrameKind kind = kKindPicture;
   PrivateDelivery delivery = kDeliverRecord;  // only for private data
   uint32_t unit_number = 0;                   // the number of the picture's unit, in decoding order
-  bool play_can_begin = false;                // true if play can begin at this picture, as at a key frame
+  bool play_can_begin = false;                // true if playback can begin at this picture, as at a key frame
   bool computed = false;                      // computed by motion flow; has the frame number of the next picture
   PictureColours colours;                     // only for pictures
   // Whether the lines of two fields alternate. If false, a picture with two fields has the top field above the bottom

@@ -16,13 +16,13 @@ std::optional<tagPTZParam> TurnPosition(tagPTZParam position, float angle);
 
 // Computes the position of `view` after the pointer was dragged from `from` to `to`. `start` is the position before the
 // drag. `start` must not be the centre, and `to` must be inside the window. If the drag can't move the view, `x` and
-// `y` receive its present position.
+// `y` receive its current position.
 ResultCode DragPosition(const tagFECParam& view, tagPTZParam start, tagPTZParam from, tagPTZParam to, float* x,
                         float* y);
 
 // Converts the end of a drag for DragPosition. It changes only if `view` is a PTZ view and `dragged_in`, in whose
-// window the pointer was dragged, is a wide view of a camera on a floor or ceiling. One coordinate is then mirrored,
-// because the PTZ view has to move in the opposite direction.
+// window the pointer was dragged, is a wide view of a camera on a floor or ceiling. The movement in one coordinate is
+// then reversed, and on a floor also doubled, because the PTZ view has to move in the opposite direction.
 tagPTZParam MirrorDrag(const tagFECParam& view, const tagFECParam& dragged_in, tagPTZParam from, tagPTZParam to);
 
 }  // namespace tessel

@@ -69,7 +69,7 @@ class IRenderer {
   virtual ResultCode GetNextFrameStamp(uint32_t* /*stamp_ms*/) { return kNo; }
   virtual ResultCode GetNextFrameDistance(FrameDistance*) { return kNo; }
   virtual ResultCode GetNextFrameTime(_TQ_SYSTEM_TIME_*) { return kNo; }
-  // Returns the stamp of the last picture shown at which play can begin, such as a key frame.
+  // Returns the stamp of the last picture shown at which playback can begin, such as a key frame.
   virtual ResultCode GetLastFlaggedStamp(uint32_t* /*stamp_ms*/) { return kNo; }
   virtual bool EnableReverseCache(bool) { return false; }  // returns false if this renderer doesn't support it
 

@@ -1,6 +1,6 @@
 // Reconstructs an intra macroblock in place, block by block, from neighbouring samples that have not been deblocked
-// yet. Only blocks at the edges of the picture lack neighbours. A mode that needs a missing neighbour, or that doesn't
-// exist, leaves the block's samples unchanged.
+// yet. Only blocks at the edges of the picture lack a neighbour above or to the left. If a mode needs a missing
+// neighbour or doesn't exist, nothing is predicted, and the residual is added to whatever the block contained.
 #include <span>
 
 #include "codec/common/intra_predictors.h"
@@ -24,7 +24,7 @@ void Block8x8(uint8_t* dst, ptrdiff_t stride, const uint8_t* top, uint32_t avail
   PredictBlock<8, M>(dst, stride, {LoadBytes<8>(top), Column<uint8_t, 8>(dst - 1, stride), 0}, avail);
 }
 
-// Predicts a chroma block in DC mode (H.264 8.3.4.1 to 8.3.4.3). The upper right quarter is predicted from the row
+// Predicts a chroma block in DC mode (H.264 8.3.4). The upper right quarter is predicted from the row
 // above if there is one, the lower left quarter from the column to the left if there is one.
 void ChromaDc(uint8_t* dst, ptrdiff_t stride, const uint8_t* top, uint32_t avail) {
   const auto quarter = [&](int column, int row, uint32_t preferred) {
@@ -42,19 +42,19 @@ void ChromaPlane(uint8_t* dst, ptrdiff_t stride, const uint8_t* top, uint32_t) {
   for (int y = 0; y < 8; ++y, row += Splat(plane.c)) StoreBytes<8>(dst + y * stride, Pack(row >> 5));
 }
 
-constexpr Predictor kIntra4x4Of90[] = {{Block<4, Mode::Vertical>, AVC_TOP},
-                                       {Block<4, Mode::Horizontal>, AVC_LEFT},
-                                       {Block<4, Mode::Dc>},
-                                       {Block<4, Mode::DiagonalDownLeft>, AVC_TOP},
-                                       {Block<4, Mode::DiagonalDownRight>, kBothSides},
-                                       {Block<4, Mode::VerticalRight>, kBothSides},
-                                       {Block<4, Mode::HorizontalDown>, kBothSides},
-                                       {Block<4, Mode::VerticalLeft>, AVC_TOP},
-                                       {Block<4, Mode::HorizontalUp>, AVC_LEFT}};
+constexpr Predictor kSyntax90Intra4x4[] = {{Block<4, Mode::Vertical>, AVC_TOP},
+                                           {Block<4, Mode::Horizontal>, AVC_LEFT},
+                                           {Block<4, Mode::Dc>},
+                                           {Block<4, Mode::DiagonalDownLeft>, AVC_TOP},
+                                           {Block<4, Mode::DiagonalDownRight>, kBothSides},
+                                           {Block<4, Mode::VerticalRight>, kBothSides},
+                                           {Block<4, Mode::HorizontalDown>, kBothSides},
+                                           {Block<4, Mode::VerticalLeft>, AVC_TOP},
+                                           {Block<4, Mode::HorizontalUp>, AVC_LEFT}};
 // Syntax 20 has codes for six modes, but only three of them predict anything.
-constexpr Predictor kIntra4x4Of20[] = {
+constexpr Predictor kSyntax20Intra4x4[] = {
     {Block<4, Mode::Dc>}, {}, {Block<4, Mode::Vertical>, AVC_TOP}, {}, {Block<4, Mode::Horizontal>, AVC_LEFT}};
-constexpr Predictor kIntra8x8Of20[] = {
+constexpr Predictor kSyntax20Intra8x8[] = {
     {Block8x8<Mode::Dc>}, {}, {Block8x8<Mode::Vertical>, AVC_TOP}, {}, {Block8x8<Mode::Horizontal>, AVC_LEFT}};
 constexpr Predictor kIntra16x16[] = {
     {AvcIntra16x16PredDc}, {MbHorizontal<1>, AVC_LEFT}, {MbVertical<1>, AVC_TOP}, {MbPlane<1>, kBothSides}};
@@ -93,7 +93,7 @@ uint32_t BlocksWithTopRight(const H264DecContext& c) {
 
 void Reconstruct4x4Blocks(H264DecContext& c, uint8_t* luma, uint32_t avail) {
   const std::span<const Predictor> predictors =
-      c.syntax == H264Syntax::k90 ? std::span<const Predictor>(kIntra4x4Of90) : kIntra4x4Of20;
+      c.syntax == H264Syntax::k90 ? std::span<const Predictor>(kSyntax90Intra4x4) : kSyntax20Intra4x4;
   const ptrdiff_t stride = c.coded_width, mode_stride = 4 * c.mb_width;
   const int8_t* const modes = c.intra_modes + 4 * (c.mb.y * mode_stride + c.mb.x);
   const uint32_t top_right = BlocksWithTopRight(c), coded = c.mb.record.coded_blocks;
@@ -111,7 +111,7 @@ void Reconstruct8x8Blocks(H264DecContext& c, uint8_t* luma, uint32_t avail) {
   const int8_t* const modes = c.intra_modes + 2 * (c.mb.y * mode_stride + c.mb.x);
   for (int block = 0; block < 4; ++block) {
     const int column = block % 2, row = block / 2;
-    Predict<8>(kIntra8x8Of20, modes[row * mode_stride + column], luma + 8 * (row * stride + column), stride,
+    Predict<8>(kSyntax20Intra8x8, modes[row * mode_stride + column], luma + 8 * (row * stride + column), stride,
                avail | SidesAt(column, row));
     H264DEC_AddLumaResidual(c, luma, c.mb.cbp & 1 << block, c.luma_dequant);
   }

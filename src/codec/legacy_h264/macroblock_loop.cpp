@@ -24,8 +24,8 @@ bool RanOver(const H264DecContext& c) { return c.reader.BitsLeft() <= -8 && c.sk
 }  // namespace
 
 void H264DEC_StartMacroblocks(H264DecContext& c) {
-  constexpr int kDcOf20 = 0, kDcOf90 = 2;  // the mode assumed for blocks without one
-  std::memset(c.intra_modes, c.syntax == H264Syntax::k90 ? kDcOf90 : kDcOf20, size_t{16} * c.mb_count());
+  constexpr int kSyntax20Dc = 0, kSyntax90Dc = 2;  // the mode assumed for blocks without one
+  std::memset(c.intra_modes, c.syntax == H264Syntax::k90 ? kSyntax90Dc : kSyntax20Dc, size_t{16} * c.mb_count());
   std::memset(c.nz_row, kH264NoBlock, sizeof *c.nz_row * c.mb_width);
   std::ranges::fill(c.mb.coeff, 0);
   c.skip_run = -1;

@@ -50,7 +50,8 @@ class BVopDecoder {
   }
 
   // Copies the skipped macroblocks from here up to the next one that is not skipped, the end of the row or `end`.
-  // Returns whether there were any. A macroblock is skipped if it was not coded in the newer reference either.
+  // Returns whether there were any. A macroblock is skipped if the one at the same position in the newer reference was
+  // not coded.
   bool PassSkippedMbs(int end) {
     const int max_count = std::min(end - at_.number, context_.mb_cols - at_.x);
     int count = 0;

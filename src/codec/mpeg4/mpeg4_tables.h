@@ -1,4 +1,4 @@
-// The code words, scans and default matrices of ISO/IEC 14496-2.
+// The code words, the horizontal scan and the default matrices of ISO/IEC 14496-2.
 #pragma once
 
 #include <array>

@@ -15,8 +15,8 @@ class ClockChange {
   // Returns the change in the given year. Empty if the device sends no rule, or one with a field out of range.
   static std::optional<ClockChange> Of(const ClockChangeRule& rule, uint16_t year);
 
-  bool IsNear(int64_t time_ms, bool backwards) const;  // whether play is about to reach the change
-  bool IsOver(int64_t time_ms, bool backwards) const;  // whether play has passed the change
+  bool IsNear(int64_t time_ms, bool backwards) const;  // whether playback is about to reach the change
+  bool IsOver(int64_t time_ms, bool backwards) const;  // whether playback has passed the change
 
  private:
   ClockChange(int64_t moment_s, int64_t shifted_s) : moment_s_(moment_s), shifted_s_(shifted_s) {}

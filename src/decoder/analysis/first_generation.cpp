@@ -14,7 +14,7 @@ using Record = PrivateInfoRecord;
 constexpr uint32_t kNoVersion = 0;
 constexpr uint32_t kMoreParameters = 514;  // the only version with further rule parameters
 constexpr uint32_t kLongIds = 1024;        // the first version whose ids have a high byte; later ones extend rules
-constexpr size_t kShortestFields = 4;      // in bytes
+constexpr size_t kSmallestSection = 4;     // in bytes
 
 enum BlockKind : uint32_t { kRuleEvent = 2, kRuleList = 3, kValueList = 4 };
 
@@ -163,7 +163,7 @@ bool IVS_ParseTargetList(ByteSpan unit, Record::Targets* section) {
 
 bool IVS_ParseBlock(ByteSpan unit, Record::RuleEvent* section) {
   FieldReader fields(unit);
-  if (!ReadBlockHeader(fields, kRuleEvent) || fields.Rest().size() < kShortestFields) return false;
+  if (!ReadBlockHeader(fields, kRuleEvent) || fields.Rest().size() < kSmallestSection) return false;
   const uint32_t version = ReadVersion(fields);
   section->event_class = fields.Small(3);
   fields.SkipBytes(fields.Bits(5) & 15);
@@ -185,7 +185,7 @@ bool IVS_ParseBlock(ByteSpan unit, Record::RuleEvent* section) {
 bool IVS_ParseBlock(ByteSpan unit, Record::RuleList* section) {
   FieldReader fields(unit);
   const std::optional<BlockHeader> header = ReadBlockHeader(fields, kRuleList);
-  if (!header || fields.Rest().size() < kShortestFields) return false;
+  if (!header || fields.Rest().size() < kSmallestSection) return false;
   const uint32_t version = ReadVersion(fields);
   if (!header->HasKnownCapacity()) return true;
   section->count_word = header->present ? ReadHighByte(fields, version) : 0;
@@ -222,7 +222,7 @@ bool IVS_ParseBlock(ByteSpan unit, Record::ValueList* section) {
 }
 
 bool IVS_ParseAlarmPolygon(ByteSpan unit, Record::AlarmPolygon* section) {
-  section->present = unit.size() >= kShortestFields;
+  section->present = unit.size() >= kSmallestSection;
   if (!section->present) return true;
   FieldReader fields(unit);
   const uint32_t extras = fields.Bits(8);

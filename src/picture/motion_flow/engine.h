@@ -50,8 +50,8 @@ MotionFlowResult MOTIONFLOW_Create(const MotionFlowMemTab* memory, const MotionF
 // keeps what it has computed for it.
 MotionFlowResult MOTIONFLOW_Process(MotionFlowContext* handle, const MotionFlowIo* io);
 
-// Prepares the engine for a new sequence of pictures. Must be called before a pair that doesn't continue the last one.
-// An engine need not be destroyed before its memory is freed.
+// Despite its name, only prepares the engine for a new sequence of pictures. Must be called before a pair that doesn't
+// continue the last one, but need not be called before the memory is freed.
 MotionFlowResult MOTIONFLOW_Destroy(MotionFlowContext* handle);
 
 }  // namespace tessel

@@ -41,7 +41,7 @@ View::View(uint32_t decoded_width, uint32_t decoded_height, const RegionSettings
 Pixel View::Map(Place place) const {
   constexpr double kRounding = 1e-3;  // a fraction that means a whole pixel may be slightly too small
   const Place turned = Rotate(place, rotation_);
-  const bool swapped = SwapsSides(rotation_);
+  const bool swapped = SwapsWidthAndHeight(rotation_);
   const double x = turned.x * (swapped ? picture_height : picture_width) - part_.left;
   const double y = turned.y * (swapped ? picture_width : picture_height) - part_.top;
   return {std::trunc(x * width / static_cast<double>(part_.Width()) + kRounding), std::trunc(y * Zoom() + kRounding)};

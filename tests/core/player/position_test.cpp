@@ -364,7 +364,8 @@ TEST(DateSeek, FindsTheLastSecond) {
   }
 }
 
-// Sets gaps_in_frame_num_value_allowed_flag in the first parameter set of the frame (H.264 7.4.2.1.1).
+// Sets gaps_in_frame_num_value_allowed_flag in the first parameter set of the frame (H.264 7.4.2.1.1). Finds the flag
+// by flipping each bit in turn until the probe reports gaps, and no other change.
 void AllowNumberGaps(std::vector<uint8_t>* frame) {
   constexpr size_t kProfileAndLevel = 4;
   for (size_t bit = 8 * (FindNal(*frame) + kProfileAndLevel); bit < 8 * frame->size(); ++bit) {
@@ -379,8 +380,8 @@ void AllowNumberGaps(std::vector<uint8_t>* frame) {
 }
 
 // Returns a recorder's stream with a key frame every 50 pictures. Every tenth picture is marked as referring only to
-// the key frame. With `gaps`, it really does, and the stream allows gaps in the frame numbers, so that play can begin
-// there.
+// the key frame. With `gaps`, it really does, and the stream allows gaps in the frame numbers, so that playback can
+// begin there.
 std::vector<uint8_t> StreamWithSeekPoints(bool gaps) {
   constexpr uint8_t kRefersToPreviousPicture = 0x61;  // the first byte of a slice that refers to the previous picture
   constexpr uint8_t kDescriptor[] = {0x42, 14, 'Z', 'O'}, kLayered = 8;
@@ -389,7 +390,8 @@ std::vector<uint8_t> StreamWithSeekPoints(bool gaps) {
   const auto units = CutAccessUnits(video, kCodecH264);
   ProgramStream stream({.our_device = true, .width = 128, .height = 96});
   for (size_t i = 0; i < units.size(); ++i) {
-    // With gaps, the first ten pictures after the key frame are repeated, so that each tenth refers to the key frame.
+    // With gaps, the first ten pictures after the key frame are repeated, so that every tenth picture refers to the key
+    // frame.
     const ByteSpan unit = units[i % 50 < 10 || !gaps ? i : i / 50 * 50 + i % 10 + 1].bytes;
     std::vector<uint8_t> frame(unit.begin(), unit.end());
     if (gaps && units[i].key) AllowNumberGaps(&frame);

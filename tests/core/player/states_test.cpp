@@ -7,7 +7,7 @@ namespace {
 // The states that an application can distinguish. Pauses and steps keep the direction of play.
 enum State { kClosed, kOpened, kStopped, kPlaying, kPaused, kStepped, kReversing, kPausedBack, kSteppedBack };
 
-// Returns a clip in which play from the middle reaches neither end during a test.
+// Returns a clip in which playback from the middle reaches neither end during a test.
 const Clip& LongClip() {
   TestVideo video = SmallVideo(400);
   video.rate = 2;

@@ -9,7 +9,7 @@
 namespace tessel::test {
 namespace {
 
-// Splits a stream into packs, system headers and packets by their start codes and lengths.
+// Splits a stream into pack headers, system headers and packets by their start codes and lengths.
 std::vector<ByteSpan> Units(ByteSpan stream) {
   std::vector<ByteSpan> units;
   while (stream.size() >= 6) {

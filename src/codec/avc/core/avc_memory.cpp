@@ -13,7 +13,7 @@ namespace {
 
 static_assert(1 + kAvcMaxStores <= kAvcMemBlocks);
 static_assert(std::is_trivially_destructible_v<AvcPictureJob>,
-              "AVCDEC_Destroy only calls the destructor of AvcDecoder");
+              "AVCDEC_Destroy calls no destructor except that of AvcDecoder");
 
 // Sets up a record that represents the missing neighbours of macroblocks at the edge of a picture or slice.
 void MakeUnavailable(AvcMbRecord& mb) {

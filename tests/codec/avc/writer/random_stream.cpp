@@ -12,7 +12,7 @@ namespace {
 constexpr int kFrames = 40;
 constexpr int kMaxQp = 44;
 constexpr int kMaxGroup = 4;   // how many pictures may be reordered together
-constexpr int kOrderStep = 4;  // difference between the order counts of two frames
+constexpr int kOrderStep = 4;  // difference between the order counts of successive frames in display order
 
 // Generates the macroblocks of one slice.
 class RandomMacroblocks {

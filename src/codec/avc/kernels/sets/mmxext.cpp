@@ -1,4 +1,5 @@
-// The MMXEXT set, which processes one 4x4 block per step. Like the MMX set, it uses the 128-bit registers.
+// The MMXEXT set. All but one of its kernels process one 4x4 block per step. Like the MMX set, it uses the 128-bit
+// registers.
 #ifdef __x86_64__
 
 #include "codec/avc/kernels/residual.h"
@@ -20,7 +21,7 @@ void AvcInstallMmxExt(AvcKernels& kernels) {
   Kernel AvcIdct4x4Add_MMXEXT{dsp.AvcIdct4x4Add, Add4x4<Flat>};
   Kernel AvcIdct4x4AddScaled_MMXEXT{dsp.AvcIdct4x4AddScaled, Add4x4<Scaled>};
   Kernel AvcIdct4x4AddQuad_MMXEXT{dsp.AvcIdct4x4AddQuad, QuadByBlocks};
-  // This kernel processes two blocks per step, because no later set replaces it.
+  // No later set replaces this kernel, so newer processors use it too. It therefore processes two blocks per step.
   Kernel AvcIdct4x4AddQuadScaled_MMXEXT{dsp.AvcIdct4x4AddQuadScaled, AddQuad<Scaled>};
 }
 
