@@ -63,7 +63,7 @@ bool ProbeMpeg4Layer(ByteSpan header, FrameProbeInfo* info) {
 }
 
 ResultCode ProbeMpeg4(ByteSpan frame, FrameProbeInfo* info) {
-  // Some encoders write a single byte for a skipped picture, which containers may pad.
+  // For a skipped picture, some encoders write a single byte, which containers may pad.
   if (frame.size() < 4) return TQ_ERR_NOT_SUPPORTED;
   // In a hole in the file all bytes have the same value, including the first.
   const bool is_padded_byte =

@@ -1,6 +1,6 @@
 // Turns an interlaced 4:2:0 picture into a progressive one. In luma, the top field is kept, and most lines of the
-// bottom field are rebuilt from both fields and the previous picture's bottom field. By default, chroma is taken from
-// the top field.
+// bottom field are rebuilt from both fields. By default, the previous picture's bottom field is used too, and chroma is
+// taken from the top field.
 #pragma once
 
 #include <cstdint>

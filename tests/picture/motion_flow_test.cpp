@@ -93,7 +93,7 @@ TEST(MotionFlow, FollowsAPanExactlyInAllPlanes) {
     for (int moment = 1; moment <= 5; moment += 2) {
       const Bytes halfway = engine.Halfway(view(moment - 1), view(moment + 1)), wanted = view(moment);
       EXPECT_EQ(engine.context->global, v);
-      // The edges must be exact too, but not the corners, nor the strips at the right and the bottom.
+      // The edges must be exact too, except for the corners and the strips at the right and the bottom.
       const Yv12Layout layout(kWidth, kHeight);
       int wrong = 0;
       for (int y = 0; y < kHeight - 2 * kBandTop - 8; ++y) {

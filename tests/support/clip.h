@@ -80,8 +80,8 @@ Clip MakeClipToPlay(Container container, const ClipContent& content);
 // Writes encoded video into any container except MP4. Legacy H.264 doesn't contain the picture size, so its transport
 // streams have our devices' descriptors.
 Clip MakeClip(Container container, const CodedVideo& video, CodecId sound = kCodecNone);
-// Makes a clip of small grey pictures with 25 pictures a second, which starts `later_s` seconds later than other clips.
-// Most key frames are not at a whole second. Leaves `shown` empty.
+// Makes a clip of small grey pictures at 25 pictures a second. It starts `later_s` seconds later than other clips, and
+// most of its key frames are not at a whole second. Leaves `shown` empty.
 Clip MakeDatedClip(Container container, int frames, int later_s = 0, CodecId sound = kCodecNone);
 
 }  // namespace tessel::test

@@ -48,9 +48,10 @@ struct TestLine {
   uint8_t id;
   Outline points;
   uint8_t state;  // 1 alarm, 2 cleared
-  uint16_t f;
-  uint8_t v;
+  uint16_t f;     // the number that the label shows after the letter F
+  uint8_t v;      // the number that the label shows after the letter V
 };
+// The following functions up to LabelList write analysis data of the second generation.
 PrivateUnit SecondTargetList(const std::vector<TestTarget>& targets);
 PrivateUnit Arrow(Spot start, Spot end);
 PrivateUnit LineList(const std::vector<TestLine>& lines);

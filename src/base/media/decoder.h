@@ -77,7 +77,7 @@ class IDecoder {
 
   // Pictures are skipped if the application wants only key frames, or if playback is too fast to decode them all.
 
-  // Whether pictures were skipped that would be decoded at the present speed and settings.
+  // Whether the decoder has skipped pictures that it would decode at the current speed and settings.
   virtual bool HasGap() { return false; }
   // Whether the last unit has been postponed. It is decoded if play slows down before the next unit arrives, and
   // skipped otherwise.

@@ -62,7 +62,7 @@ class IRenderer {
   virtual void PopFrame() {}
   virtual bool HasFrame() { return false; }
   virtual bool NeedsFrames() { return true; }
-  // In timer mode, returns 1 if the next frame is due now, 0 if it isn't yet, and -1 if it is late.
+  // In timer mode, returns 1 if the next frame is due now, 0 if it is not due yet, and -1 if it is late.
   virtual int CheckFrameDue(uint32_t* /*ticks*/, uint32_t /*period_ms*/, int32_t /*speed*/) { return 0; }
   virtual ResultCode RestartPacing(uint32_t /*flag*/) { return kNo; }
   virtual ResultCode GetQueueCounts(uint32_t* /*used*/, uint32_t* /*free*/) { return kNo; }

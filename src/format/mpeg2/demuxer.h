@@ -4,8 +4,8 @@
 //
 // A picture is dropped if part of it is missing, for example because another pack or the end of the file cuts off its
 // packet, because the packet's header is unreadable, or because there is a gap in the counters of transport packets.
-// Callers skip whatever is not a picture of the codec, and everything before the first intra picture. The decoder
-// decides how a loss affects later pictures.
+// Callers skip video frames that contain no picture of the codec, and everything before the first intra picture. The
+// decoder decides how a loss affects later pictures.
 #pragma once
 
 #include <functional>

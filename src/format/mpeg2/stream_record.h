@@ -69,7 +69,7 @@ class PsTsStreamRecord {
   CodecId codec = kCodecNone;
   DescriptorTrackInfo track;
 
-  // Recognises AAC by the first frame header in a packet, whose layer is 0. Some maps declare it as MPEG audio.
+  // Recognises AAC that the map declares as MPEG audio. In the frame headers of AAC, the layer is always 0.
   void ReadSync(ByteSpan head);
   bool NeedsSync() const { return codec == kCodecMpegAudio && !actual_codec_; }
   // Sets the codec that the stream really contains, and drops the current frame. The caller must take the last frame of

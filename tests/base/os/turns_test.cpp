@@ -137,7 +137,7 @@ TEST(Turn, AHoldLendsThePortWhileItWaits) {
     const Turn::Step step(turn);
     InCallback mark(&player_a);
     stepping.set_value();
-    return port.Lock();  // would be a deadlock if the port weren't lent
+    return port.Lock();  // would deadlock if the port weren't lent
   });
   stepping.get_future().wait();
   EXPECT_TRUE(Turn::Hold(turn));

@@ -230,7 +230,7 @@ TEST(Descriptors, AreIgnoredFromOtherDevicesAndWithAWrongLength) {
   EXPECT_FALSE(ReadDeviceDescriptors(Bytes{0x40, 14, 0}, &global, &track));
 }
 
-TEST(ProgramStreams, MayBeDamaged) {
+TEST(ProgramStreams, AreSafeToReadWhenDamaged) {
   test::ProgramStream stream({.audio_type = 0x91, .our_device = true});
   for (int i = 0; i < 4; ++i) stream.Video(Bytes(40, 0x55), true, 0);
   EXPECT_EQ("", test::TryDamaged(stream.bytes(),
@@ -255,7 +255,7 @@ TEST(ProgramStreams, MayBeDamaged) {
                                  {.seconds = 0.5}));
 }
 
-TEST(TransportStreams, MayBeDamaged) {
+TEST(TransportStreams, AreSafeToReadWhenDamaged) {
   const Bytes stream = test::ReadAll(TransportFile());
   EXPECT_EQ("", test::TryDamaged(ByteSpan(stream).first(20 * kTsPacketSize),
                                  [](ByteSpan bytes) { TransportStream().Read(bytes); }, {.seconds = 0.5}));

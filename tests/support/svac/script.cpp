@@ -154,7 +154,7 @@ class Author {
   std::mt19937 random_;
   int since_key_ = 0;
   int references_ = 0;  // how many reference pictures the current slice can use
-  int qp_moved_ = 0;    // difference between the present QP and that of the slice
+  int qp_moved_ = 0;    // difference between the current QP and that of the slice
 };
 
 }  // namespace
