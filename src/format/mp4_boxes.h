@@ -27,7 +27,7 @@ struct Mp4Box {
   uint32_t type = 0;
   ByteSpan body;
 };
-// Reads the next box of a container. Returns false at the end of the container, and if the size of the box is invalid.
+// Reads the next box of a container. Returns false at the end of the container, or if the size of the box is invalid.
 bool NextMp4Box(ByteReader* container, Mp4Box* box);
 
 // A table whose entries consist of `kWords` 32-bit numbers.

@@ -1,5 +1,5 @@
 // Reads the native format: groups of up to six blocks, each of which contains a picture, sound or private data. The
-// splitter uses the blocks, and the index the positions of the pictures.
+// splitter uses the blocks, and the index uses the positions of the pictures.
 #pragma once
 
 #include <functional>

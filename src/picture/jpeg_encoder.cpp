@@ -25,7 +25,7 @@ enum Marker : uint32_t {
   kComment = 0xFFFE,
 };
 
-// The two AC symbols that no value follows.
+// The two AC symbols that are not followed by a value.
 constexpr uint32_t kEndOfBlock = 0x00;
 constexpr uint32_t kSixteenZeros = 0xF0;
 

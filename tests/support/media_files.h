@@ -14,7 +14,7 @@ std::string Quoted(const std::filesystem::path& file);  // quotes a path for use
 // file exists from an earlier run, the command is not run again. Throws if the command fails.
 std::filesystem::path MakeFile(const std::string& command, const std::string& extension);
 
-std::filesystem::path StreamFolder();  // where MakeFile stores its files; tests may store others
+std::filesystem::path StreamFolder();  // where MakeFile stores its files; tests may put others there
 
 std::vector<uint8_t> ReadAll(const std::filesystem::path& file);
 void WriteAll(const std::filesystem::path& file, const std::vector<uint8_t>& bytes);
@@ -36,7 +36,7 @@ struct TestVideo {
 };
 inline int GreyOf(int frame) { return 24 + frame * 5 % 200; }
 
-// Returns an ffmpeg command for MakeFile, to which the caller must append the output, such as "-f mpegts {out}".
+// Returns the start of an ffmpeg command for MakeFile. The caller appends the output, such as "-f mpegts {out}".
 std::string VideoCommand(const TestVideo& video);
 std::vector<uint8_t> ElementaryStream(const TestVideo& video);
 

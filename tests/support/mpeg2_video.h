@@ -13,8 +13,8 @@ enum class Mpeg2Units {
   kStampedPictures,  // each field in a unit of its own, with its own stamp; `place` and `rate` count fields
 };
 
-// Reads a stream. ffmpeg can't write field pictures, but tests/data has two streams of them in 176x160, which the
-// standard's reference encoder made from synthetic pictures:
+// Reads a stream. ffmpeg can't write field pictures, but tests/data has two streams of them. The standard's reference
+// encoder made these from synthetic pictures of 176x160:
 //   fields_dual_prime.m2v     12 frames: I + P pairs; field, 16x8 and dual-prime prediction; alternate scan
 //   fields_b_open_groups.m2v  13 frames: B frames in pairs, bottom field first, 16x8 prediction, open groups
 CodedVideo ReadMpeg2(const std::filesystem::path& file, Mpeg2Units units = Mpeg2Units::kFrames);

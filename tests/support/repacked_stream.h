@@ -11,7 +11,7 @@ namespace tessel::test {
 enum class Packing {
   kAsItIs,
   kStuffing,         // stuffing splits the PES headers, and there is sound in the middle of pictures
-  kAnywhere,         // PES packets may begin inside pictures, and have the stamp of the first one that begins in them
+  kAnywhere,         // PES packets may begin inside pictures, with the stamp of the first picture that begins in them
   kSeveral,          // five pictures in each PES packet
   kPairs,            // two pictures in each PES packet, which keeps the first one's decoding stamp
   kFewStamps,        // only key frames have stamps

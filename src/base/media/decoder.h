@@ -12,7 +12,7 @@
 
 namespace tessel {
 
-// Determines, by their stamps, which pictures the decoder outputs.
+// Which pictures the decoder outputs, depending on their stamps.
 enum PlayMode : uint32_t {
   kPlayAll,
   kPlayFrom,  // everything from the first picture at or after a given stamp on, for forward play
@@ -79,14 +79,14 @@ class IDecoder {
 
   // Whether the decoder has skipped pictures that it would decode at the current speed and settings.
   virtual bool HasGap() { return false; }
-  // Whether the last unit has been postponed. It is decoded if play slows down before the next unit arrives, and
+  // Whether the last unit has been postponed. It is decoded if playback slows down before the next unit arrives, and
   // skipped otherwise.
   virtual bool HasPostponedUnit() { return false; }
   // From the next unit on, keeps the units that are needed to decode the picture on the screen and later ones, up to a
   // limit. `shown_ms` is the stamp of the picture on the screen. Without it, no units are kept.
   virtual ResultCode KeepUnitsFrom(std::optional<uint32_t> /*shown_ms*/) { return TQ_ERR_NOT_SUPPORTED; }
-  // Decodes everything after the picture with this stamp again, including what was skipped before. Returns false if the
-  // units are no longer kept.
+  // Goes back to the picture with this stamp, and decodes everything after it, including what was skipped the first
+  // time. Returns false if the units are no longer kept.
   virtual bool GoBackTo(uint32_t /*stamp_ms*/) { return false; }
   virtual uint32_t GetSkippedCount() { return 0; }  // number of pictures skipped so far; thread-safe
   // Returns the total duration of the pictures skipped since the last decoded one.

@@ -16,8 +16,8 @@ class PicturePool {
   // Returns memory for a picture, or null if memory runs out. Frees the spare memory if the size has changed. With
   // `clear_new`, the memory contains zeros or an earlier picture, but never old data of the application.
   PictureMemory Take(size_t size, bool clear_new = false);
-  // Sets how many pictures' memory is kept for reuse: at least 6 and at most 64. Does nothing before the first call of
-  // Take, and is forgotten when Take is called with a different size.
+  // Sets how many spare buffers to keep: at least 6 and at most 64. Does nothing before the first call of Take, and is
+  // forgotten when Take is called with a different size.
   void KeepSpare(size_t pictures);
 
  private:

@@ -58,7 +58,7 @@ tagPTZParam MoveOnSphere(tagPTZParam position, float pan, float tilt) {
 }
 
 // Moves a coordinate onto the edge of the window if it is outside only because of rounding. Otherwise, a drag that was
-// mirrored exactly onto the edge would be refused.
+// mirrored exactly onto the edge could be refused.
 float OntoEdge(float value) {
   const float within = std::clamp(value, 0.0f, 1.0f);
   return std::abs(value - within) < kRounding ? within : value;

@@ -36,8 +36,8 @@ class Punctuality {
     const int64_t ahead = (place - arrival) * kParts;
     doubt_ = ahead_ ? std::max(std::abs(ahead - *ahead_), doubt_ - doubt_ / kDecay) : kLongestBurst;
     ahead_ = std::max(ahead, ahead_.value_or(ahead) - 1);
-    // The last picture before a silence may not be noted until the silence ends, together with the next picture. This
-    // happens if a picture ends only where the next one begins, or if the application passes in blocks of a fixed size.
+    // Sometimes the last picture before a silence is noted only when the silence ends, together with the next picture.
+    // This happens if a picture ends only where the next one begins, or if the application passes in fixed-size blocks.
     if (arrival - last_ > kSameBatch) before_ = std::exchange(last_, arrival);
   }
 

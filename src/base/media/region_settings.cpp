@@ -36,7 +36,7 @@ ResultCode RegionSettings::SetEffect(uint32_t effect, int32_t value) {
     case kVideoEffectExpandRange:
       effects.expand_range = value != 0;
       return TQ_OK;
-    case kVideoEffectVerticalSync:  // ignored: the display server gets each picture at once
+    case kVideoEffectVerticalSync:  // ignored: the display server gets each picture immediately
       return TQ_OK;
     default:
       return TQ_ERR_NOT_SUPPORTED;

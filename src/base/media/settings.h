@@ -40,7 +40,7 @@ struct PlayerSettings {
   uint32_t skip = 1u << kSkipDamaged;  // bit n enables the SkipType with the value n
   std::optional<DecryptKey> key;
   uint32_t vehicle_level = 0;  // with a value of n, every n-th packet of vehicle data is passed on; 0 is treated as 1
-  bool backwards = false;      // in reverse play, the groups of pictures arrive in reverse order
+  bool backwards = false;      // true in reverse play, when the groups of pictures arrive in reverse order
   bool pre_record = false;     // the splitter keeps the last seconds of a live stream
 
   // --- Decoders ---

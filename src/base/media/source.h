@@ -16,7 +16,8 @@ struct SourceFetchRequest {
   bool skip_only = false;         // the seek is over, so the source only skips, and reads nothing
 };
 
-// Reverse play reads a file in segments, the last one first, and each forwards from its key frame.
+// Reverse play reads a file segment by segment, beginning with the last one. Each segment is read forwards, from its
+// key frame.
 struct ReverseSegment {
   // Pictures with stamps from first_ms up to end_ms belong to the segment. Other pictures serve only as references for
   // them.
@@ -59,7 +60,7 @@ class ISource {
   virtual void StartIndex() {}
   virtual bool IsFileSource() const { return false; }
   virtual bool HasKeyFrameIndex() { return false; }
-  // Moves to where decoding must begin in order to show `place`, which may be well before it. The caller drops the
+  // Moves to where decoding must begin in order to show `place`. This may be well before it, and the caller drops the
   // pictures in between. Times count from the first key frame, frame numbers from the track's first_frame. The splitter
   // learns its new position with the next bytes. Without an index, only ratios and time or frame 0 are possible.
   virtual ResultCode SetPosition(_TQ_POS_TYPE_ /*kind*/, const _TQ_POS_INFO_& /*place*/) { return TQ_OK; }

@@ -40,7 +40,7 @@ class ISplitter {
   virtual ResultCode ResetParser() = 0;  // drops unfinished units and waits for the next key frame
   virtual ResultCode Close() = 0;        // restores the initial state
 
-  // Returns the stamp and number of the stream's first video frame, or UINT32_MAX for both if there was none yet.
+  // Returns the stamp and number of the stream's first video frame, or UINT32_MAX for both if there has been none yet.
   virtual ResultCode GetStreamValues(uint32_t* /*first_stamp_ms*/, uint32_t* /*first_frame_number*/) {
     return TQ_ERR_NOT_SUPPORTED;
   }
@@ -50,7 +50,7 @@ class ISplitter {
   // Returns the stamp of the last picture or block of sound that was read, in the container's own time.
   virtual uint32_t GetReadStamp() { return 0; }
   // Called after a jump with the number and stamp of the next key frame, counted from the first frame of the stream.
-  // The splitter can't know them if it has not seen the first frame, nor the number if the stream contains none.
+  // The splitter can't determine both on its own if it has not seen the first frame, or if the frames aren't numbered.
   virtual void SetNextFrameNumber(uint32_t /*number*/, uint32_t /*stamp_ms*/) {}
 
   virtual ResultCode StorePreRecordFrame() { return TQ_OK; }

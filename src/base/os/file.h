@@ -34,8 +34,8 @@ int64_t SYS_SeekFile(SysFile* file, int64_t distance, int origin);  // returns t
 int64_t SYS_GetFileSize(SysFile* file);                             // returns -1 on failure
 bool SYS_CloseFile(SysFile* file);  // returns false if not everything that was written has reached the file
 
-// Writes a whole file. An existing file is overwritten in place, because other programs may have it open. If the disk
-// is full, it remains unchanged, provided that the file system can reserve space. Returns TQ_ERR_ORDER if the file
+// Writes a whole file. An existing file is overwritten in place, because other programs may have it open. It remains
+// unchanged if the disk is full, provided that the file system can reserve space. Returns TQ_ERR_ORDER if the file
 // can't be created, and TQ_ERR_NO_OBJECT if not all bytes could be written.
 ResultCode SYS_SaveFile(const char* path, uint32_t count, const void* buffer);
 

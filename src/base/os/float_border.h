@@ -12,7 +12,7 @@ namespace tessel {
 // floating-point mode inside the player and one in the application, and this class switches between them. The
 // application's mode is kept between callbacks, because Pascal's run-time library sets it only in the first callback on
 // a thread. The player's threads inherit both modes from the thread that starts them, so that callbacks run in the mode
-// of the program. Code built with -ffast-math, for example, would be slower in another mode.
+// of the program. Code built with -ffast-math, for example, would be slower in the default mode.
 class FloatBorder {
  public:
   FloatBorder() { Cross(); }

@@ -50,7 +50,7 @@ class PsTsDemuxContext {
   PsTsDemuxParam param;
   PsTsProgramRecord program;
   uint64_t position = 0;  // the offset of the next byte in the input
-  bool has_map = false;   // a stream map has been read, of any program
+  bool has_map = false;   // a stream map of any program has been read
   // The packets that contain the program's tables, which define the streams to play. A demuxer that starts in the
   // middle of the stream must read these packets first.
   std::vector<uint8_t> tables;

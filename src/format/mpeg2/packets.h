@@ -67,7 +67,7 @@ struct PesHeader {
 // program streams of our devices, this includes 0xBF.
 ResultCode ReadPesHeader(ByteSpan bytes, PesHeader* header);
 // Reads the PES header at the start of a transport packet's payload, whatever its stream id. Some multiplexers truncate
-// the length of a large picture to 16 bits. Transport streams can be read without it, so an impossible length is
+// the length of a large picture to 16 bits. Transport streams can be read without the length, so an impossible one is
 // treated as unknown.
 ResultCode ReadTsPesHeader(ByteSpan payload, PesHeader* header);
 

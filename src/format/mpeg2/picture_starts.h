@@ -22,8 +22,8 @@ class PictureStarts {
   explicit PictureStarts(CodecId codec = kCodecNone) : headers_(codec) {}
 
   // Returns where the next picture begins in `bytes`, or nothing if it has not been found yet. `bytes` contains
-  // everything since the current picture began, and grows from call to call. `begun` is whether the bytes begin with a
-  // picture; if not, the first one is searched for. `at_end` is whether no more bytes will arrive.
+  // everything since the current picture began, and grows from call to call. `begun` says whether the bytes begin with
+  // a picture. If not, the first one is searched for. `at_end` says that no more bytes will arrive.
   std::optional<size_t> FindNext(ByteSpan bytes, bool begun, const Packet& packet, bool at_end);
   // Whether the bytes before the offset that FindNext returned belong to the previous picture after all. In that case a
   // header seemed to begin a new picture, but a slice of another layer follows it.

@@ -66,7 +66,7 @@ class PsTsProgramRecord {
   void Append(PsTsStreamRecord* stream, ByteSpan payload);
   void End(PsTsStreamRecord* stream);                // marks the stream's frame as complete
   void PauseOthers(const PsTsStreamRecord& stream);  // notes that a packet of `stream` begins
-  // Notes that part of the stream is missing. A complete frame is kept, an unfinished one is dropped.
+  // Notes that part of the stream is missing. Keeps a complete frame, and drops an unfinished one.
   void Lose(PsTsStreamRecord* stream);
   void LoseAll();
   // Completes all frames. Returns false if there are none left to take.

@@ -1,4 +1,4 @@
-// Decodes SVAC with our own library, because no other one can.
+// Decodes SVAC with our own library, because there is no other decoder.
 #pragma once
 
 #include <vector>
