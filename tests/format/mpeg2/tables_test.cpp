@@ -199,7 +199,7 @@ TEST(ProgramStreams, MayPadTheirMapWithZeros) {
   EXPECT_EQ(0x1B, map.streams[0].type);
 }
 
-TEST(Descriptors, AreIgnoredFromOtherDevicesAndWithAWrongLength) {
+TEST(Descriptors, AreIgnoredOrCorrectedIfInvalid) {
   const auto video = [](uint32_t period) {
     return ByteWriter().Fill(4, 0).U16(640).U16(480).U8(0x08).U8(1).U8(0xFF).U24(period << 1).bytes;
   };
