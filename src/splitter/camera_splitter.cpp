@@ -62,7 +62,7 @@ ResultCode CameraSplitter::TakeVideo(const Payload& payload) {
 
   FrameProbeInfo probe;
   const ResultCode probed = stream_probe_.Probe(payload.codec, frame.bytes(), &probe);
-  if (probed == TQ_ERR_PARAM) MarkLoss();  // a fragment of a damaged picture, which later ones may refer to
+  if (probed == TQ_ERR_PARAM) MarkLoss();  // a fragment of a damaged picture, which later pictures may refer to
   if (probed != TQ_OK) return probed;
   if (probe.frame_type == 0) return TQ_ERR_NOT_SUPPORTED;  // parameter sets without a picture
 

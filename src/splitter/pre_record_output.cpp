@@ -14,8 +14,8 @@ namespace tessel {
 namespace {
 
 // The stuffing of each pack contains the number of its picture, counted from this value. If the numbers began at 0,
-// players that search the stuffing for start codes would lose pictures, because 256 to 511 look like one. Readers count
-// from the first number that they see.
+// players that search the stuffing for start codes would lose pictures, because 256 to 511 look like start codes.
+// Readers count from the first number that they see.
 constexpr uint32_t kFirstPackNumber = 0x10000;
 
 // Whether a NAL unit gets packets of its own. Slices, parameter sets, delimiters and SEI messages do.

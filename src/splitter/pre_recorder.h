@@ -20,7 +20,7 @@ class PreRecorder {
   PreRecorder(IStageOwner& owner, uint32_t channel) : owner_(owner), channel_(channel) {}
   ~PreRecorder() { TurnOff(); }
 
-  // Starts to keep frames. A callback that is already registered receives everything from the next key frame on.
+  // Starts keeping frames. A callback that is already registered receives everything from the next key frame on.
   ResultCode TurnOn();
   // Drops the stored frames and waits for the thread to end. Returns TQ_ERR_ORDER inside the pre-record callback, which
   // runs on that thread.

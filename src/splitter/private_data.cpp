@@ -16,8 +16,8 @@ enum TextMode : uint32_t { kTextFullRounds = 1, kTextFewRounds = 2 };
 enum WatermarkMode : uint32_t { kWatermarkFewRounds = 1, kWatermarkFullRounds = 2 };
 enum SegmentMode : uint32_t { kSegmentsForApplication = 1, kSegmentsForDecoder = 2 };
 
-// The headers in program streams and RTP both end with these 8 bytes: the mode, a marker, the upper half of a value, a
-// marker and its lower half. Segments store their count and index in the upper half.
+// The headers in program streams and RTP both end with these 8 bytes: the mode, a marker, the upper half of a value,
+// another marker, and the lower half. Segments store their count and index in the upper half.
 constexpr size_t kFieldsSize = 8;
 uint32_t ModeOf(ByteSpan fields) { return LoadBe16(&fields[0]); }
 uint32_t ValueOf(ByteSpan fields) { return uint32_t{LoadBe16(&fields[3])} << 16 | LoadBe16(&fields[6]); }

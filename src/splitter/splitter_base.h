@@ -121,7 +121,7 @@ class SplitterBase : public ISplitter {
   Picture waiting_, late_;
   bool skipped_sound_ = false;  // true if the last unit was a block of sound that isn't played
   bool started_ = false;
-  bool lost_ = false;  // true if something was lost since the last picture
+  bool lost_ = false;  // true if something has been lost since the last picture
   // True after a loss, until a picture arrives that refers to no other, or only to a key frame. Pre-record stores
   // nothing meanwhile, because recordings can't mark gaps.
   bool broken_ = false;

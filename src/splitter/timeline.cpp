@@ -122,7 +122,7 @@ uint32_t Timeline::PlacePrivate(uint32_t stamp) const {
 }
 
 uint32_t Timeline::AbsoluteAudioMs(uint32_t stamp_ms) const {
-  const std::optional<uint32_t> zero_ms = Low(audio_zero_ms_);
+  const std::optional<uint32_t> zero_ms = Low32(audio_zero_ms_);
   return zero_ms ? stamp_ms + *zero_ms : AbsoluteVideoMs(stamp_ms);
 }
 

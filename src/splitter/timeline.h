@@ -55,8 +55,8 @@ class Timeline {
   uint32_t AbsoluteAudioMs(uint32_t stamp_ms) const;
 
   // The container's own stamp and number of the first picture. Both are empty until a picture has been placed.
-  std::optional<uint32_t> first_stamp_ms() const { return Low(video_zero_ms_); }
-  std::optional<uint32_t> first_number() const { return Low(first_number_); }
+  std::optional<uint32_t> first_stamp_ms() const { return Low32(video_zero_ms_); }
+  std::optional<uint32_t> first_number() const { return Low32(first_number_); }
 
  private:
   struct Jump {
@@ -64,7 +64,7 @@ class Timeline {
     uint32_t stamp_ms = 0;
   };
 
-  static std::optional<uint32_t> Low(std::optional<int64_t> value) {
+  static std::optional<uint32_t> Low32(std::optional<int64_t> value) {
     return value ? std::optional(static_cast<uint32_t>(*value)) : std::nullopt;
   }
   int64_t AudioZeroMs(int64_t first_ms) const;

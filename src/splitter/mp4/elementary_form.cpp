@@ -52,7 +52,7 @@ bool ElementaryForm::Append(ByteSpan sample, bool key, FrameBuffer* frame) {
     case kCodecAac:
       return AppendAdtsHeader(format_.sample_rate, format_.aac_channels, sample.size(), frame) && frame->Append(sample);
     case kCodecMpeg4:
-      // A layer header in the frame itself takes precedence: the size may change in the course of a file.
+      // A layer header in the frame itself takes precedence, because the size may change within a file.
       return (!key || HasMpeg4Layer(sample) || frame->Append(format_.config)) && frame->Append(sample);
     default:
       return frame->Append(sample);

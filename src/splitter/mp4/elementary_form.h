@@ -18,8 +18,8 @@ class ElementaryForm {
   // Appends the converted sample to `frame`, or nothing if the sample has no data for a decoder. `key` says that it is
   // a key frame. Returns false if the sample is damaged or the frame has become too large.
   bool Append(ByteSpan sample, bool key, FrameBuffer* frame);
-  // Whether the sample certainly begins a new picture. False for headers, messages and later slices, and for a possible
-  // second field.
+  // Whether the sample certainly begins a new picture. False for headers, SEI messages and later slices, and for a
+  // possible second field.
   bool BeginsPicture(ByteSpan sample) const;
   // Forgets the parameter sets of earlier samples. Must be called when the reading position jumps.
   void Rewind();

@@ -27,7 +27,7 @@ struct IsoFrameInfo {
   bool last_picture = false;        // true for the last picture in the file
 };
 
-// Says what to read. The player itself doesn't use `time_ms` and IsoFrameInfo::last_picture; these complete the
+// Says what to read. The player itself doesn't use `time_ms` or IsoFrameInfo::last_picture; these complete the
 // demuxer's interface.
 struct IsoFrameRequest {
   std::optional<uint32_t> picture;  // jump to this picture, counted from 0, and to its sound

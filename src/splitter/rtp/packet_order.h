@@ -13,7 +13,7 @@ class PacketOrder {
  public:
   void Reset() { next_.reset(); }  // call it when the next packet doesn't follow the last one
 
-  // Whether the packet is a duplicate or arrived too late, and would damage a frame.
+  // Whether the packet must be dropped, because it is a duplicate or arrived too late.
   bool IsOld(const RtpPacket& packet, uint32_t ticks_per_second) const {
     constexpr uint32_t kOldestPackets = 100, kOldestMs = 500;  // larger differences mean that the sender has restarted
     const uint16_t age = next_.value_or(packet.sequence) - packet.sequence;

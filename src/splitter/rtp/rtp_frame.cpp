@@ -137,7 +137,7 @@ bool AppendJpeg(ByteSpan payload, const DescriptorTrackInfo& info, RtpFrame* fra
   uint32_t width = bytes.U8() * 8, height = bytes.U8() * 8;
   if (!bytes.Ok()) return false;
   if (offset == 0) {
-    if (width == 0 || height == 0) {  // a side has more than 2040 pixels
+    if (width == 0 || height == 0) {  // a side is longer than 2040 pixels
       width = info.width;
       height = info.height;
     }

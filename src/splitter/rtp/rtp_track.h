@@ -28,7 +28,7 @@ class RtpTrackState {
 
   // Returns the complete frame, or null if there is none. The frame is valid until the next packet is taken.
   RtpFrame* TakeFrame();
-  // Whether anything was lost since the last call.
+  // Whether anything has been lost since the last call.
   bool TakeLoss();
 
   DescriptorTrackInfo info;  // what the media header and the descriptors say about the track
