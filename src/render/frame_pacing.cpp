@@ -13,7 +13,7 @@ bool IsTypicalStep(uint32_t step_ms) {
   };
   constexpr Range kTypical[] = {{0, 1300}, {1500, 2500}, {3500, 4500}, {7500, 8500}, {15'200, 16'800}};
   return std::ranges::any_of(kTypical,
-                             [&](Range usual) { return step_ms >= usual.shortest_ms && step_ms <= usual.longest_ms; });
+                             [&](Range range) { return step_ms >= range.shortest_ms && step_ms <= range.longest_ms; });
 }
 
 }  // namespace

@@ -180,8 +180,8 @@ bool PictureQueue::FillQueueNode(FrameNode& node, const uint8_t* data, uint32_t 
 std::optional<uint32_t> PictureQueue::GroupBegin(const FrameNode& arriving) {
   if (!reverse_cache_) return std::nullopt;
   std::optional<uint32_t> first_ms;
-  reverse_cache_->Queue()->ForEachNode([&](const FrameNode& picture, bool gathers) {
-    if (gathers && !first_ms) first_ms = picture.record.stamp_ms;
+  reverse_cache_->Queue()->ForEachNode([&](const FrameNode& picture, bool in_open_group) {
+    if (in_open_group && !first_ms) first_ms = picture.record.stamp_ms;
   });
   return first_ms.value_or(arriving.record.stamp_ms);
 }
@@ -199,9 +199,9 @@ void PictureQueue::StampAdditionalInfo(FrameNode& node) {
 // groups must have exactly this stamp.
 FrameNode* PictureQueue::FindPicture(uint32_t stamp_ms) {
   NearestPicture nearest(stamp_ms);
-  const auto offer = [&](FrameNode& picture, bool gathers) {
+  const auto offer = [&](FrameNode& picture, bool in_open_group) {
     if (&picture == borrowed_ || picture.IsRefresh() || picture.record.computed) return;
-    if (!reverse_cache_ || gathers || picture.record.stamp_ms == stamp_ms) nearest.Offer(picture);
+    if (!reverse_cache_ || in_open_group || picture.record.stamp_ms == stamp_ms) nearest.Offer(picture);
   };
   if (display_queue_) display_queue_->ForEachNode(offer);
   motion_flow_queue_.ForEachNode(offer);

@@ -118,7 +118,7 @@ class PictureQueue {
   std::mutex mutex_;
   std::unique_ptr<CDataQueue> display_queue_;
   WaitingData waiting_;
-  std::optional<ReverseCache> reverse_cache_;  // exists during reverse play only
+  std::optional<ReverseCache> reverse_cache_;  // exists only during reverse play
   CDataQueue motion_flow_queue_{kMotionFlowNodes};
   bool first_diverted_ = true;  // true until motion flow passes on a picture after a reset
   const FrameNode* borrowed_ = nullptr;

@@ -15,8 +15,8 @@ namespace tessel {
 class ReverseCache {
  public:
   // Returns whether the picture is shown. In a layered stream, key frames are not, because they are decoded again for
-  // each group. Neither are pictures before the first key frame. The picture after a key frame is marked as the
-  // beginning of a group.
+  // each group. Neither are pictures before the first key frame. In such a stream, the picture after a key frame is
+  // marked as the beginning of a group.
   bool Accept(DecodedFrameRecord* record);
 
   // Finds the node for a picture. Returns TQ_ERR_NO_ROOM if the caller must try again later. If it returns TQ_OK

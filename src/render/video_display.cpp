@@ -9,8 +9,8 @@ namespace tessel {
 CVideoDisplay::CVideoDisplay(IStageOwner& owner, uint32_t)
     : owner_(owner), displays_{CD3DDisplay(owner, 0), {owner, 1}, {owner, 2}, {owner, 3}} {}
 
-// Adds a picture. A unit without data requests a repaint of the last picture. If its size is 0 too, a hardware decoder
-// needs its surfaces back. If the result is TQ_ERR_NO_ROOM, the caller must try again.
+// Adds a picture. A unit without data requests a repaint of the last picture or, if its size is 0, the release of a
+// hardware decoder's surfaces. If the result is TQ_ERR_NO_ROOM, the caller must try again.
 ResultCode CVideoDisplay::InputData(const uint8_t* data, uint32_t size, const UnitInfo& info) {
   const auto* const record = InfoAs<DecodedFrameRecord>(info);
   if (!record) return TQ_ERR_PARAM;
@@ -50,7 +50,7 @@ ResultCode CVideoDisplay::InputPrivateData(const uint8_t* data, uint32_t size, c
 }
 
 ResultCode CVideoDisplay::PutFrame(const uint8_t* data, uint32_t size, const DecodedFrameRecord& record) {
-  drop_layered_ = false;  // the picture found by a seek is the first, so the next one must be shown
+  drop_layered_ = false;  // the next picture is not the one that a layered stream starts with
   return pictures_.PutFrame(data, size, record);
 }
 

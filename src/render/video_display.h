@@ -53,7 +53,7 @@ class CVideoDisplay final : public IRenderer {
   ResultCode RenderPrivateDataEx(uint32_t types, uint32_t parts, bool on) override;
   ResultCode SetOverlayPriInfoFlag(uint32_t flags, bool on) override;
 
-  // The caller of these functions, except for RestartPacing, must have the display's turn (display_step.cpp).
+  // The display step (display_step.cpp). The caller must have the display's turn, except for RestartPacing.
   ResultCode DisplayFrame(uint32_t region) override;
   ResultCode Repaint() override;
   ResultCode Invalidate(uint32_t region) override;
@@ -107,7 +107,8 @@ class CVideoDisplay final : public IRenderer {
   StreamOverlays overlays_;
   SnapshotOverlay snapshot_overlay_;
 
-  // True if pictures arrive in memory although the hardware decoder was selected, because it can't decode this stream.
+  // True if the last picture arrived in memory, not as a surface. This happens even if the hardware decoder is
+  // selected, because it can't decode every stream.
   std::atomic<bool> decodes_to_memory_{false};
   std::atomic<bool> drop_layered_{true};            // true if the next picture of a layered stream must be skipped
   std::atomic<uint32_t> group_stamp_ms_{kNoStamp};  // the stamp of the last picture shown at which playback can begin

@@ -57,7 +57,7 @@ std::list<WaitingData::Entry> WaitingData::Take(uint32_t stamp_ms, int64_t most_
   return taken;
 }
 
-// Attaches sections of an entry to a picture. If memory runs out, the picture gets no data.
+// Attaches sections of an entry to a picture. If memory runs out, the data is lost.
 void WaitingData::Attach(const Entry& entry, uint32_t sections, FrameNode& picture) {
   if (!entry.raw.empty() && (sections & kSectionRaw) != 0) picture.SetWatermark(entry.raw);
   if ((entry.record.mask() & sections) == 0 && !entry.rules_withdrawn) return;

@@ -46,7 +46,7 @@ class WaitingData {
 
   std::list<Entry> entries_;  // in order of arrival
   size_t size_ = 0;
-  // The lasting sections of dropped entries, because a seek may skip more pictures than there is room for.
+  // The lasting sections of dropped entries, because a seek may read more entries than there is room for.
   std::unique_ptr<PrivateInfoRecord> lasting_;
 };
 

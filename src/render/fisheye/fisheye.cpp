@@ -290,10 +290,10 @@ ResultCode Fisheye::GetCurrentPTZPort(float x, float y, uint32_t* sub_port) {
   if (!library_) return TQ_ERR_FEC_NOT_ENABLED;
   if (!sub_port) return TQ_ERR_FEC_ARGUMENT;
   *sub_port = 0;
-  const auto is_marked = [](const std::optional<View>& view) {
+  const auto shows_marks = [](const std::optional<View>& view) {
     return view && view->window != 0 && !IsPtz(view->kind);
   };
-  const auto last = std::find_if(views_.rbegin(), views_.rend(), is_marked);
+  const auto last = std::find_if(views_.rbegin(), views_.rend(), shows_marks);
   if (last == views_.rend()) return TQ_OK;
   return library_->Call((*last)->kind, &Entries::get_current_ptz_port, x, y, sub_port) ? TQ_OK : TQ_ERR_FEC_REFUSED;
 }

@@ -40,8 +40,8 @@ class Fisheye final : public IFisheye {
   ResultCode Capture(uint32_t sub_port, uint32_t mode, char* buffer) override;
   bool IsOn();  // thread-safe
 
-  // Passes a new picture to the library; each picture has a different `number`. The caller of Take and DrawViews must
-  // have the display's turn (fisheye_display.cpp).
+  // Functions that pass on pictures and draw the views (fisheye_display.cpp). The caller must have the display's turn.
+  // Take does nothing if the library already has the picture with this number.
   void Take(const FrameNode& frame, uint64_t number);
   void DrawViews();
   void Invalidate() { repaint_ = true; }  // the next DrawViews paints even if nothing has changed

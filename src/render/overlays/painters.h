@@ -8,7 +8,7 @@
 
 namespace tessel {
 
-// Draws targets, rules, alarm polygon, arrow, counting lines, plain boxes and region.
+// Draws the targets, rules, alarm polygon, arrow, counting lines, plain boxes and region.
 void DrawAnalysis(const AnalysisState& state, Canvas& canvas);
 
 void DrawGrid(const PrivateInfoRecord::Grid& grid, Canvas& canvas);

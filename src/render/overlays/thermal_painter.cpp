@@ -74,25 +74,25 @@ class RulePainter {
     canvas_.Text(view_.Map(ends[0]), Temperature(), style_.font_size, colour_);
   }
 
-  // Plots the temperatures along the line against x, or against y if the line is steep. The base line has a fixed
+  // Plots the temperatures along the line against x, or against y if the line is steep. The baseline has a fixed
   // position in the picture.
   void DrawProfile() {
     const Place a = PlaceOf(thermal_.line[0]), b = PlaceOf(thermal_.line[1]);
     if (a.IsAbsurd() || b.IsAbsurd()) return;
     const double width = view_.picture_width, height = view_.picture_height;
-    const bool level = std::abs(b.x - a.x) * width >= std::abs(b.y - a.y) * height;
-    const Pixel from = view_.Map(a), to = view_.Map(level ? Place(b.x, a.y) : Place(a.x, b.y));
+    const bool horizontal = std::abs(b.x - a.x) * width >= std::abs(b.y - a.y) * height;
+    const Pixel from = view_.Map(a), to = view_.Map(horizontal ? Place(b.x, a.y) : Place(a.x, b.y));
     const double pixels = std::abs(to.x - from.x) + std::abs(to.y - from.y);
     const auto samples = Used(thermal_.samples, std::min<size_t>(thermal_.sample_count, static_cast<size_t>(pixels)));
     if (samples.empty()) return;
 
-    const auto [first, last] = level ? std::minmax(a.x, b.x) : std::minmax(a.y, b.y);
+    const auto [first, last] = horizontal ? std::minmax(a.x, b.x) : std::minmax(a.y, b.y);
     const double pixel_step = pixels / static_cast<double>(samples.size());
     const double step = (last - first) / pixels * (style_.whole_steps ? std::floor(pixel_step) : pixel_step);
     std::vector<Place> curve;
     for (const uint8_t sample : samples) {
       const double along = first + step * static_cast<double>(curve.size());
-      curve.push_back(level ? Place(along, 0.4 - sample / height) : Place(0.5 + sample / width, along));
+      curve.push_back(horizontal ? Place(along, 0.4 - sample / height) : Place(0.5 + sample / width, along));
     }
     canvas_.Lines(curve, Canvas::kOpen, colour_, style_.line_width);
   }
@@ -120,11 +120,11 @@ class RulePainter {
 }  // namespace
 
 void DrawThermalRules(const Record::Thermal& thermal, const ThermalStyle& style, Canvas& canvas) {
-  uint32_t left = thermal.rule_count;
-  const Record::ThermalRule* last_line = nullptr;  // all lines share one profile, so only the last one would be visible
+  uint32_t remaining = thermal.rule_count;
+  const Record::ThermalRule* last_line = nullptr;  // all lines share one profile, drawn in the colour of the last one
   for (const Record::ThermalRule& rule : thermal.rules) {
     if (rule.valid != 1 || rule.type < kArea || rule.type > kPoint) continue;
-    if (left-- == 0) break;
+    if (remaining-- == 0) break;
     if (!(std::abs(rule.temperature) < kHottest)) continue;
     RulePainter painter(rule, thermal, style, canvas);
     if (rule.type == kArea && (style.parts & kThermalAreas) != 0) painter.DrawArea();
