@@ -1,4 +1,5 @@
-// Tests fisheye views and image enhancement without a player, and with surfaces, which only hardware decoders deliver.
+// Tests fisheye views and image enhancement without a player. Some tests use surfaces, which only hardware decoders
+// deliver.
 #include <gtest/gtest.h>
 
 #include <atomic>
@@ -118,7 +119,7 @@ TEST_F(Effects, ReleaseTheLibraryEvenWithSurfaces) {
   }
 }
 
-TEST_F(Effects, ReportTheSizeOfASharedPictureAndDoNotChangeIt) {
+TEST_F(Effects, LeaveSharedPicturesUnchangedWhenTheSizeChanges) {
   int sizes = 0;
   player_.callbacks.video_dimension.Set(
       [](PlayerHandle, void* user, uint32_t, uint32_t, int32_t) { ++*static_cast<int*>(user); }, &sizes);

@@ -11,7 +11,7 @@ struct Step {
   uint32_t ticks;          // of 40 ms
   int32_t speed;
   int due;
-  bool rebases = false;
+  bool restarts = false;
 };
 const Step kSteps[] = {
     {"next picture, a tick early", 11, 10'040, 0, 1, 0},
@@ -41,7 +41,7 @@ TEST(FramePacing, DecidesByTicks) {
       ticks = step.ticks;
       const FramePacing::Frame next = {mirrored(step.number, 10), mirrored(step.stamp, 10'000)};
       EXPECT_EQ(step.due, pacing.CheckFrameDue(next, reverse, &ticks, 40, step.speed)) << step.name << reverse;
-      EXPECT_EQ(step.rebases ? 0 : step.ticks, ticks) << step.name << reverse;
+      EXPECT_EQ(step.restarts ? 0 : step.ticks, ticks) << step.name << reverse;
     }
   }
 }

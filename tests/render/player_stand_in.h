@@ -18,7 +18,7 @@ inline void AwaitServer() { QueryWindow(/*no window*/ 1, /*waits=*/true); }
 // Paints again if the server was too busy to answer in time, because it may then have missed the picture. XServer
 // reports such a delay as a change of windows.
 template <class Paint>
-ResultCode PaintForSure(Paint paint) {
+ResultCode PaintReliably(Paint paint) {
   for (;;) {
     AwaitServer();
     const auto before = XServer::LastChange();
@@ -30,7 +30,7 @@ ResultCode PaintForSure(Paint paint) {
 
 // Repaints a region. Only for tests with Xvfb, because this would otherwise connect to the desktop.
 inline ResultCode Refresh(IRenderer& renderer, uint32_t region) {
-  return PaintForSure([&] {
+  return PaintReliably([&] {
     const ResultCode result = renderer.Invalidate(region);
     return result == TQ_OK ? renderer.Repaint() : result;
   });

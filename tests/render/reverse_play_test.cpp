@@ -16,7 +16,7 @@ class ReversePlay : public testing::Test {
  protected:
   ReversePlay() { queue_.SetReverse(true); }
 
-  // Adds a picture as a decoder does. While there is no room, it takes pictures from the queue and tries again.
+  // Adds a picture. While there is no room, takes the next one from the queue, as the display does, and tries again.
   void Put(const DecodedFrameRecord& record) {
     const Picture picture(record.width, record.height, static_cast<uint8_t>(record.frame_number));
     for (int i = 0; i < 1000; ++i) {

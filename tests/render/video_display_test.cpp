@@ -88,7 +88,7 @@ TEST_F(VideoDisplay, RejectsUnitsWithoutAPicture) {
   };
   const Case cases[] = {
       {"a byte is missing", 64, 48, 4607, kKindPicture, TQ_ERR_PARAM},
-      {"no size", 64, 48, 0, kKindPicture, TQ_ERR_PARAM},
+      {"no bytes", 64, 48, 0, kKindPicture, TQ_ERR_PARAM},
       {"no width", 0, 48, 4608, kKindPicture, TQ_ERR_PARAM},
       {"sizes that overflow", 0xFFFFFFFF, 0xFFFFFFFF, 4608, kKindPicture, TQ_ERR_PARAM},
       {"a surface without a hardware decoder", 64, 48, 4608, kKindSurface, TQ_ERR_NOT_SUPPORTED},
@@ -170,9 +170,9 @@ TEST_F(VideoDisplay, ReportsNewSizesAndIntervalsOnce) {
         static_cast<decltype(sizes)*>(user)->emplace_back(width, height);
       },
       &sizes);
-  const float no_number = std::numeric_limits<float>::quiet_NaN();
+  const float invalid = std::numeric_limits<float>::quiet_NaN();
   uint32_t number = 0;
-  for (const auto& [width, rate] : {std::pair{64u, 25.0f}, {64u, 24.0f}, {96u, 10.0f}, {96u, no_number}, {64u, 0.0f}}) {
+  for (const auto& [width, rate] : {std::pair{64u, 25.0f}, {64u, 24.0f}, {96u, 10.0f}, {96u, invalid}, {64u, 0.0f}}) {
     DecodedFrameRecord record = RecordOf(width, 48, number++);
     record.frame_rate = rate;
     ASSERT_EQ(TQ_OK, Put(Picture(width, 48), record));
@@ -202,7 +202,7 @@ TEST_F(VideoDisplay, ReturnsStampsForTheClock) {
   display_.GetLastFlaggedStamp(&stamp);
   EXPECT_EQ(120u, stamp);
   stamp = 0;
-  EXPECT_EQ(TQ_ERR_NO_ROOM, display_.GetNextFrameStamp(&stamp));  // the clock may continue from the last picture
+  EXPECT_EQ(TQ_ERR_NO_ROOM, display_.GetNextFrameStamp(&stamp));  // lets the clock continue from the last picture
   EXPECT_EQ(120u, stamp);
 }
 
