@@ -45,9 +45,9 @@ void RegionPicture::Halve(PackedPicture* picture) {
 // Works on a copy, because other regions, callbacks and snapshots need the picture as it was decoded. Effects that
 // can't process the picture are skipped.
 void RegionPicture::ApplyEffects(PackedPicture* picture, const VideoEffects& effects) {
-  NodeBuffer& own = picture->data == halved_.data() ? halved_ : changed_;
-  if (&own == &changed_ && !changed_.Assign({picture->data, picture->Size()})) return;
-  picture->data = own.data();
+  NodeBuffer& copy = picture->data == halved_.data() ? halved_ : changed_;
+  if (&copy == &changed_ && !changed_.Assign({picture->data, picture->Size()})) return;
+  picture->data = copy.data();
   const uint32_t width = picture->width, height = picture->height;
   if (effects.colors != VideoEffects().colors) {
     const auto fraction = [](int32_t value) { return static_cast<float>(value) / (2 * VideoEffects::kNeutral); };
@@ -56,10 +56,10 @@ void RegionPicture::ApplyEffects(PackedPicture* picture, const VideoEffects& eff
                                 .contrast = fraction(contrast),
                                 .hue = fraction(hue),
                                 .saturation = fraction(saturation)},
-                               own.data(), width, height, picture->colours.full_range);
+                               copy.data(), width, height, picture->colours.full_range);
   }
-  if (effects.Sharpen()) CPictureTools::Sharpen(own.data(), width, height, effects.sharpness);
-  if (effects.expand_range) CPictureTools::ExpandRange(own.data(), width, height);
+  if (effects.Sharpen()) CPictureTools::Sharpen(copy.data(), width, height, effects.sharpness);
+  if (effects.expand_range) CPictureTools::ExpandRange(copy.data(), width, height);
 }
 
 void RegionPicture::Rotate(PackedPicture* picture, int32_t rotation) {

@@ -22,8 +22,8 @@ class WaitingData {
   void WithdrawRules();  // gives all waiting records an empty list of rules
   void Clear() { *this = {}; }
 
-  // Attaches data to a new picture, in the order of the stamps. The data may be up to about a second earlier than the
-  // picture, but not later. If `first_ms` is given, data of pictures before it is excluded.
+  // Attaches data to a new picture, in the order of the stamps. The data may be earlier than the picture by up to a
+  // second and a frame interval, but not later. If `first_ms` is given, data of pictures before it is excluded.
   void AttachTo(FrameNode& picture, std::optional<uint32_t> first_ms);
   // Attaches data to the picture that a seek has found: the newest record that isn't later than the picture, the
   // lasting sections of all earlier records, and raw data with the picture's own stamp.

@@ -7,9 +7,9 @@ namespace {
 
 // Returns the width or height to show. Some cameras pad their pictures to whole blocks, and state the shown size only
 // in the sample entry.
-uint32_t ShownSize(uint32_t of_entry, uint32_t of_picture) {
+uint32_t ShownSize(uint32_t entry_size, uint32_t picture_size) {
   constexpr uint32_t kBlock = 16;
-  return of_entry < of_picture && of_picture - of_entry < kBlock ? of_entry : of_picture;
+  return entry_size < picture_size && picture_size - entry_size < kBlock ? entry_size : picture_size;
 }
 
 }  // namespace

@@ -121,10 +121,10 @@ bool AppendSvac(ByteSpan payload, bool encrypted, RtpFrame* frame) {
 bool ReadSteps(ByteReader* payload, JpegEncTables* steps) {
   ByteReader tables = *payload;
   const uint32_t precision = tables.U16(), length = tables.U16();
-  const ByteSpan own = tables.Take(length);
+  const ByteSpan table_bytes = tables.Take(length);
   if (!tables.Ok() || precision != 0 || (length != 64 && length != 128)) return false;
-  std::copy_n(own.begin(), 64, steps->luma.begin());
-  std::copy_n(own.end() - 64, 64, steps->chroma.begin());
+  std::copy_n(table_bytes.begin(), 64, steps->luma.begin());
+  std::copy_n(table_bytes.end() - 64, 64, steps->chroma.begin());
   *payload = tables;
   return true;
 }
