@@ -130,7 +130,7 @@ TEST(MotionFlow, RepeatsTheEarlierPictureAtACut) {
   EXPECT_EQ(Flowing(clip).ToTheEnd(), (Places{0, kComputed, 1, 1, 2, kComputed, 3}));
 }
 
-TEST(MotionFlow, DoesNotChangeSmallSlowOrFastVideo) {
+TEST(MotionFlow, ComputesNothingForUnsuitableVideoOrInFastPlay) {
   const TestVideo videos[] = {{.width = 352, .height = 288, .frames = 5},
                               {.width = 368, .height = 240, .frames = 5},
                               {.width = 376, .height = 256, .frames = 5},

@@ -59,10 +59,10 @@ ResultCode CRenderer::SetVideoDisplayRegion(const _TQ_RECT_* rect, uint32_t regi
 ResultCode CRenderer::SetVideoEffect(uint32_t effect, int32_t value, uint32_t region) {
   if (region >= kMaxRegions) return TQ_ERR_PARAM;
   if (effect >= kVideoEffects || HasHardwareEngine()) return TQ_ERR_NOT_SUPPORTED;
-  const bool of_window = effect == kVideoEffectScaling || effect == kVideoEffectVerticalSync;
-  const bool displays = Get(kPinVideo) != nullptr;
+  const bool needs_window = effect == kVideoEffectScaling || effect == kVideoEffectVerticalSync;
+  const bool has_renderer = Get(kPinVideo) != nullptr;
   return player_.settings.Change([&](PlayerSettings& all) {
-    if (of_window && displays && all.regions[region].window == 0) return TQ_ERR_ORDER;
+    if (needs_window && has_renderer && all.regions[region].window == 0) return TQ_ERR_ORDER;
     if (effect != kVideoEffectSharpness) return all.regions[region].SetEffect(effect, value);
     for (RegionSettings& each : all.regions) each.SetEffect(effect, value);
     return TQ_OK;

@@ -21,7 +21,7 @@ class CSource final : public CBaseModule {
   ResultCode OpenStream(const uint8_t* header, uint32_t length);
   void ReleaseChannels() { Replace(nullptr); }  // closes the source and drops its buffer
 
-  ResultCode SetBufferValue(uint32_t bytes);  // applies to the open source and to later ones
+  ResultCode SetBufferValue(uint32_t bytes);  // applies to the open source and to later streams
 
   // These functions call the operation of ISource with the same name. The first argument of Call is the result if
   // nothing is open.

@@ -36,8 +36,8 @@ bool ClockChange::IsNear(int64_t time_ms, bool backwards) const {
   return ahead_s >= 1 && ahead_s <= kMarginS;
 }
 
-// Play has passed the change if the dates have jumped against the direction of play, as in autumn. It has also passed
-// it if the dates have continued beyond the change, as in spring or at the end of the repeated hour.
+// Playback has passed the change if the dates have jumped against the direction of play, as in autumn. It has also
+// passed it if the dates have continued beyond the change, as in spring or at the end of the repeated hour.
 bool ClockChange::IsOver(int64_t time_ms, bool backwards) const {
   const int64_t time_s = time_ms / 1000;
   const int64_t since_jump_s = backwards ? moment_s_ - time_s : time_s - shifted_s_;

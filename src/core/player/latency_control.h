@@ -42,8 +42,9 @@ class LatencyControl {
     uint32_t queued = 0;  // used nodes of the display queue
     uint32_t free = 0;    // unused nodes
   };
-  int OnShown(const Shown& shown);  // returns how many milliseconds earlier to show all following pictures
-  void OnJump();                    // called when the stamps jump
+  // Returns how many milliseconds earlier to show all following pictures. A negative number delays them.
+  int OnShown(const Shown& shown);
+  void OnJump();                                                              // called when the stamps jump
   void OnDisplayStep(uint32_t shown_stamp_ms, std::optional<int> queued_ms);  // see Backlog
   void OnCaughtUp();                                                          // called when nothing is queued any more
 

@@ -51,7 +51,7 @@ void CPlayer::ForgetInput() {
 
 // Prepares the player for another input. A stopped player keeps its settings, windows and callbacks. One whose input is
 // still open is closed first, which resets them.
-ResultCode CPlayer::MakeRoomForInput() {
+ResultCode CPlayer::PrepareForInput() {
   if (status_.state == kStopped) {
     const Control control(*this, Control::kThreads);
     if (!control) return TQ_ERR_ORDER;
@@ -66,7 +66,7 @@ ResultCode CPlayer::MakeRoomForInput() {
 }
 
 ResultCode CPlayer::OpenFile(const char* path) {
-  if (const ResultCode result = MakeRoomForInput(); result != TQ_OK) return result;
+  if (const ResultCode result = PrepareForInput(); result != TQ_OK) return result;
   if (const ResultCode result = chain_.source.OpenFile(path); result != TQ_OK) return result;
   const _TQ_MEDIA_INFO_ info = chain_.MediaInfo();
   video_tracks_ = info.video_tracks;
@@ -80,7 +80,7 @@ ResultCode CPlayer::OpenFile(const char* path) {
 }
 
 ResultCode CPlayer::OpenStream(const uint8_t* header, uint32_t length) {
-  if (const ResultCode result = MakeRoomForInput(); result != TQ_OK) return result;
+  if (const ResultCode result = PrepareForInput(); result != TQ_OK) return result;
   const ResultCode result = OpenKnownStream(header, length);
   // If the header says nothing about the format, the bytes that follow are probed for it. Other failures are final.
   const bool no_header = !header || length < kMediaHeaderSize;
@@ -109,7 +109,7 @@ ResultCode CPlayer::ReopenStream(const uint8_t* header, uint32_t length) {
 }
 
 ResultCode CPlayer::OpenStreamAdvanced(std::string_view session_description) {
-  if (const ResultCode result = MakeRoomForInput(); result != TQ_OK) return result;
+  if (const ResultCode result = PrepareForInput(); result != TQ_OK) return result;
   const SdpSessionRecord session = ParseSessionDescription(session_description);
   MediaHeader header;
   header.system_format = kFormatRtp;

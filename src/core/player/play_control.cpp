@@ -73,7 +73,7 @@ ResultCode CPlayer::SetPlaySpeed(int32_t speed) {
   if (status_.IsIdle()) return TQ_ERR_ORDER;
   if (std::ranges::count(kSpeeds, speed) == 0) return TQ_ERR_PARAM;
   const bool reverse_waits = status_.reverse_waits;
-  // The turns are refused in a callback from the running step. Slower play then continues from the next key frame.
+  // The turns are refused in a callback from the running step. Slower playback then continues from the next key frame.
   std::optional<Control> control;
   if (speed < status_.speed || reverse_waits) control.emplace(*this, Control::kAllTurns);
   if (reverse_waits) {

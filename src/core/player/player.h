@@ -118,7 +118,7 @@ class CPlayer {
 
   void ResetSettings();
   void ForgetInput();
-  ResultCode MakeRoomForInput();
+  ResultCode PrepareForInput();
   ResultCode OpenKnownStream(const uint8_t* header, uint32_t length);
   ResultCode ProbeInput(ByteSpan bytes);
   ResultCode OpenFoundStream(const MediaHeader& found, ByteSpan earlier);

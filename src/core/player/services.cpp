@@ -60,7 +60,7 @@ ResultCode CPlayer::SetStreamMode(_TQ_STREAM_PARA_ parameters) {
   return TQ_OK;
 }
 
-// The hardware engine is also accepted for legacy H.264. That is then decoded in software, like any other codec to
+// Only H.264 is decoded in hardware. Legacy H.264 is accepted too, but decoded in software, as is any other codec to
 // which the stream may change later.
 ResultCode CPlayer::SetDecodeEngine(uint32_t engine) {
   if (status_.state != kOpened) return TQ_ERR_ORDER;

@@ -10,7 +10,7 @@ namespace {
 
 constexpr Ms kAtOnce{0};
 constexpr Ms kDeviceFull{10};
-constexpr Ms kAhead{100};      // how long before it is due a recording's sound is passed on
+constexpr Ms kAhead{100};      // a recording's sound is passed on this long before it is due
 constexpr Ms kMaxAhead{2000};  // if a live view's sound is further ahead, its stamps have a different origin
 
 // A file may store sound after its pictures, so the first sound after a seek can be older than the target. Sound is

@@ -39,7 +39,7 @@ class SyncGroupTable {
    private:
     friend SyncGroupTable;
     struct Place {
-      bool idle = true;      // the others do not wait for this member, because no picture of it is due soon
+      bool idle = true;      // the others do not wait for this member, because none of its pictures is due soon
       bool resynced = true;  // a play command has arrived, so the member's next report must lead to a new anchor
       int32_t speed = 1;     // the member's speed at its last report
       std::optional<int64_t> head_ms;      // the date of the member's next picture
@@ -95,7 +95,7 @@ class SyncGroupTable {
     // that play in opposite directions would keep moving a common anchor.
     std::array<std::optional<Anchor>, 2> anchors{};
     Ms gathers_until{0};
-    std::optional<int64_t> set_back_ms;  // the first date after a member's clock was set back for daylight saving
+    std::optional<int64_t> set_back_ms;  // the first date after daylight saving ended for a member
   };
 
   // The caller of the private functions must hold the mutex, and the member must be in a group.

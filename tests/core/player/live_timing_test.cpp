@@ -1,5 +1,5 @@
-// Tests the timing of live views without waiting, even over a simulated hour. The tests pass stamps, queue lengths and
-// clock readings to PlaceCounter, DisplayClock, LatencyControl and CatchUp.
+// Tests the classes that control the timing of live views. No test waits, not even for a simulated hour, because the
+// tests pass in all clock readings.
 #include <gtest/gtest.h>
 
 #include <algorithm>

@@ -9,7 +9,7 @@
 namespace tessel::test {
 namespace {
 
-constexpr int kFrames = 60, kThreads = 8, kPlayersAThread = 4;
+constexpr int kFrames = 60, kThreads = 8, kPlayersPerThread = 4;
 
 void Operate(std::unique_ptr<TestPlayer>& slot, const std::vector<const Clip*>& clips, std::minstd_rand& random) {
   const auto pick = [&](size_t count) { return static_cast<int>(random() / 16 % count); };
@@ -78,9 +78,9 @@ TEST(Soak, ThirtyTwoPlayersNeitherHangNorShowAWrongPicture) {
     for (unsigned seed = 1; seed <= kThreads; ++seed) {
       threads.emplace_back([&, seed] {
         std::minstd_rand random(seed);
-        std::unique_ptr<TestPlayer> players[kPlayersAThread];
+        std::unique_ptr<TestPlayer> players[kPlayersPerThread];
         for (; Clock::now() < end && !HasFailure(); ++operations) {
-          Operate(players[random() / 16 % kPlayersAThread], clips, random);
+          Operate(players[random() / 16 % kPlayersPerThread], clips, random);
         }
       });
     }
