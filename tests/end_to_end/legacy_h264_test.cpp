@@ -157,7 +157,7 @@ TEST_F(LegacyH264, ARecordingMadeByPreRecordCanBePlayed) {
     ASSERT_TRUE(Kavra_Play(port_, 0));
     for (const Clip::Piece& piece : clip.live) {
       ASSERT_TRUE(Kavra_InputData(port_, piece.bytes.data(), static_cast<uint32_t>(piece.bytes.size())));
-      // The callback is set as soon as the key frame has been stored.
+      // The callback is set once the key frame has been stored. In a recorder's stream, that takes a second frame.
       if (piece.frame != (container == Container::kNative ? 0 : 1)) continue;
       ASSERT_TRUE(live.shown.WaitFor(1));
       ASSERT_TRUE(Kavra_SetPreRecordCallBack(port_, take, &pieces));
