@@ -1,4 +1,4 @@
-// Writes bits, most significant first, and adds the emulation prevention that NAL units need.
+// Collects bits, most significant first, and returns them with or without the emulation prevention of NAL units.
 #pragma once
 
 #include <bit>

@@ -87,7 +87,7 @@ CodecResult HEVCDEC_SetOutputCallback(HevcDecHandle* handle, HevcOutputCallback 
 // usable picture. After HEVCDEC_Reset, no unit is accepted and the result is CODEC_BUSY.
 //
 // `io` and its planes belong to the decoder until the unit's callback has returned or the decoder has been destroyed.
-// The input bytes may be reused at once.
+// The input bytes may be reused as soon as the function returns.
 CodecResult HEVCDEC_Decode(HevcDecHandle* handle, VideoDecIo* io);
 // Waits until the callbacks of all accepted units have returned. Keeps the reference pictures.
 CodecResult HEVCDEC_Flush(HevcDecHandle* handle);

@@ -22,7 +22,7 @@ CodecResult HEVCDEC_ProbeSps(BitReader& rbsp, HevcSpsInfo* info) {
   if (!good) return HEVCDEC_SPS_REJECTED;
 
   // Cropping offsets are in chroma samples, each two luma samples wide and high. The sums need 64 bits because a
-  // hostile stream may contain offsets up to 2^32.
+  // hostile stream may contain offsets of 32 bits.
   if (2 * (uint64_t{sps.crop_left} + sps.crop_right) > sps.width) return CODEC_ERR_NO_PICTURE;
   if (2 * (uint64_t{sps.crop_top} + sps.crop_bottom) > sps.height) return CODEC_ERR_NO_PICTURE;
 

@@ -77,8 +77,8 @@ std::optional<TrackedPicture> PictureTracker::TakeSlice(const NalHeader& nal, Bi
   return picture;
 }
 
-// Whether other pictures may refer to the slice's picture. Sub-layer non-reference pictures have even types (H.265
-// table 7-1), and only pictures of a higher sub-layer may refer to them.
+// Sub-layer non-reference pictures have even types (H.265 table 7-1), and only pictures of a higher sub-layer may refer
+// to them.
 bool PictureTracker::IsReference(const NalHeader& slice) const {
   if (slice.type > kHevcLastNonReference || slice.type % 2 != 0) return true;
   return std::ranges::any_of(spss_, [&](const std::optional<HevcSps>& sps) {

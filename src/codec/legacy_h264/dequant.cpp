@@ -6,9 +6,9 @@ namespace tessel {
 namespace {
 
 constexpr int kSteps40 = 40;
-constexpr int kSyntax40FirstRow = 8;  // the row of DequantTable40 for QP 0
-constexpr int kMinQp8x8 = 12;         // below this, the factors are not whole numbers
-constexpr int kMinChromaQp = 6;       // below this, the factor of the DC may be odd
+constexpr int kRowOfQp0 = 8;     // the row of DequantTable40 for QP 0
+constexpr int kMinQp8x8 = 12;    // below this, the factors are not whole numbers
+constexpr int kMinChromaQp = 6;  // below this, the factor of the DC may be odd
 
 // The 40-step scale uses this table instead of kNorm4x4.
 constexpr int kNorm40[6][3] = {{16, 26, 20}, {18, 29, 23}, {20, 32, 25}, {22, 36, 28}, {25, 40, 32}, {28, 45, 36}};
@@ -26,7 +26,7 @@ constexpr auto Rows4x4(const int (&norm)[6][3]) {
 constexpr auto DequantTable52 = Rows4x4<kAvcQpCount>(kNorm4x4);
 // The 8x8 transform has no table for the 40-step scale. It uses three consecutive rows of this one, hence the two extra
 // rows.
-constexpr auto DequantTable40 = Rows4x4<kSyntax40FirstRow + kSteps40 + 2>(kNorm40);
+constexpr auto DequantTable40 = Rows4x4<kRowOfQp0 + kSteps40 + 2>(kNorm40);
 
 constexpr auto DequantTable8x8 = [] {
   std::array<std::array<uint16_t, 24>, kAvcQpCount - kMinQp8x8> rows = {};
@@ -43,8 +43,8 @@ constexpr auto DequantTable8x8 = [] {
 bool H264DEC_ChooseDequant(H264DecContext& c) {
   if (!(c.pic_flags & kH264Qp52Steps)) {
     if (c.qp < 0 || c.qp >= kSteps40) return false;
-    c.luma_dequant = &DequantTable40[8 * (kSyntax40FirstRow + c.qp)];
-    c.chroma_dequant = &DequantTable40[8 * (kSyntax40FirstRow + ChromaQpTable40[c.qp])];
+    c.luma_dequant = &DequantTable40[8 * (kRowOfQp0 + c.qp)];
+    c.chroma_dequant = &DequantTable40[8 * (kRowOfQp0 + ChromaQpTable40[c.qp])];
     return true;
   }
   const int qp = c.syntax == H264Syntax::k20 ? c.qp + kH264QpScaleOffset : c.qp;

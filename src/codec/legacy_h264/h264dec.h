@@ -7,8 +7,8 @@
 //
 // A frame is an I picture, or a P picture and up to two B pictures that are shown before it. Each picture has a header
 // of 20 bytes and a payload, without start codes or parameter sets. An I picture selects the syntax that is used until
-// the next I picture. Syntax 90 is an H.264 slice with CAVLC, in which a macroblock has at most one vector per list.
-// Syntax 20 is older and has its own codes for modes and levels.
+// the next I picture. In syntax 90, each frame or field is an H.264 slice with CAVLC and at most one vector per
+// macroblock and list. Syntax 20 is older and has its own codes for modes and levels.
 //
 // H264DEC_SetFieldMode, H264DEC_GetVersion and the functions that save and load references complete the interface. The
 // player does not use them.
@@ -30,9 +30,9 @@ struct H264FrameRecord {
 };
 
 // Calculates the size of the memory. VideoDecParam::stream_info points to a uint32_t: 0 for a progressive stream,
-// anything else for an interlaced one. Interlaced pictures must have at least 350 lines. The width must be a multiple
-// of 16.
+// anything else for an interlaced one. The width must be a multiple of 16.
 CodecResult H264DEC_GetMemSize(VideoDecParam* param);
+// Creates a decoder in the caller's memory. Interlaced pictures must have at least 350 lines.
 CodecResult H264DEC_Create(const VideoDecParam* param, H264DecContext** decoder);
 
 // Decodes one frame. `io` needs a set of planes, aligned to 16 bytes, for each picture in the frame. After
@@ -43,7 +43,7 @@ CodecResult H264DEC_DecodeFrame(H264DecContext* decoder, VideoDecIo* io);
 CodecResult H264DEC_SetPicQuality(H264DecContext* decoder, uint32_t on);
 // Sets whether still parts of the picture are smoothed over time. Off by default.
 CodecResult H264DEC_SetDeflash(H264DecContext* decoder, uint32_t on);
-// Sets how many B pictures of a frame are decoded, 2 by default.
+// Sets the maximum number of B pictures that are decoded in a frame, 2 by default.
 CodecResult H264DEC_SetMaxBPictures(H264DecContext* decoder, int32_t count);
 // Sets how to treat second fields that a stream omits. By default, they are synthesised from the first ones. If
 // `no_synthesis` is not 0, their rows are not written, and after the first omission all second fields are ignored.

@@ -24,8 +24,8 @@ void Block8x8(uint8_t* dst, ptrdiff_t stride, const uint8_t* top, uint32_t avail
   PredictBlock<8, M>(dst, stride, {LoadBytes<8>(top), Column<uint8_t, 8>(dst - 1, stride), 0}, avail);
 }
 
-// Predicts a chroma block in DC mode (H.264 8.3.4). The upper right quarter is predicted from the row
-// above if there is one, the lower left quarter from the column to the left if there is one.
+// Predicts a chroma block in DC mode (H.264 8.3.4). The upper right quarter is predicted from the row above if there
+// is one, the lower left quarter from the column to the left if there is one.
 void ChromaDc(uint8_t* dst, ptrdiff_t stride, const uint8_t* top, uint32_t avail) {
   const auto quarter = [&](int column, int row, uint32_t preferred) {
     const uint32_t above = Sum(LoadAs<uint32_t>(top + 4 * column));
@@ -63,7 +63,7 @@ constexpr Predictor kChroma[] = {
 
 // Predicts a block in the given mode. Predictors also read missing neighbours, but don't use them. The caller's planes
 // have no border, so a row of zeros replaces the row above the picture. To the left of the picture, predictors read the
-// end of the row above. Only the first block of the picture has nothing on either side, and is filled with grey.
+// end of the row above. Only the first block of the picture has neither neighbour. It is filled with grey.
 template <int kSize>
 LANES_INLINE void Predict(std::span<const Predictor> predictors, uint32_t mode, uint8_t* block, ptrdiff_t stride,
                           uint32_t avail) {

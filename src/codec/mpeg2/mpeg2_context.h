@@ -53,7 +53,7 @@ struct Mpeg2DecContext : Mpeg2PictureCoding {
 
   // The picture that is being decoded.
   bool second_field = false;
-  Mpeg2PlaneSet cur_planes;  // first line of the picture
+  Mpeg2PlaneSet cur_planes;  // start at the first line of the picture
   int cur_stride = 0;        // distance from one luma line of the picture to the next
   int cur_lines = 0;
 

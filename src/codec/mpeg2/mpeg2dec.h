@@ -27,7 +27,7 @@ enum Mpeg2Structure : uint32_t { kMpeg2NoStructure, kMpeg2TopField, kMpeg2Bottom
 CodecResult MPEG2DEC_GetMemSize(VideoDecParam* param);
 
 // Creates a decoder for pictures of up to 4096x2048 samples. The stream must have the same width and height, in
-// macroblocks. The memory needs no alignment. On failure, param->memory_size is set to the size that is needed.
+// macroblocks. The memory needs no alignment. If it is too small, param->memory_size is set to the size that is needed.
 CodecResult MPEG2DEC_Create(VideoDecParam* param, Mpeg2DecContext** decoder);
 
 // Decodes headers and slices, which may be passed in one call or in several. This also applies to the two fields of a

@@ -5,8 +5,8 @@
 //
 // It supports rectangular 8-bit 4:2:0 layers of the Simple and Advanced Simple profiles, but no data partitions, short
 // headers, sprites or global motion compensation. Pictures are returned in decoding order, each by the call that
-// supplies its data. Errors are not concealed: a VOP that can't be decoded returns no picture and leaves the references
-// unchanged.
+// supplies its data. Errors are not concealed: a VOP that can't be decoded produces no picture and leaves the
+// references unchanged.
 //
 // The functions for deblocking, groups and reference snapshots, MPEG4DEC_GetVopType, MPEG4DEC_Deinterlace and
 // MPEG4DEC_GetVersion complete the interface. The player does not use them.

@@ -8,7 +8,7 @@
 
 namespace tessel {
 
-// Prints a message and returns false, which the caller can return as well.
+// Prints a message and returns false, so that a function can fail with `return SvacFail(...)`.
 template <typename... Numbers>
 [[gnu::cold]] bool SvacFail(const char* format, Numbers... numbers) {
   if constexpr (sizeof...(numbers) == 0) {

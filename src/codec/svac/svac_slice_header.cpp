@@ -21,12 +21,12 @@ bool ActivateRegions(SvacRegionMap& map, SvacSlice& slice) {
   }
   const bool draw = list != map.drawn;
   if (draw) std::fill_n(map.numbers, mb_count, 0);
-  map.halves = mb_count % 2 == 0;
+  map.fitsFields = mb_count % 2 == 0;
   for (int i = 0; i < list.num_roi; ++i) {
     const uint32_t left = list.roi_start[i] % width, right = list.roi_end[i] % width;
     const uint32_t top = list.roi_start[i] / width, bottom = list.roi_end[i] / width;
     const uint32_t columns = left <= right ? right - left + 1 : 0;
-    map.halves &= columns * (bottom - top + 1) % 2 == 0;
+    map.fitsFields &= columns * (bottom - top + 1) % 2 == 0;
     for (uint32_t y = top; draw && y <= bottom; ++y) std::fill_n(map.numbers + y * width + left, columns, i + 1);
   }
   map.drawn = list;
@@ -52,7 +52,7 @@ bool ReadFieldFlags(SvacDecoder& d, SvacSlice& slice) {
   if (!slice.fieldPicFlag) return true;
   // After a complete first field, the next one is the second, whatever its flag says.
   slice.bottomFieldFlag = d.bits.Flag() || d.unit.nextMbAddr[slice.layer] >= slice.mbCount();
-  return slice.numRoi == 0 || d.roiMap.halves || SvacFail("Unsupported ROI area. \n");
+  return slice.numRoi == 0 || d.roiMap.fitsFields || SvacFail("Unsupported ROI area. \n");
 }
 
 bool ReadQp(SvacBitReader& bits, SvacSlice& slice) {

@@ -97,7 +97,7 @@ TEST_P(HevcThreadsTest, ReturnsTheLastPicturesWithoutMoreInput) {
 
 TEST_P(HevcThreadsTest, StopsPermanentlyWhenResetInsideTheCallback) {
   const Stream& stream = GetStream(kPyramid);
-  for (size_t stop_at = 0; stop_at < 12; ++stop_at) {  // catches the units in flight at different points
+  for (size_t stop_at = 0; stop_at < 12; ++stop_at) {  // resets with different units in flight
     HevcSession session(stream.units[0], GetParam());
     session.stop_at = stop_at;
     for (size_t i = 0; i < stream.units.size() && !session.stopped; ++i) session.Decode(stream.units[i]);

@@ -95,7 +95,7 @@ class HevcSession {
 
   bool keep_pictures = true;
   uint32_t output_format = 0;
-  size_t stop_at = SIZE_MAX;  // the unit in whose callback HEVCDEC_Reset is called
+  size_t stop_at = SIZE_MAX;  // number of the unit in whose callback HEVCDEC_Reset is called
   std::atomic<bool> stopped = false;
 
  private:

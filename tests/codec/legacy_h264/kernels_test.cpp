@@ -43,13 +43,13 @@ struct Scene {
 };
 
 using Call = std::function<void(const H264DspTable&, Scene&)>;
-Call Of(H264McFn H264DspTable::*slot) {
+Call CallOf(H264McFn H264DspTable::*slot) {
   return [=](auto& table, Scene& s) { (table.*slot)(&s.dst[1], &s.src[kMiddle], s.Vector(), kStride, 17); };
 }
-Call Of(H264AverageFn H264DspTable::*slot) {
+Call CallOf(H264AverageFn H264DspTable::*slot) {
   return [=](auto& table, Scene& s) { (table.*slot)(&s.dst[1], &s.src[0], &s.src[kMiddle], kStride); };
 }
-Call Of(H264ResidualFn H264DspTable::*slot) {
+Call CallOf(H264ResidualFn H264DspTable::*slot) {
   return [=](auto& table, Scene& s) { (table.*slot)(&s.dst[1], s.coeff.data(), s.dequant.data(), kStride); };
 }
 
@@ -85,16 +85,16 @@ void Deflash(const H264DspTable& table, Scene& s) {
 TEST(H264Kernels, EverySetMatchesThePortableOne) {
   using T = H264DspTable;
   const std::pair<const char*, Call> slots[] = {
-      {"bilinear", Of(&T::LumaMcBilinear16x16)},
-      {"bicubic", Of(&T::LumaMcBicubic16x16)},
-      {"six taps", Of(&T::LumaMcQpel16x16)},
-      {"chroma", Of(&T::ChromaMc8x8)},
-      {"average 16", Of(&T::Average16x16)},
-      {"average 8", Of(&T::Average8x8)},
-      {"4x4", Of(&T::Idct4x4Add)},
-      {"quad", Of(&T::Idct4x4AddQuad)},
-      {"8x8", Of(&T::Idct8x8Add)},
-      {"chroma residual", Of(&T::ChromaResidualAdd)},
+      {"bilinear", CallOf(&T::LumaMcBilinear16x16)},
+      {"bicubic", CallOf(&T::LumaMcBicubic16x16)},
+      {"six taps", CallOf(&T::LumaMcQpel16x16)},
+      {"chroma", CallOf(&T::ChromaMc8x8)},
+      {"average 16", CallOf(&T::Average16x16)},
+      {"average 8", CallOf(&T::Average8x8)},
+      {"4x4", CallOf(&T::Idct4x4Add)},
+      {"quad", CallOf(&T::Idct4x4AddQuad)},
+      {"8x8", CallOf(&T::Idct8x8Add)},
+      {"chroma residual", CallOf(&T::ChromaResidualAdd)},
       {"deblock macroblock", DeblockMb},
       {"deblock picture", DeblockPicture},
       {"deflash", Deflash},

@@ -45,7 +45,7 @@ Bytes UpTo(Bytes picture, size_t size) {
   picture.resize(size);
   return picture;
 }
-Bytes Ended(const Bytes& picture) { return ByteWriter().Add(picture).U16(0xFFD9).bytes; }
+Bytes WithEoi(const Bytes& picture) { return ByteWriter().Add(picture).U16(0xFFD9).bytes; }
 Bytes Adobe(uint8_t transform) { return ByteWriter().U16(0xFFEE).U16(14).Text("Adobe").Fill(6, 0).U8(transform).bytes; }
 
 Bytes HuffmanTable(uint8_t name, const Bytes& counts, const Bytes& values) {
@@ -99,9 +99,9 @@ TEST(JpegMarkers, OnlyUnusablePicturesAreRejectedAndTheNextIsIntact) {
       {"progressive with a different sampling", NoiseJpeg({48, 32, 0x111111, true}), kUnsupported},
       {"16-bit steps", Changed(plain, kJpegDqt, 0, {0x10}), kBad},
       {"no frame header", Without(plain, kJpegSof0, 1), kBad, kBad},
-      {"no scan", Ended(UpTo(plain, scan)), kBad},
-      {"a scan cut short", Ended(UpTo(plain, plain.size() - 4)), kBad},
-      {"an AC scan cut short", Ended(UpTo(progressive, progressive.size() - 4)), kBad},
+      {"no scan", WithEoi(UpTo(plain, scan)), kBad},
+      {"a scan cut short", WithEoi(UpTo(plain, plain.size() - 4)), kBad},
+      {"an AC scan cut short", WithEoi(UpTo(progressive, progressive.size() - 4)), kBad},
       {"a lost restart marker", Changed(restarting, kJpegRst0, -3, {0}), kBad},
       {"an unknown component", Changed(plain, kJpegSos, 1, {9}), kBad},
       {"an absent Huffman table", Changed(plain, kJpegSos, 2, {0x02}), kBad},

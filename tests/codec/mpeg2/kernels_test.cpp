@@ -71,20 +71,20 @@ TEST_P(Mpeg2KernelSet, TransformsLikeTheOtherVectorSetsAndWithinOneOfThePortable
 }
 
 TEST_P(Mpeg2KernelSet, RoundsDifferentlyFromThePortableSet) {
-  struct Figure {
+  struct Case {
     int place, value;
-    int portable, table;  // first sample of row 3, from the portable set and from the others
+    int portable, vector;  // first sample of row 3, from the portable set and from the vector sets
   };
-  for (const Figure& figure : {Figure{0, 0, 128, 128},
-                               {0, 100, 141, 140},
-                               {0, 101, 141, 141},
-                               {0, 4, 129, 128},
-                               {1, 100, 145, 145},
-                               {0, 2047, 255, 255}}) {
+  for (const Case& c : {Case{0, 0, 128, 128},
+                        {0, 100, 141, 140},
+                        {0, 101, 141, 141},
+                        {0, 4, 129, 128},
+                        {1, 100, 145, 145},
+                        {0, 2047, 255, 255}}) {
     std::vector<int16_t> blocks(6 * 64);
-    blocks[figure.place] = static_cast<int16_t>(figure.value);
-    EXPECT_EQ(Transform(portable_, blocks, {}, -1)[3 * 2 * kStride], figure.portable) << figure.value;
-    EXPECT_EQ(Transform(set_, blocks, {}, -1)[3 * 2 * kStride], figure.table) << figure.value;
+    blocks[c.place] = static_cast<int16_t>(c.value);
+    EXPECT_EQ(Transform(portable_, blocks, {}, -1)[3 * 2 * kStride], c.portable) << c.value;
+    EXPECT_EQ(Transform(set_, blocks, {}, -1)[3 * 2 * kStride], c.vector) << c.value;
   }
 }
 

@@ -35,7 +35,7 @@ Bytes Slice(int row, const std::string& macroblocks) {
 std::string Intra(const std::string& dc = "100") { return "1 1" + dc + "10 10010 10010 10010 0010 0010 "; }
 const std::string kGrey = Intra(), kBright = Intra("11110 100000");  // samples of 128 and of 160
 const std::string kStill = "1 001 1 1 ";                             // an unchanged macroblock of a P frame
-const std::string kBackward = "1 010 1 1 ";                          // a macroblock of a B frame without motion
+const std::string kBackward = "1 010 1 1 ";  // a macroblock of a B frame with a zero backward vector
 
 Bytes Rows(int count, const std::string& macroblocks) {
   Bytes slices;

@@ -25,13 +25,13 @@ Bytes Rising(size_t size) {
   std::iota(bytes.begin(), bytes.end(), uint8_t{1});
   return bytes;
 }
-std::string Times(int count, std::string_view code) {
+std::string Repeated(int count, std::string_view code) {
   std::string all;
   while (count-- > 0) all += code;
   return all;
 }
 Bytes Tools(std::string_view tools) { return Mpeg4Layer{.tools = tools}.Header(); }
-Bytes Cut(Bytes unit, size_t size) {
+Bytes Truncated(Bytes unit, size_t size) {
   unit.resize(size);
   return unit;
 }
@@ -55,7 +55,7 @@ const Case kCases[] = {
      CODEC_OK,
      10,
      20},
-    {"TruncatedVopHeader", {Cut(kSkippedAtTick4, 5)}, CODEC_ERR_BITSTREAM},
+    {"TruncatedVopHeader", {Truncated(kSkippedAtTick4, 5)}, CODEC_ERR_BITSTREAM},
     {"ReturnsTheLastOfSeveralVops", {ByteWriter().Add(Two(1, 2)).Add(Two(3, 4)).bytes}, CODEC_OK, 3, 4},
     {"Stuffing", {Mpeg4Vop({}).Code("000000001").Flat(7).Code("000000001").Packet(1).Flat(9).Bytes()}, CODEC_OK, 7, 9},
     {"StuffingInAPVop", {P(1).Code("0000000001 1 0000000001 1").Bytes()}, CODEC_OK},
@@ -89,13 +89,13 @@ const Case kCases[] = {
     {"DirectMacroblocksWithoutVectorsNeedNoTime", {Two(10, 20), B(0).Code("1 1").Bytes()}, CODEC_OK, 30, 110},
     {"SkippedMacroblockBeforeAPacket", {Two(10, 20), kSkippedAtTick4, B(2).Packet(1).Bytes()}, CODEC_OK, 10, 20},
     {"FailedVopIsNotUsedAsReference", {Mpeg4Vop({}).Flat(9).Code("00000000 11").Bytes(), kSkippedAtTick4}, CODEC_OK},
-    {"TruncatedVop", {Cut(Two(1, 2), 14)}, CODEC_ERR_BITSTREAM},
-    {"ZerosInsteadOfCoefficients", {P(4).Code("1 0 1 1011 1 1").Code(Times(99, "0")).Bytes()}, CODEC_ERR_BITSTREAM},
+    {"TruncatedVop", {Truncated(Two(1, 2), 14)}, CODEC_ERR_BITSTREAM},
+    {"ZerosInsteadOfCoefficients", {P(4).Code("1 0 1 1011 1 1").Code(Repeated(99, "0")).Bytes()}, CODEC_ERR_BITSTREAM},
     {"BytesOfAnotherPictureAtTheEnd", {TwoEndingWith(Rising(20))}, CODEC_ERR_BITSTREAM},
     {"AFewExtraBytesAtTheEnd", {TwoEndingWith(Rising(15))}, CODEC_OK, 1, 2},
     {"RepetitivePadding", {TwoEndingWith(Bytes(1000, 0xFF))}, CODEC_OK, 1, 2},
     {"StuffingAfterTheLastMacroblock",
-     {Mpeg4Vop({}).Flat(1).Packet(1).Flat(2).Code(Times(30, "000000001")).Bytes()},
+     {Mpeg4Vop({}).Flat(1).Packet(1).Flat(2).Code(Repeated(30, "000000001")).Bytes()},
      CODEC_OK,
      1,
      2},

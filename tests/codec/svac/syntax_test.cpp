@@ -55,7 +55,7 @@ Bytes ArithmeticP(const std::function<void(SvacArithmeticCoder&)>& begin) {
 
 TEST(SvacSyntax, AcceptsUnitsOrPrintsWhyTheyAreRejected) {
   constexpr CodecResult kBroken = CODEC_ERR_BITSTREAM, kNoSet = CODEC_ERR_UNSUPPORTED;
-  const std::string other_size = "error: unspport varify image size.\nerror sequence header\n";
+  const std::string wrong_size = "error: unspport varify image size.\nerror sequence header\n";
   const std::string ran_over = "ERROR: exceed the max of bitstream. mb_x = 0, mb_y = 0\n";
   SvacFormat with_regions = kFormat;
   with_regions.regions = {{0, 0, 0, 0}};
@@ -92,8 +92,8 @@ TEST(SvacSyntax, AcceptsUnitsOrPrintsWhyTheyAreRejected) {
       {"truncated extension", SvacUnit(kSvacExtension, BitWriter().Bits(4, 8).Bits(~0ull, 64)) + kGrey, CODEC_OK,
        "Error in bitstream of surveillance NAL.\nError sec header.However the picture can be displayed.\n"},
 
-      {"a different size", SetsWith(&SvacFormat::width_in_mbs, 3), kNoSet, other_size},
-      {"same size in two layers", SvacParameterSets({1, 1, false, true}), kNoSet, other_size},
+      {"a different size", SetsWith(&SvacFormat::width_in_mbs, 3), kNoSet, wrong_size},
+      {"same size in two layers", SvacParameterSets({1, 1, false, true}), kNoSet, wrong_size},
       {"16-bit chroma", SetsWith(&SvacFormat::chroma_depth, 16), kNoSet, "error sequence header\n"},
       {"truncated parameter set", SvacUnit(kSvacSps, Sps().Bits(3, 2)), kNoSet, "error sequence header\n"},
       {"HRD", SvacUnit(kSvacSps, Sps().Bits(5, 3)), kNoSet,
@@ -118,12 +118,13 @@ TEST(SvacSyntax, AcceptsUnitsOrPrintsWhyTheyAreRejected) {
       {"coefficient 64",
        Idr(OneBlock().Ue(185 / 4).Bits(185 % 4, 2).Ue(0).Bits(0, 1).Ue(0).Bits(0, 2).Ue(2).Bits(0, 2)), kBroken,
        "position out of block bounds at pic 2 MB(0,0)\n"},
-      {"vectors of zeros", SvacUnit(kSvacSlice, PHeader().Ue(0).Ue(3)), kBroken, "illegal inter cbp\n" + ran_over},
+      {"data that ends before the vectors", SvacUnit(kSvacSlice, PHeader().Ue(0).Ue(3)), kBroken,
+       "illegal inter cbp\n" + ran_over},
       {"arithmetic data of zeros", kArithmeticSets + Idr(IHeader()) + Bytes(40), kBroken, "*"},
-      {"six zeros in a type", kArithmeticSets + ArithmeticP([](auto& c) {
-                                c.Bin(0, 1);
-                                c.Unary({3, 4, 5, 6, 7}, 6);
-                              }),
+      {"six zeros in a macroblock type", kArithmeticSets + ArithmeticP([](auto& c) {
+                                           c.Bin(0, 1);
+                                           c.Unary({3, 4, 5, 6, 7}, 6);
+                                         }),
        kBroken, "*"},
       {"third reference", kArithmeticSets + ArithmeticP([](auto& c) {
                             c.Bin(0, 1);

@@ -29,17 +29,17 @@ struct Settings : H264Thresholds {
   int strong_below = 0;  // the variant's strong filter is used only for steps below this
 };
 
-Settings Of52Steps(int qp) { return {{AvcAlphaTable[qp], AvcBetaTable[qp], AvcTc0Table[qp]}}; }
-Settings Of40Steps(int qp) {
+Settings SettingsOn52Steps(int qp) { return {{AvcAlphaTable[qp], AvcBetaTable[qp], AvcTc0Table[qp]}}; }
+Settings SettingsOn40Steps(int qp) {
   return {{AlphaTable40[qp], BetaTable40[qp], AvcTc0Table[qp + kH264QpScaleOffset]}, qp >> 2};
 }
 
 // Returns the settings for luma and chroma. The QP is clamped, because a picture whose QP is on the 52-step scale may
 // still select the 40-step tables.
 std::array<Settings, 2> SettingsFor(int qp, H264QpScale scale) {
-  if (scale == H264QpScale::k52Steps) return {Of52Steps(qp), Of52Steps(AvcChromaQpTable[qp])};
+  if (scale == H264QpScale::k52Steps) return {SettingsOn52Steps(qp), SettingsOn52Steps(AvcChromaQpTable[qp])};
   qp = std::clamp<int>(qp, 0, std::size(AlphaTable40) - 1);
-  return {Of40Steps(qp), Of40Steps(ChromaQpTable40[qp])};
+  return {SettingsOn40Steps(qp), SettingsOn40Steps(ChromaQpTable40[qp])};
 }
 
 // --- Plain loops ---

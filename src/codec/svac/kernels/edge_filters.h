@@ -72,8 +72,8 @@ LANES_INLINE void HorizontalHalf(uint8_t* pix, ptrdiff_t stride, bool strong, co
   }
 }
 
-// Filters half of a vertical edge. Eight rows of eight samples, or four rows of eight pairs, are transposed first, so
-// that each column fills half a vector.
+// Filters half of a vertical edge. Eight rows of eight luma samples, or four rows of eight Cb, Cr pairs, are transposed
+// first, so that each column fills half a vector.
 template <bool Luma>
 LANES_INLINE void VerticalHalf(uint8_t* pix, ptrdiff_t stride, bool strong, const Limits& limits) {
   constexpr int kUnit = Luma ? 1 : 2;

@@ -95,7 +95,8 @@ uint32_t SVACDEC_AeCbp(SvacDecoder& d) {
 int SVACDEC_AeMbQpDelta(SvacDecoder& d) {
   SvacArithContext* const contexts = d.arith.contexts.qpDelta;
   if (!Bin(d, contexts[d.lastQpDelta != 0])) return d.lastQpDelta = 0;
-  const int ones = 1 + static_cast<int>(Truncated(d, contexts + 2, 2, false, 2 * kSvacMaxQp));  // largest change
+  // The changes 1, -1, 2, -2 and so on are coded as 1, 2, 3, 4 and more ones. The limit allows every change of QP.
+  const int ones = 1 + static_cast<int>(Truncated(d, contexts + 2, 2, false, 2 * kSvacMaxQp));
   return d.lastQpDelta = ones % 2 != 0 ? (ones + 1) / 2 : -ones / 2;
 }
 
@@ -139,7 +140,7 @@ bool SVACDEC_AeCoeffLevelRun(SvacDecoder& d, bool chroma, int size, SvacLevelRun
     const bool negative = Bypass(d);
     const uint32_t run_step = 1 + Unary(d, row + (magnitude == 1 ? 3 : 5), 2, last);
     pairs.Add(magnitude, negative, run_step);
-    // It is unknown whether the cameras store this in 8 bits, so that 256 would be treated as 0.
+    // It is not known whether the cameras store this maximum in 8 bits and so treat 256 as 0.
     largest = std::max(largest, magnitude);
     position = std::min(position + run_step, last);
   }
