@@ -47,7 +47,7 @@ bool IsPadding(ByteSpan bytes) {
 // The number of 0xFF bytes that are written after each slice. They have no effect on a complete slice. In one that was
 // cut off, libavcodec would otherwise decode zeros to the end of the picture. Ones soon end the slice (H.265
 // 9.3.4.3.5), so the rest of the picture is detected as missing.
-constexpr size_t kOnes = 1024;
+constexpr size_t kFillBytes = 1024;
 
 // Whether a VPS declares a base layer. A VPS that does not is dropped, because libavcodec 63 refuses any packet that
 // contains one, and the front end repeats a damaged VPS at each key frame.
@@ -98,7 +98,7 @@ void FilterUnit(ByteSpan unit, PictureTracker& tracker, FilteredUnit& out) {
     out.bytes.insert(out.bytes.end(), {0, 0, 0, 1});
     out.bytes.insert(out.bytes.end(), payload.begin(), payload.end());
     if (IsHevcSlice(type)) {
-      out.bytes.insert(out.bytes.end(), kOnes, 0xFF);
+      out.bytes.insert(out.bytes.end(), kFillBytes, 0xFF);
       has_slice = true;
       is_reference |= tracker.IsReference(header);
       out.picture = tracker.TakeSlice(header, reader).value_or(out.picture);

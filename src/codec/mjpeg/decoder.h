@@ -82,8 +82,8 @@ struct JpegPlane {
 };
 
 struct JpegWatermark {
-  static constexpr uint32_t kKept = kWatermarkHeaderSize + UINT16_MAX;  // the size of the longest possible block
-  static constexpr uint32_t kOverflowAbove = 1'000'000;
+  static constexpr uint32_t kBufferSize = kWatermarkHeaderSize + UINT16_MAX;  // the size of the longest possible block
+  static constexpr uint32_t kMaxCount = 1'000'000;  // a higher count is treated as no watermark
 
   bool enabled = false;
   uint32_t count = 0;  // hidden bytes in the last picture, including those that were not kept

@@ -46,7 +46,7 @@ MjpegDecoder* LayOut(const VideoDecParam& param, Arena* arena) {
       layout.stores[c] = {arena->Take<JpegBlock>(blocks), arena->Take<uint64_t>(blocks)};
     }
   }
-  layout.watermark_buffer = arena->Take(JpegWatermark::kKept);
+  layout.watermark_buffer = arena->Take(JpegWatermark::kBufferSize);
   return place ? new (place) MjpegDecoder{.layout = layout} : nullptr;
 }
 
@@ -121,7 +121,7 @@ CodecResult MJPEGDEC_SetWatermarkEnable(MjpegDecoder* handle, uint32_t enable) {
 uint32_t MJPEGDEC_GetWatermark(MjpegDecoder* handle, const uint8_t** block) {
   if (!handle || !block) return CODEC_ERR_NULL;
   const JpegWatermark& watermark = handle->watermark;
-  if (!watermark.enabled || watermark.count == 0 || watermark.count > JpegWatermark::kOverflowAbove) return 0;
+  if (!watermark.enabled || watermark.count == 0 || watermark.count > JpegWatermark::kMaxCount) return 0;
   *block = handle->layout.watermark_buffer;
   const uint32_t size = kWatermarkHeaderSize + LoadLe16(*block + kWatermarkNameSize);
   return size <= watermark.count ? size : 0;

@@ -56,7 +56,7 @@ class WatermarkCollector {
 
   void EndMcu() {
     const uint32_t at = decoder_->watermark.count++;
-    if (at < JpegWatermark::kKept) decoder_->layout.watermark_buffer[at] = MJPEGDEC_WatermarkByte();
+    if (at < JpegWatermark::kBufferSize) decoder_->layout.watermark_buffer[at] = MJPEGDEC_WatermarkByte();
     blocks_ = 0;
   }
 

@@ -49,8 +49,8 @@ struct SvacLayout {
   size_t LumaBytes() const { return picStride() * (picHeight + 4 * kSvacBorderRows); }
   int rows() const { return picHeight >> fieldPicFlag; }
   int widthInMbs() const { return picWidth >> 4; }
-  int rowsOfMbs() const { return rows() >> 4; }
-  int mbCount() const { return widthInMbs() * rowsOfMbs(); }
+  int mbRows() const { return rows() >> 4; }
+  int mbCount() const { return widthInMbs() * mbRows(); }
 
   SvacLayout Field(bool bottom) const { return {picWidth, picHeight, true, bottom}; }
 

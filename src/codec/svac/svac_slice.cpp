@@ -83,7 +83,7 @@ bool BackgroundIsDue(const SvacDecoder& d) {
 
 SvacSliceResult FillBackground(SvacDecoder& d) {
   const SvacSlice& slice = d.slice;
-  for (d.mbY = 0; d.mbY < slice.rowsOfMbs(); ++d.mbY) {
+  for (d.mbY = 0; d.mbY < slice.mbRows(); ++d.mbY) {
     for (d.mbX = 0; d.mbX < slice.widthInMbs(); ++d.mbX) {
       if (slice.RegionAt(d.roiMap, d.mbX, d.mbY) != 0) continue;
       SVACDEC_FillBackgroundMb(d);
