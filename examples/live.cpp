@@ -51,8 +51,8 @@ bool PassIn(int32_t port, Window& window, Bytes bytes) {
   return true;
 }
 
-// Passes in the stream picture by picture, each when it is due. Returns false if the user quits, or if no picture is
-// found.
+// Passes in the stream picture by picture, each when it is due. Returns false if the user quits, if the player refuses
+// the data, or if no picture is found.
 bool Send(int32_t port, Window& window, Bytes stream) {
   Clock::time_point due = Clock::now();
   std::optional<Ticks> last;

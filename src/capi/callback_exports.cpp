@@ -56,7 +56,8 @@ KAVRA_BOOL SetDisplay(int32_t port, AppCallback<Function> AppCallbacks::*callbac
 ResultCode SetDecodeOnly(CPortRecord& record, bool on) {
   if (on || record.window != 0) {
     const ResultCode result = TQ_SetVideoWindow(record.player, on ? 0 : record.window, kMainRegion);
-    // Other errors don't matter, but inside the step that draws into the window, it can't be replaced.
+    // In some callbacks, the window can't be replaced, because the call would have to wait for the display. Other
+    // errors don't matter.
     if (result == TQ_ERR_ORDER && InCallback::Any() && on != record.decode_only) return result;
   }
   record.decode_only = on;

@@ -10,13 +10,13 @@
 namespace tessel {
 namespace {
 
-constexpr uint32_t kOnePump = 1;
+constexpr uint32_t kOneStream = 1;
 
 // Prepares the player for a stream. The mode stays as Kavra_SetStreamOpenMode has set it.
 ResultCode PrepareStream(CPortRecord& record, uint32_t buffer_size) {
   _TQ_STREAM_PARA_ parameters;
   ResultCode result = TQ_GetStreamMode(record.player, &parameters);
-  parameters.stream_count = kOnePump;
+  parameters.stream_count = kOneStream;
   if (result == TQ_OK) result = TQ_SetStreamMode(record.player, &parameters);
   if (result == TQ_OK) result = TQ_SetBufferValue(record.player, kBufferSource, buffer_size);
   return result;
@@ -105,7 +105,7 @@ KAVRA_BOOL Kavra_CloseStream(int32_t port) {
 }
 
 KAVRA_BOOL Kavra_SetStreamOpenMode(int32_t port, uint32_t mode) {
-  const _TQ_STREAM_PARA_ parameters = {kOnePump, mode};
+  const _TQ_STREAM_PARA_ parameters = {kOneStream, mode};
   return Forward(port, kControl, TQ_SetStreamMode, &parameters);
 }
 

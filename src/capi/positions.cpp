@@ -48,7 +48,7 @@ KAVRA_BOOL QueryKeyFrame(int32_t port, FindKeyFrame find, uint32_t value, uint32
   });
 }
 
-// Whether this is a valid offset from UTC. Some streams without a time zone have other data in its place.
+// Whether this is accepted as an offset from UTC. Some streams without a time zone have other data in its place.
 bool IsTimeZone(int32_t minutes) { return minutes / 60 >= -12 && minutes / 60 <= 13 && minutes % 15 == 0; }
 
 }  // namespace

@@ -22,7 +22,7 @@ inline uint32_t PublicStamp(uint32_t stamp_ms) {
   return stamp_ms > UINT32_MAX - kLongestLeadMs ? 0 : stamp_ms;
 }
 
-// Returns the frame rate, as a whole or exact number depending on `Rate`. It is 25 if the stream states none.
+// Returns the frame rate, rounded down if `Rate` is an integer type. It is 25 if the stream states none.
 template <class Rate>
 Rate PublicFrameRate(uint32_t frame_interval_ms) {
   return frame_interval_ms != 0 ? Rate{1000} / static_cast<Rate>(frame_interval_ms) : Rate{25};

@@ -47,7 +47,7 @@ void Halve(PictureView* picture, std::vector<uint8_t>* target) {
 void PictureScaler::FreeContext::operator()(SwsContext* context) const { sws_freeContext(context); }
 
 // Halves a picture up to twice first if it is much larger than the window, because that is the fastest way to shrink
-// it. Scaling before converting takes half as long as doing both in one step, and padded rows make it much faster again
+// it. Scaling before converting takes half as long as doing both in one step, and padding the rows saves much more time
 // at most widths (see bench/render/display).
 bool PictureScaler::Scale(PictureView source, int width, int height) try {
   Forget();

@@ -76,8 +76,8 @@ class SearchSchedule {
 
 // What a feeder shares with the thread that searches for a card and then feeds it.
 struct SoundFeeder::Work {
-  Work(size_t channel_count, uint32_t frames_a_second)
-      : channels(channel_count), rate(frames_a_second), reserve(channels, rate) {}
+  Work(size_t channel_count, uint32_t frames_per_second)
+      : channels(channel_count), rate(frames_per_second), reserve(channels, rate) {}
   Work(const Work& old) : channels(old.channels), rate(old.rate), reserve(old.reserve), gain(old.gain) {}
 
   void Run();

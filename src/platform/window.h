@@ -12,8 +12,8 @@ struct WindowStatus {
   bool visible = false;  // false also if a window that contains this one is hidden
 };
 // Asks the display server for the current state of a window, which takes about ten microseconds. Returns nothing if
-// there is no such window. While another program has grabbed the server, returns nothing either, or waits if `waits` is
-// set. Threads that pass on sound must not wait.
+// there is no such window, or if the server doesn't answer because another program has grabbed it. If `waits` is set,
+// waits for the answer instead. Threads that pass on sound must not wait.
 std::optional<WindowStatus> QueryWindow(uintptr_t window, bool waits = false);
 
 // Whether all windows for which QueryWindow was called still show what was painted at `time`. Fast, because it

@@ -56,7 +56,7 @@ bool XServer::IsRemote() {
   return server && !server->shares_memory_;
 }
 
-// Returns the present connection or a new one. Returns null if there is no server, and tries again only after a second.
+// Returns the current connection or opens one. Returns null if there is no server, and tries again only after a second.
 // Connecting has a thread of its own, because it blocks while another program has grabbed the server.
 std::shared_ptr<XServer> XServer::Get(bool waits) {
   struct Current {

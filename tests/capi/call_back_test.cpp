@@ -24,7 +24,7 @@ struct Once {
   static void Decode(int32_t, const uint8_t*, uint32_t, const _KAVRA_FRAME_INFO_*, void* user, uint32_t) {
     static_cast<Once*>(user)->Run();
   }
-  static void OfPort(int32_t, void* user) { static_cast<Once*>(user)->Run(); }
+  static void OnPort(int32_t, void* user) { static_cast<Once*>(user)->Run(); }
 };
 
 TEST(CallBack, MayQueryAndPauseItsPortButNotStopIt) {
@@ -78,10 +78,10 @@ TEST(CallBack, MayRestartAFileAtItsEnd) {
     EXPECT_EQ(Kavra_GetCurrentFrameNum(port), 0u);
   };
   index.inside = [&] { EXPECT_EQ(Kavra_GetFileTotalFrames(port), 25u); };
-  EXPECT_TRUE(Kavra_SetFileRefCallBack(port, Once::OfPort, &index));
+  EXPECT_TRUE(Kavra_SetFileRefCallBack(port, Once::OnPort, &index));
   ASSERT_TRUE(Kavra_OpenFile(port, Recording(25).c_str()));
-  EXPECT_FALSE(Kavra_SetFileRefCallBack(port, Once::OfPort, &index));  // the file is open already
-  EXPECT_TRUE(Kavra_SetFileEndCallback(port, Once::OfPort, &once));
+  EXPECT_FALSE(Kavra_SetFileRefCallBack(port, Once::OnPort, &index));  // the file is open already
+  EXPECT_TRUE(Kavra_SetFileEndCallback(port, Once::OnPort, &once));
   EXPECT_TRUE(Eventually([&] { return index.done.load(); }));
   ASSERT_TRUE(Kavra_Play(port, 0));
   EXPECT_TRUE(Eventually([&] { return once.done.load(); }));

@@ -80,7 +80,7 @@ TEST_F(Hardware, SurfacesAreNotReadIfNothingNeedsThem) {
   EXPECT_EQ(double_.locks, 0);
 }
 
-TEST_F(Hardware, TheDecodeCallbackSkipsASurfaceThatCannotBeRead) {
+TEST_F(Hardware, TheDecodeCallbackReceivesOnlySurfacesThatCanBeRead) {
   clip_ = SmallClip("-bf 0");
   double_.unreadable = 0;
   ASSERT_NO_FATAL_FAILURE(OpenFile());

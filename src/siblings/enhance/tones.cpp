@@ -38,7 +38,7 @@ class Histogram {
   }
 
  private:
-  static constexpr int kWays = 4;  // neighbours are often equal, and incrementing a single counter would be slow
+  static constexpr int kWays = 4;  // neighbours are often equal, and incrementing the same counter repeatedly is slow
 
   uint64_t samples_;
   uint32_t counts_[kWays][256] = {};

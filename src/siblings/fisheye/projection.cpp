@@ -8,9 +8,9 @@ namespace tessel {
 namespace {
 
 constexpr float kPi = std::numbers::pi_v<float>;
-constexpr float kRounding = 1e-5f;   // how far a position on the rim may be outside the circle, due to rounding
-constexpr float kVanishes = 1e-12f;  // squared length up to which a vector is treated as zero
-constexpr float kZoom = 0.9f;        // a PTZ view spans 90 degrees at range 0 and 11 at range 1
+constexpr float kRounding = 1e-5f;     // how far a position on the rim may be outside the circle, due to rounding
+constexpr float kNegligible = 1e-12f;  // squared length up to which a vector is treated as zero
+constexpr float kZoom = 0.9f;          // a PTZ view spans 90 degrees at range 0 and 11 at range 1
 
 Direction Cross(Direction a, Direction b) {
   return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
@@ -27,7 +27,7 @@ CirclePoint PointOf(Direction unit) { return {(1 + unit.x) / 2, (1 + unit.y) / 2
 
 }  // namespace
 
-Direction Normalised(Direction d) { return 1 / std::sqrt(std::max(Dot(d, d), kVanishes)) * d; }
+Direction Normalised(Direction d) { return 1 / std::sqrt(std::max(Dot(d, d), kNegligible)) * d; }
 
 bool InCircle(CirclePoint point) { return std::hypot(Centred(point.u), Centred(point.v)) <= 1 + kRounding; }
 
@@ -39,7 +39,7 @@ Direction DirectionOf(CirclePoint point) {
 Projection::Projection(const ViewParameters& view, float height_by_width)
     : kind_(view.kind), scan_(std::fmod(view.scan_degrees, 360.0f) * kPi / 180), forward_(DirectionOf(view.position)) {
   const Direction level = Cross(RoomDown(kind_), forward_);
-  const Direction right = Dot(level, level) > kVanishes ? Normalised(level) : Direction{1, 0, 0};
+  const Direction right = Dot(level, level) > kNegligible ? Normalised(level) : Direction{1, 0, 0};
   const float half_width = 1 - kZoom * view.range;
   right_ = half_width * right;
   down_ = half_width * height_by_width * Cross(forward_, right);

@@ -1,4 +1,3 @@
-// Each exported function checks its arguments and does one thing to a handle or to one of its views.
 #include "siblings/fisheye/tq_render.h"
 
 #include <algorithm>

@@ -108,11 +108,11 @@ class Decoder {
            AVCDEC_SetOutputCallback(decoder_, keep, this) == CODEC_OK;
   }
 
-  // Copies the shown part of the luma plane (`part` is 1) or of the chroma pairs (`part` is 2). If the plane contains
-  // two fields, one above the other, their lines are interleaved.
-  void CopyShownPart(const uint8_t* plane, uint32_t part, bool fields, size_t pitch, uint8_t* target) const {
-    const size_t rows = sps_.height / part;
-    for (size_t line = sps_.crop_top / part; line < rows - sps_.crop_bottom / part; ++line, target += pitch) {
+  // Copies the shown part of a plane. `divisor` is 1 for luma and 2 for the interleaved chroma, which has half as many
+  // rows. If the plane contains two fields, one above the other, their lines are interleaved.
+  void CopyShownPart(const uint8_t* plane, uint32_t divisor, bool fields, size_t pitch, uint8_t* target) const {
+    const size_t rows = sps_.height / divisor;
+    for (size_t line = sps_.crop_top / divisor; line < rows - sps_.crop_bottom / divisor; ++line, target += pitch) {
       const size_t row = fields ? line / 2 + line % 2 * rows / 2 : line;
       std::memcpy(target, plane + row * sps_.width + sps_.crop_left, sps_.width - sps_.crop_left - sps_.crop_right);
     }
