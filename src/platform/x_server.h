@@ -30,9 +30,9 @@ struct WindowState : WindowStatus {
 class XServer {
  public:
   // Returns the connection, and the state of a window. The connection is opened for the first window, and again after
-  // the server was restarted. Returns null if there is no such window. If the server doesn't answer, returns null too,
-  // or waits if `waits` is set. Servers process requests in order, so after this function, all earlier requests are
-  // finished, such as reading a shared picture.
+  // the server was restarted. Returns null if there is no such window, or if the server doesn't answer. If `waits` is
+  // set, waits for the answer instead. Servers process requests in order, so after this function, all earlier requests
+  // are finished, such as reading a shared picture.
   static std::shared_ptr<XServer> Find(uintptr_t window, WindowState* state, bool waits = false);
   // Returns when a window was last resized, shown, hidden or destroyed, or lost its contents. Covers only windows that
   // were passed to Find. If the server stopped answering for a while, the end of that time is treated as a change too.

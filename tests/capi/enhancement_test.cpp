@@ -136,7 +136,7 @@ TEST_F(Enhancing, HasAnEffectForEachValue) {
   };
   for (const auto& c : cases) {
     Only(c.module);
-    ASSERT_EQ(SetValue(c.place, c.less), 0u);  // before the module has processed a picture; the next call is after that
+    ASSERT_EQ(SetValue(c.place, c.less), 0u);  // before the module's first picture; the next call is after it
     const double less = c.measure(Again());
     ASSERT_EQ(SetValue(c.place, c.more), 0u);
     EXPECT_GT(c.measure(Again()), less) << c.place;
