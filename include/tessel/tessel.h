@@ -698,7 +698,7 @@ KAVRA_API KAVRA_BOOL Kavra_GetSystemTime(int32_t port, _KAVRA_SYSTEM_TIME_* time
 
 /*
  * Gets the device's offset from UTC in minutes, 0 for RTP and for streams that don't state it. Fails with
- * KAVRA_ERR_NOT_SUPPORTED if the stream states less than -765 or more than 825.
+ * KAVRA_ERR_NOT_SUPPORTED if the stream states more than 825.
  */
 KAVRA_API KAVRA_BOOL Kavra_GetTimeZone(int32_t port, int32_t* minutes);
 
