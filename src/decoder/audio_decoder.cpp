@@ -95,9 +95,9 @@ void CZOADecoder::DropUnfinished() {
   restart_ = codec_ && codec_->restarts_after_loss;
 }
 
-// Puts the incomplete frame at the end of the last unit before this unit, unless a new frame clearly begins here. If
-// the stamp is too late for this unit to continue the frame, other units were lost in between, and the sound gets the
-// stamp of this unit.
+// If the last unit ended with the beginning of a frame, puts those bytes before this unit, unless a new frame clearly
+// begins here. If the stamp is too late for this unit to continue the frame, other units were lost in between, and the
+// sound gets the stamp of this unit.
 void CZOADecoder::JoinCutFrame(Unit* unit) {
   constexpr int32_t kLongestFrameMs = 130;  // an AAC frame at 8 kHz lasts 128 ms
   if (cut_frame_.empty()) return;

@@ -97,8 +97,8 @@ void DecodeQueue::ReleaseHeldBack() {
   wanted_ = 0;
 }
 
-// Creates a job for the first waiting unit, and a new instance of the codec if the unit needs one. Returns false if
-// there is none or it must keep waiting.
+// Creates a job for the first waiting unit, and a new instance of the codec if the unit needs one. Returns false if no
+// unit is waiting or the first one must keep waiting.
 bool DecodeQueue::StartJob() {
   if (waiting_.empty() || IsCodecFull() || IsHeldBack()) return false;
   VideoUnit& unit = waiting_.front();

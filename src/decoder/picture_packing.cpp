@@ -34,7 +34,7 @@ void PackPicture(const VideoStream& stream, PictureRows rows, const uint8_t* cod
       const uint8_t* row = shown_columns + RowOfLine(line, coded_height, rows) * coded_pitch;
       if (stream.bit_depth > 8) {
         RoundToBytes(row, stream.bit_depth, width, packed);
-      } else if (row != packed) {  // usually nothing has to move, or only chroma after rows of padding
+      } else if (row != packed) {  // usually only chroma has to move, if anything
         std::memmove(packed, row, width);
       }
     }

@@ -50,11 +50,11 @@ bool SeekTrail::Begin(const ParsedFrameInfo& first, size_t content, const CodecS
 // Whether the wanted picture is kept, or will still be output if the codec continues after its last unit.
 bool SeekTrail::LeadsTo(const SeekPlace& place, const ParsedFrameInfo& first, size_t content,
                         const CodecSettings& settings, bool quick) const {
-  constexpr int64_t kQuicker = 4;
+  constexpr int64_t kSeekSpeedup = 4;  // roughly how much faster a codec decodes if it was created for seeks
   const bool known = settings == settings_ && std::ranges::any_of(keys_, [&](const Key& key) {
                        return key.number == first.frame_number && key.content == content;
                      });
-  const bool near = quick || kQuicker * -place.DistanceTo(last_) <= -place.DistanceTo(first);
+  const bool near = quick || kSeekSpeedup * -place.DistanceTo(last_) <= -place.DistanceTo(first);
   return known && (pictures_.Hold(place) || (near && pictures_.EndBefore(place)));
 }
 
@@ -64,7 +64,7 @@ bool SeekTrail::LeadsTo(const SeekPlace& place, const ParsedFrameInfo& first, si
 size_t SeekTrail::WantedBefore(const VideoStream& stream) const {
   constexpr size_t kNeeded = 2, kForDrags = 8, kForSteps = 40;
   const size_t room = KeptPictures::Room(PictureBytes(stream.width, stream.height));
-  const auto& [declared, max] = stream.reorder;  // added because units are numbered in decoding order
+  const auto& [declared, max] = stream.reorder;  // added below, because units are numbered in decoding order
   return declared.value_or(max) + std::max(kNeeded, std::min(room, place_.steps_back ? kForSteps : kForDrags));
 }
 

@@ -37,7 +37,7 @@ class SeekTrail {
   bool IsExpected() const { return next_place_.has_value(); }
   // Must be called with the first unit of a seek. Returns true if the seek can use kept pictures, or continue after the
   // codec's last unit. Otherwise the decoder must drop its units and start again. `quick` says that the codec was
-  // created for seeks. Any other instance is only used if there is little left to decode.
+  // created for seeks. Any other instance is used only if there is little left to decode.
   bool Begin(const ParsedFrameInfo& first, size_t content, const CodecSettings& settings, bool quick);
   void OnUnitOfSeek(const PictureInfo& unit) { units_beyond_ += place_.DistanceTo(unit) >= 0; }
   void End() { place_ = {}; }  // called when the seek is over and the pump continues

@@ -95,8 +95,8 @@ class CZOVDecoder final : public IDecoder {
   ParsedFrameInfo previous_;  // the record of the last unit
   uint32_t last_key_ms_ = 0;  // the stamp of the last queued key frame
   bool layered_ = false;      // a unit has marked the stream as layered
-  // Set with LibraryTraits::orders_by_type, once a B picture arrives or the container says that pictures are reordered.
-  // The stream's own headers may say otherwise.
+  // Whether a B picture has arrived or the container says that pictures are reordered, even if the stream's own headers
+  // say otherwise. Set only with LibraryTraits::orders_by_type.
   bool has_b_pictures_ = false;
   bool layer_lost_ = false;       // the last unit was lost or dropped, so a skippable one after it lacks its reference
   bool hardware_failed_ = false;  // the hardware decoder has failed for good

@@ -90,7 +90,7 @@ TEST_F(AudioDecoderTest, BlocksAreDescribedCorrectly) {
     const char* name;
     CodecId codec;
     std::vector<uint8_t> unit;
-    AudioFrameInfo info;  // channels, bits, rate
+    AudioFrameInfo info;  // channels, bits per sample, sample rate and bit rate
     ResultCode result;
     uint32_t channels, rate, bits, bytes;  // of the first block
     size_t blocks = 1;

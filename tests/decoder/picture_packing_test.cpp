@@ -12,7 +12,7 @@ uint8_t Sample(uint32_t plane, uint32_t row, uint32_t column) {
   return static_cast<uint8_t>(plane * 80 + row * 8 + column);
 }
 
-// Describes a picture of 8 x 8 of which rows 2 to 5 and columns 4 to 7 are shown.
+// Describes an 8 x 8 picture, of which rows 2 to 5 and columns 4 to 7 are shown.
 VideoStream Cropped() {
   return {.coded_width = 8, .coded_height = 8, .crop_left = 4, .crop_top = 2, .width = 4, .height = 4};
 }

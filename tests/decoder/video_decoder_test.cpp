@@ -64,7 +64,7 @@ const StreamCase kStreams[] = {
     {"Avc854x480", {.width = 854, .height = 480, .frames = 12}},
     {"Avc1080Wide", {.width = 1080, .height = 1920, .frames = 12}},
     {"Avc1080Lines", {.width = 1920, .height = 1080, .frames = 12}},
-    {"Avc60FramesASecond", {.frames = 60, .rate = 60}},
+    {"Avc60FramesPerSecond", {.frames = 60, .rate = 60}},
     {"HevcCamera", {.codec = kX265, .frames = 30, .more = "-bf 0"}},
     {"HevcWithBPictures", {.codec = kX265, .frames = 60, .more = "-x265-params log-level=0:open-gop=0"}},
     {"HevcOpenGop", {.codec = kX265, .frames = 60, .more = "-x265-params log-level=0:open-gop=1:bframes=3:b-adapt=0"}},

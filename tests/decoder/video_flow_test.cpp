@@ -17,10 +17,11 @@ namespace {
 constexpr uint32_t kWidth = 96, kHeight = 64;
 constexpr int kLighter = 50;
 
-// A unit begins with a letter, which becomes the luma of its first picture. Further pictures get the letters after it.
-// Any of these marks may follow: '*' is a closed key frame, 'x' a unit that cannot be decoded, '~' one that only a new
-// instance can decode, '?' one that the library refuses, 'L' a larger picture, 'H' a huge one, '2' a stream that
-// reorders two pictures, 'f' a picture with two fields, of which the bottom one is lighter, and 'w' a watermark.
+// A unit begins with a letter, which becomes the luma of its first picture. Further pictures get the next letters of
+// the alphabet. Any of these marks may follow: '*' is a closed key frame, 'x' a unit that cannot be decoded, '~' one
+// that only a new instance can decode, '?' one that the library refuses, 'L' a larger picture, 'H' a huge one, '2' a
+// stream that reorders two pictures, 'f' a picture with two fields, of which the bottom one is lighter, and 'w' a
+// watermark.
 class ScriptedCodec : public VideoCodec {
  public:
   ScriptedCodec(size_t luma, Bell& bell) : VideoCodec(2, bell), luma_(luma) {
@@ -357,7 +358,7 @@ TEST_F(VideoFlowTest, FieldsAreWovenAndTheCallbackGetsThemDeinterlaced) {
   EXPECT_FALSE(out.record.deinterlace);
 }
 
-TEST_F(VideoFlowTest, ReversePlayShowsLaterGroupsFirstAndTheLastOneOnlyUpToAStamp) {
+TEST_F(VideoFlowTest, ReversePlayShowsLaterGroupsFirstAndNothingAfterTheGivenStamp) {
   decoder_->SetPlayMode(kPlayUpTo, 440);
   for (const uint32_t first : {10, 5, 0}) {
     for (uint32_t i = 0; i < 5; ++i) {
@@ -383,8 +384,8 @@ TEST_F(VideoFlowTest, RefusesInvalidUnits) {
       {"header only", "", InfoOf("A", 0), TQ_ERR_PARAM},
       {"too many pictures", "A*", with([](auto& info) { info.further_pictures = 3; }), TQ_ERR_PARAM},
       {"unknown type", "A*", with([](auto& info) { info.frame_type = static_cast<FrameType>(0x1009); }), TQ_ERR_PARAM},
-      {"too narrow", "A*", with([](auto& info) { info.width = 95; }), TQ_ERR_PARAM},
-      {"too low", "A*", with([](auto& info) { info.height = 63; }), TQ_ERR_PARAM},
+      {"width too small", "A*", with([](auto& info) { info.width = 95; }), TQ_ERR_PARAM},
+      {"height too small", "A*", with([](auto& info) { info.height = 63; }), TQ_ERR_PARAM},
       {"stream that the library refuses", "A*?", InfoOf("A", 0), TQ_ERR_DECODE},
       {"huge picture", "A*H", InfoOf("A", 0), TQ_ERR_PARAM},
       {"no key frame yet", "a", InfoOf("a", 0), TQ_ERR_DECODE},

@@ -11,13 +11,13 @@ float ReadFraction(FieldReader& fields) { return static_cast<float>(fields.Bits(
 PrivatePoint ReadPoint(FieldReader& fields) { return {ReadFraction(fields), ReadFraction(fields)}; }
 
 // Reads the size in bits of the extension that ends each entry of a list. The callers skip the extensions.
-uint32_t ReadExtraBits(FieldReader& fields) { return 4 * (fields.Bits(4) & 7); }
+uint32_t ReadExtensionSize(FieldReader& fields) { return 4 * (fields.Bits(4) & 7); }
 
 }  // namespace
 
 bool ParseSecondGeneration(ByteSpan unit, Record::Targets* section) {
   FieldReader fields(unit);
-  const uint32_t extra_bits = ReadExtraBits(fields);
+  const uint32_t extension_bits = ReadExtensionSize(fields);
   fields.Skip(4);
   section->count = static_cast<uint8_t>(CountIfFits(fields.Bits(8), std::size(section->targets)));
   for (Record::Target& target : std::span(section->targets, section->count)) {
@@ -25,7 +25,7 @@ bool ParseSecondGeneration(ByteSpan unit, Record::Targets* section) {
     target.id = fields.Bits(31);
     target.type = fields.Byte();
     target.box = {ReadFraction(fields), ReadFraction(fields), ReadFraction(fields), ReadFraction(fields)};
-    fields.Skip(extra_bits);
+    fields.Skip(extension_bits);
   }
   return fields.HadAllFields();
 }
@@ -49,7 +49,7 @@ bool ParseSecondGeneration(ByteSpan unit, Record::Arrow* section) {
 bool ParseSecondGeneration(ByteSpan unit, Record::Items* section) {
   FieldReader fields(unit);
   section->count = static_cast<uint8_t>(CountIfFits(fields.Bits(4), std::size(section->items)));
-  const uint32_t extra_bits = ReadExtraBits(fields);
+  const uint32_t extension_bits = ReadExtensionSize(fields);
   fields.Skip(24);
   for (Record::Item& item : std::span(section->items, section->count)) {
     item.id = fields.Bits(4);
@@ -68,7 +68,7 @@ bool ParseSecondGeneration(ByteSpan unit, Record::Items* section) {
     item.word16 = fields.Bits(8);
     for (uint32_t& word : item.words17) word = fields.Bits(16);
     item.word22 = fields.Bits(8);
-    fields.Skip(extra_bits);
+    fields.Skip(extension_bits);
   }
   return fields.HadAllFields();
 }
@@ -76,7 +76,7 @@ bool ParseSecondGeneration(ByteSpan unit, Record::Items* section) {
 bool ParseSecondGeneration(ByteSpan unit, Record::Polygons* section) {
   FieldReader fields(unit);
   section->count = CountIfFits(fields.Bits(4), std::size(section->polygons));
-  const uint32_t extra_bits = ReadExtraBits(fields);
+  const uint32_t extension_bits = ReadExtensionSize(fields);
   for (Record::Polygon& entry : std::span(section->polygons, section->count)) {
     entry.id = fields.Small(4);
     for (uint8_t& flag : entry.flags) flag = fields.Small(1);
@@ -88,7 +88,7 @@ bool ParseSecondGeneration(ByteSpan unit, Record::Polygons* section) {
     PrivatePolygon& polygon = entry.polygon;
     polygon.count = CountIfFits(points, std::size(polygon.points));
     for (PrivatePoint& point : std::span(polygon.points, polygon.count)) point = ReadPoint(fields);
-    fields.Skip(32 * (points - polygon.count) + extra_bits);
+    fields.Skip(32 * (points - polygon.count) + extension_bits);
   }
   return fields.HadAllFields();
 }

@@ -24,7 +24,7 @@ bool ReadItem(ByteReader& unit, uint32_t header_size, TextItem* item) {
 }
 
 bool ReadCheckedForm(ByteReader& unit, Text* text) {
-  constexpr uint32_t kItemHeaderSize = 32, kFreeBytes = 14;
+  constexpr uint32_t kItemHeaderSize = 32, kUnusedBytes = 14;
   uint32_t sum = 0;
   const auto summed = [&sum](uint32_t value) {
     sum += value;
@@ -37,7 +37,7 @@ bool ReadCheckedForm(ByteReader& unit, Text* text) {
   text->word2 = summed(unit.L16());
   text->word3 = summed(unit.L16());
   text->count = summed(unit.L16());
-  for (const uint8_t byte : unit.Take(kFreeBytes)) summed(byte);
+  for (const uint8_t byte : unit.Take(kUnusedBytes)) summed(byte);
   text->word5 = summed(unit.L16());
   text->word6 = summed(unit.L16());
   text->x_scale = summed(unit.L32());

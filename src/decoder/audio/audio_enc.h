@@ -25,7 +25,7 @@ struct AudioEncIo {
   const int16_t* input = nullptr;
   uint8_t* output = nullptr;
   uint32_t produced = 0;  // written: the size of the output in bytes
-  uint32_t law = 0;       // G.711: 0 mu-law, anything else A-law
+  uint32_t law = 0;       // G.711: 0 for mu-law, anything else for A-law
   int32_t samples = 0;    // at most a block; 0 or less means a whole block
 
   int32_t Count() const { return samples > 0 ? samples : kAudioEncBlock; }

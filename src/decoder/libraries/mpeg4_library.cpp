@@ -42,8 +42,8 @@ class Mpeg4Library final : public VideoLibrary {
   Mpeg4Library() : VideoLibrary({.orders_by_type = true, .keeps_instance = true}) {}
 
   ResultCode Summarise(ByteSpan bytes, const ParsedFrameInfo& info, UnitSummary* summary) override {
-    constexpr uint8_t kClosedGroup = 0x20;  // after the 18 bits of the time code
-    constexpr int kMaxVops = 16;            // per unit; each can take as long as a picture, but only the last is shown
+    constexpr uint8_t kClosedGroup = 0x20;  // the bit after the 18-bit time code
+    constexpr int kMaxVops = 16;            // per unit; each takes time to decode, but only the last is shown
     bool has_layer = false, refused = false;
     int vops = 0;
     while (const Mpeg4Unit unit = Mpeg4FindStartCodeUnit(bytes)) {

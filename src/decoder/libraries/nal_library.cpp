@@ -54,7 +54,7 @@ ResultCode NalLibrary::Summarise(ByteSpan unit, const ParsedFrameInfo& info, Uni
       if (key_frame || has_pending_sets_) decodable = ChooseSets(role, key_frame, summary);
     } else if (role.kind < NalRole::kSlice && nal.size() <= kLongestSet) {
       if (role.kind == NalRole::kSequenceSet) highest_layer_ = std::max(highest_layer_, role.layer);
-      sets_[{role.kind, role.id}] = {{nal.begin(), nal.end()}, role.names};
+      sets_[{role.kind, role.id}] = {{nal.begin(), nal.end()}, role.parent_id};
       has_sets = true;
     }
     const uint32_t unseen_from = Follow(nal);
@@ -66,12 +66,12 @@ ResultCode NalLibrary::Summarise(ByteSpan unit, const ParsedFrameInfo& info, Uni
 }
 
 bool NalLibrary::ChooseSets(const NalRole& slice, bool key_frame, UnitSummary* summary) {
-  const Set* picture_set = Find(NalRole::kPictureSet, slice.names);
-  const Set* sequence_set = picture_set ? Find(NalRole::kSequenceSet, picture_set->names) : nullptr;
+  const Set* picture_set = Find(NalRole::kPictureSet, slice.parent_id);
+  const Set* sequence_set = picture_set ? Find(NalRole::kSequenceSet, picture_set->parent_id) : nullptr;
   if (!sequence_set) return false;
   // The prefix is needed even if the unit has parameter sets of its own, because later pictures may refer to others
   // that were sent only once.
-  summary->prefix = SetsOfSequence(picture_set->names);
+  summary->prefix = SetsOfSequence(picture_set->parent_id);
   return !key_frame || ReadStream(sequence_set->nal, picture_set->nal, &summary->stream);
 }
 
@@ -82,10 +82,10 @@ const NalLibrary::Set* NalLibrary::Find(NalRole::Kind kind, uint32_t id) const {
 
 std::vector<uint8_t> NalLibrary::SetsOfSequence(uint32_t sequence_id) const {
   std::vector<uint8_t> bytes;
-  for (const auto& [name, set] : sets_) {
-    const auto [kind, id] = name;
+  for (const auto& [key, set] : sets_) {
+    const auto [kind, id] = key;
     if (kind == NalRole::kSequenceSet && id != sequence_id) continue;
-    if (kind == NalRole::kPictureSet && set.names != sequence_id) continue;
+    if (kind == NalRole::kPictureSet && set.parent_id != sequence_id) continue;
     bytes.insert(bytes.end(), std::begin(kStartCode), std::end(kStartCode));
     bytes.insert(bytes.end(), set.nal.begin(), set.nal.end());
   }

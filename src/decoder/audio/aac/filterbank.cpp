@@ -86,8 +86,8 @@ const Tables& GetTables() {
   return tables;
 }
 
-// Transforms the data in place. Every pass divides by its radix so that nothing can overflow, which makes the result a
-// mean instead of a sum.
+// Transforms the data in place. Every pass divides by its radix, so that nothing can overflow. The result is therefore
+// a mean instead of a sum.
 template <int kPoints>
 void FourierTransform(const Tables& tables, Complex* data) {
   constexpr bool kOddPower = kPoints == 512;

@@ -110,7 +110,7 @@ uint16_t PackValues(int index) {
   for (int i = 0; i < kValues; ++i, index /= kRange) packed |= index % kRange << (i * kBits);
   return static_cast<uint16_t>(packed);
 }
-uint16_t Same(int index) { return static_cast<uint16_t>(index); }
+uint16_t KeepIndex(int index) { return static_cast<uint16_t>(index); }
 
 }  // namespace
 
@@ -142,7 +142,7 @@ uint32_t HuffmanBook::FindLong(uint64_t window, int* length) const {
 
 const std::array<HuffmanBook, 12>& HuffmanBooks() {
   static const std::array<HuffmanBook, 12> books = {{
-      {kLengths0, kIndices0, Same},
+      {kLengths0, kIndices0, KeepIndex},
       {kLengths1, kIndices1, PackValues<3, 4>},
       {kLengths2, kIndices2, PackValues<3, 4>},
       {kLengths3, kIndices3, PackValues<3, 4>},
