@@ -25,7 +25,7 @@ struct ReorderLimit {
   uint32_t max = 0;                      // the largest number that the standard allows, or that the stream declares
 };
 
-// Describes a stream, as read from the headers of a key frame.
+// Describes a stream, as read from a key frame or its record.
 struct VideoStream {
   uint32_t coded_width = 0;  // in luma samples
   uint32_t coded_height = 0;
@@ -136,8 +136,8 @@ class VideoCodec {
   VideoCodec(uint32_t threads, Bell& bell) : threads_(threads), bell_(bell) {}
   virtual ~VideoCodec() = default;
 
-  // Takes a job whose input and planes are set. A job that is `reference_only` needs no planes. Returns false if there
-  // is no room. The job must then be offered again later.
+  // Takes a job whose input is set, and also its planes unless it is `reference_only` or the library lends surfaces.
+  // Returns false if there is no room. The job must then be offered again later.
   virtual bool Decode(CodecJob* job, const CodecSettings& settings) = 0;
   virtual void Flush() = 0;  // waits until every job is done
   // Called if the stream jumps. Returns false if the instance keeps its reference pictures.
