@@ -103,7 +103,9 @@ TEST(AvcInterface, DescribesAnSps) {
       {"frame_num of 30 bits", {.log2_max_frame_num = 30}, CODEC_ERR_BITSTREAM},
       {"order count type 3", {.order_type = 3}, CODEC_ERR_BITSTREAM},
       {"order count of 17 bits", {.log2_max_order = 17}, CODEC_ERR_BITSTREAM},
-      {"a cycle of 256", {.order_type = 1, .offsets_for_ref = std::vector(256, 1)}, CODEC_ERR_BITSTREAM},
+      {"an order count cycle of 256 frames",
+       {.order_type = 1, .offsets_for_ref = std::vector(256, 1)},
+       CODEC_ERR_BITSTREAM},
       {"256 references", {.ref_frames = 256}, CODEC_ERR_UNSUPPORTED},
       {"too wide", {.mb_width = 1 << 28}, CODEC_ERR_BITSTREAM},
       {"left cropping", {.crop = {1, 0, 0, 0}}, CODEC_ERR_UNSUPPORTED},
@@ -134,7 +136,7 @@ TEST(AvcInterface, ReportsTheFrameType) {
 // A decoder with two threads whose callbacks block until Release is called.
 class AvcBlockedCallback : public testing::Test {
  protected:
-  static constexpr int kPlaces = 4;
+  static constexpr int kQueueSize = 4;
 
   struct Job {
     Bytes input;
@@ -201,8 +203,8 @@ TEST_F(AvcBlockedCallback, MissingPointersAreRefused) {
 TEST_F(AvcBlockedCallback, AFullDecoderRefusesInputAndDoesNotSpin) {
   ASSERT_EQ(AVCDEC_Decode(decoder_, Io(KeyFrame())), CODEC_OK);
   entered_.acquire();  // the first job's place in the queue is free again
-  for (int i = 1; i <= kPlaces; ++i) ASSERT_EQ(AVCDEC_Decode(decoder_, Io(PFrame(i))), CODEC_OK);
-  VideoDecIo* const one_more = Io(PFrame(kPlaces + 1));
+  for (int i = 1; i <= kQueueSize; ++i) ASSERT_EQ(AVCDEC_Decode(decoder_, Io(PFrame(i))), CODEC_OK);
+  VideoDecIo* const one_more = Io(PFrame(kQueueSize + 1));
   EXPECT_EQ(AVCDEC_Decode(decoder_, one_more), CODEC_BUSY);
 
   // A spinning thread would use all of this time. On a busy machine it would get less, so the test may then miss the
@@ -219,7 +221,7 @@ TEST_F(AvcBlockedCallback, AFullDecoderRefusesInputAndDoesNotSpin) {
 
   EXPECT_EQ(AVCDEC_Decode(decoder_, one_more), CODEC_OK);
   AVCDEC_Flush(decoder_);
-  EXPECT_EQ(results_, std::vector(kPlaces + 2, CODEC_OK));
+  EXPECT_EQ(results_, std::vector(kQueueSize + 2, CODEC_OK));
   EXPECT_EQ(std::tuple(one_more->out_width, one_more->out_height, one_more->planes[0].cr[0]),
             std::tuple(kSide, kSide, 100));
 }

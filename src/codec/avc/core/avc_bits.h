@@ -12,7 +12,7 @@ namespace tessel {
 
 struct AvcNalUnit {
   size_t offset = 0;  // where the payload begins, after the start code and header byte
-  size_t size = 0;    // of the payload, without the zero bytes that may trail it
+  size_t size = 0;    // of the payload, without trailing zero bytes
   uint8_t nal_ref_idc = 0;
   uint8_t nal_unit_type = 0;  // also 0 if there was no further unit
 

@@ -26,7 +26,7 @@ void JobPool_Worker(JobPool& pool, int thread) {
 bool JobPool_StartThread(JobPool& pool, int thread) {
   try {
     pool.threads[thread] = std::thread(JobPool_Worker, std::ref(pool), thread);
-  } catch (const std::exception&) {  // out of threads or of memory
+  } catch (const std::exception&) {  // out of threads or memory
     return false;
   }
   return true;

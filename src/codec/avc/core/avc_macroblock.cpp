@@ -36,7 +36,7 @@ bool AVCDEC_CheckIntraModes(AvcDecContext& c) {
 }
 
 void AVCDEC_LoadIntraModeNeighbours(const AvcDecContext& c, int8_t (&ipred_cache)[kAvcGridSize]) {
-  // A neighbour that is not I_NxN is treated as DC. A neighbour that may not be used gets -1, which makes DC the
+  // A neighbour that is not I_NxN is treated as DC. A neighbour that must not be used gets -1, which makes DC the
   // predicted mode (clause 8.3.1.1).
   static constexpr int8_t kDc[16] = {2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2};
   static constexpr int8_t kNone[16] = {-1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1};
@@ -52,7 +52,7 @@ void AVCDEC_LoadIntraModeNeighbours(const AvcDecContext& c, int8_t (&ipred_cache
 void AVCDEC_FindCodedBlocks(AvcMbRecord& mb) {
   uint32_t coded = 0;
   for (int row = 0; row < 4; ++row) coded |= (mb.coded >> AvcLumaPlace(0, row) & 0xF) << 4 * row;
-  // With the 8x8 transform, CAVLC codes a block in four parts. If any of them has coefficients, the whole block has.
+  // With the 8x8 transform, CAVLC codes a block in four parts. If any of them has coefficients, the whole block does.
   constexpr uint32_t kFirstOf8x8 = 0x0505, kWhole8x8 = 0x33;
   const uint32_t any = (coded | coded >> 1 | coded >> 4 | coded >> 5) & kFirstOf8x8;
   mb.edge.coded = static_cast<uint16_t>(mb.mb_type & kMbTransform8x8 ? any * kWhole8x8 : coded);

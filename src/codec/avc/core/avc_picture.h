@@ -1,7 +1,7 @@
 // Decodes one access unit: a frame, or the two fields of one.
 //
-// Several jobs run at once. Only the job that holds the parse token can access the state that the previous picture has
-// left: the parameter sets and the references. It copies that state, updates it for the next picture as soon as its own
+// Several jobs run at once. Only the job that holds the parse token may access the state left by the previous picture:
+// the parameter sets and the references. It copies that state, updates it for the next picture as soon as its own
 // headers have been read, and passes on the token. So the next picture can start before this one is complete.
 #pragma once
 

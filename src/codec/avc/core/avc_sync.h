@@ -33,8 +33,8 @@ class AvcRowProgress {
 
   // Sets how many extra rows a sleeping thread waits for, beyond those that it needs. Without extra rows, a thread that
   // decodes faster than the one that decodes its reference would be woken for every row, and waking it takes as long as
-  // decoding a row. Too many rows would leave some threads idle: n threads are only busy if each picture is at most 1/n
-  // of its rows behind the previous one. Must be called before the first job.
+  // decoding a row. Too many rows would leave some threads idle: to keep n threads busy, each picture must be at most
+  // 1/n of its rows behind the previous one. Must be called before the first job.
   void SetSlack(int rows) { slack_ = rows; }
 
   // Reset and Publish are called by the thread that decodes the picture.

@@ -108,7 +108,8 @@ enum AvcPartitions : uint8_t { kAvcOne16x16, kAvcTwo16x8, kAvcTwo8x16, kAvcFour8
 struct AvcMbEdgeInfo {
   AvcMv mv[2][16];      // by list and 4x4 block, in raster order; zero if the block does not use the list
   int8_t ref_id[2][4];  // by list and 8x8 block; different for each reference picture, -1 for none
-  // Bit 4 * row + column is set if the 4x4 block has coefficients or, with the 8x8 transform, if its 8x8 block has.
+  // Bit 4 * row + column is set if the 4x4 block has coefficients. With the 8x8 transform, the four bits of an 8x8
+  // block are equal.
   uint16_t coded;
   uint8_t partitions;  // AvcPartitions
   uint8_t qp;          // QP_Y, 0 for I_PCM

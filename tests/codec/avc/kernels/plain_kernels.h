@@ -15,7 +15,7 @@ inline uint8_t Clip1(int v) { return static_cast<uint8_t>(std::clamp(v, 0, 255))
 inline int Two(int a, int b) { return (a + b + 1) >> 1; }
 inline int Three(int a, int b, int c) { return (a + 2 * b + c + 2) >> 2; }
 
-// Sets each of width x height bytes to sample(x, y).
+// Sets each of width x height bytes to sample(x, y), clipped to 0..255.
 template <typename Sample>
 void Fill(uint8_t* dst, ptrdiff_t step, int width, int height, Sample sample) {
   for (int y = 0; y < height; ++y) {

@@ -1,7 +1,7 @@
 // Generates valid streams of small pictures in which most choices are random. The pictures show only noise, but the
-// streams use what x264 never does: field pictures, all memory management operations and list commands, gaps in
-// frame_num, all partitions, vectors that point far outside the picture, slices with different settings, and changing
-// parameter sets.
+// streams use features that x264 never uses: field pictures, all memory management operations and list commands, gaps
+// in frame_num, all partitions, vectors that point far outside the picture, slices with different settings, and
+// changing parameter sets.
 #pragma once
 
 #include "codec/avc/writer/headers.h"

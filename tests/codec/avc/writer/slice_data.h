@@ -1,5 +1,5 @@
-// Writes slices that consist of given macroblocks, with CAVLC or CABAC. Contexts are derived from maps of the whole
-// picture, as the standard describes it, and independently of the decoder.
+// Writes slices that consist of given macroblocks, with CAVLC or CABAC. Contexts are derived from a record of every
+// macroblock, as the standard describes, and independently of the decoder.
 #pragma once
 
 #include <array>

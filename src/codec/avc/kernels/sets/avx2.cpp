@@ -1,4 +1,4 @@
-// The AVX2 set, which processes up to 32 bytes per step. None of its code may run on other processors. This file
+// The AVX2 set, which processes up to 32 bytes per step. None of its code may run on processors without AVX2. This file
 // therefore has no static initialisers, and exports only its last function, because the linker might use its copy of
 // any other function elsewhere.
 #ifdef __x86_64__
