@@ -88,13 +88,13 @@ inline I16x8 Splat(int value) { return I16x8{} + static_cast<int16_t>(value); }
 inline I16x8 SplatPair(int even, int odd) { return (I16x8)(I32x4{} + ((even & 0xFFFF) | odd << 16)); }
 inline U8x16 SplatBytes(int value) { return U8x16{} + static_cast<uint8_t>(value); }
 
-// Returns a vector that repeats the sample at p, or the pair of samples.
+// Returns a vector that repeats the sample at p, or the pair of samples if `Bytes` is 2.
 template <int Bytes>
 U8x16 Repeated(const uint8_t* p) {
   return Bytes == 1 ? SplatBytes(*p) : (U8x16)Splat(LoadAs<uint16_t>(p));
 }
 
-// Builds a vector of 32 bytes from the halves of(0) and of(1), or one of 16 bytes from of(0) only.
+// Builds a vector of 32 bytes from the halves `of(0)` and `of(1)`, or one of 16 bytes from `of(0)` only.
 template <typename V, typename Of>
 LANES_INLINE V FromHalves(Of of) {
 #ifdef TESSEL_AVX2_LANES

@@ -6,8 +6,7 @@
 
 namespace tessel {
 
-// Results of the codec libraries. Some libraries add their own, or use one of these in a different sense, which their
-// headers explain.
+// Results of the codec libraries. Some libraries add their own or define one of these differently; see their headers.
 using CodecResult = uint32_t;
 inline constexpr CodecResult CODEC_OK = 1;
 inline constexpr CodecResult CODEC_BUSY = 2;                     // the input was not accepted; try again later

@@ -73,7 +73,7 @@ void Output(const AvcDecContext& c, int mb_y) {
 }
 
 // Makes the first `rows` macroblock rows final. Adds their borders if the picture is a reference, publishes them and
-// copies them to the caller's planes. They include rows that are missing because a slice was lost, since later slices
+// copies them to the caller's planes. This includes rows that are missing because a slice was lost, since later slices
 // cannot fill them.
 void MakeFinal(AvcDecContext& c, int rows) {
   if (rows == c.final_rows) return;

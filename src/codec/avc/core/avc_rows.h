@@ -12,8 +12,9 @@
 
 namespace tessel {
 
-// Deblocks the macroblocks of the current row from column `first_x` up to, but not including, c.mb_x. Before that,
-// saves what later macroblocks and pictures need. Must be called when these macroblocks have been reconstructed.
+// Deblocks the macroblocks of the current row from column `first_x` up to, but not including, c.mb_x, unless deblocking
+// is off. Before that, saves what later macroblocks and pictures need. Must be called when these macroblocks have been
+// reconstructed.
 void AVCDEC_FinishMbRun(AvcDecContext& c, int first_x);
 // Must be called when the current row is complete and deblocked. Publishes the rows above it, which are now final.
 void AVCDEC_ReportRowProgress(AvcDecContext& c);

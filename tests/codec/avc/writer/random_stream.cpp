@@ -232,7 +232,7 @@ class Encoder {
     }
     frame.order[bottom] = order;
 
-    // The slices are generated before the marking changes the references, but written after that, since they contain
+    // The slices are generated before the marking changes the references, but written afterwards, since they contain
     // the marking commands.
     std::vector<std::pair<Slice, std::vector<Macroblock>>> slices;
     const Pps pps = dice_.Pick(pps_);  // ffmpeg uses the PPS of the first slice for all macroblocks of a picture

@@ -36,7 +36,8 @@ using List = std::vector<Reference>;
 
 class References {
  public:
-  // With `at_once`, pictures may turn themselves into long-term references. ffmpeg loses a first field that does so.
+  // With `at_once`, a picture's own marking may make it a long-term reference. ffmpeg loses first fields that are
+  // marked like this.
   References(const Sps& sps, Dice& dice, bool at_once) : sps_(sps), dice_(dice), at_once_(at_once) {}
 
   // Returns all references in the order of the initial list. For B slices after gaps, it is only correct with order
