@@ -81,7 +81,7 @@ void Show(benchmark::State& state) {
 }
 BENCHMARK(Show)->Args({960, 540})->Args({951, 533})->Args({1280, 720})->Args({320, 180});
 
-// Shows pictures of full range, which MJPEG cameras send.
+// Shows full-range pictures, like those of MJPEG cameras.
 void ShowFullRange(benchmark::State& state) {
   Player player(960, 540);
   player.colours = kJpegColours;

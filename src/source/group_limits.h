@@ -18,9 +18,10 @@ struct GroupLimits {
   uint32_t video_blocks = UINT32_MAX;  // the largest number of blocks in a group of pictures
   uint32_t other_blocks = UINT32_MAX;
   uint32_t shortest_payload = 0;
+  // The largest payloads. For pictures, see WithPictureSize.
   uint32_t audio_payload = UINT32_MAX;
   uint32_t data_payload = UINT32_MAX;
-  uint64_t picture_payload = UINT32_MAX;  // the largest size, see WithPictureSize
+  uint64_t picture_payload = UINT32_MAX;
 };
 
 // Limits the size of pictures to that of an uncompressed one.

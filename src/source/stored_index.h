@@ -16,8 +16,8 @@ void WriteRefValues(const CKeyFrameList& list, size_t record_size, uint8_t* buff
 // Reads records of kRefValueRecordSize bytes. An incomplete record at the end is ignored.
 CKeyFrameList ReadRefValues(ByteSpan records);
 
-// Returns the list of a track from the TrackIndexBlock after a file's media header. The list is empty if there is no
-// such block or it is damaged.
+// Returns the list that a recorder has stored for a track. The TrackIndexBlock after the file's media header says where
+// the list is. The result is empty if there is no such block or it is damaged.
 CKeyFrameList LoadTrackIndexBlock(SysFile* file, uint32_t track);
 
 }  // namespace tessel

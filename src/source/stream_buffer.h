@@ -24,7 +24,7 @@ constexpr bool IsStreamBufferSize(uint32_t bytes) { return bytes >= 51'200 && by
 // its start only between two windows.
 //
 // The capacity limits how many bytes wait for the reader. If the reader itself waits for the rest of a unit, the
-// beginning of that unit is not included. A unit that is too large for the block gets a larger one until it has been
+// beginning of that unit is not included. If a unit is too large for the block, a larger one is used until it has been
 // read.
 class CStreamBuffer {
  public:

@@ -103,7 +103,7 @@ TEST(FileSource, OpensWhatCanBePlayed) {
        kFormatTransportStream},
       {"nothing_after_the_header", junk, kFormatUnknown},
       {"too_short", Bytes(native.bytes.begin(), native.bytes.begin() + 39), kFormatUnknown},
-      {"no_recording", Bytes(5000, 7), kFormatUnknown},
+      {"not_a_recording", Bytes(5000, 7), kFormatUnknown},
   };
   for (const Case& c : cases) {
     SCOPED_TRACE(c.name);

@@ -145,7 +145,7 @@ class KeptFramesTest : public LayeredStreamTest {
   void TearDown() override { splitter_.SetPreRecordFlag(false); }
   // Plays the stream, followed by a frame that remains incomplete.
   void PlayLive() {
-    LayeredPicture(kStep, 0);
+    LayeredPicture(kOnPrevious, 0);
     Feed(&splitter_, std::exchange(stream_, {}), kRandomChunks);
   }
   void Register() {
@@ -170,24 +170,24 @@ class KeptFramesTest : public LayeredStreamTest {
 TEST_F(KeptFramesTest, BeginWithTheFirstKeyFrameAfterTheRequestedStamp) {
   ASSERT_EQ(splitter_.SetPreRecordFlag(true), TQ_OK);
   uint32_t stamp = 0;
-  for (const uint8_t nal : {kKey, kStep, kKey, kStep, kStep}) LayeredPicture(nal, stamp += 40);
+  for (const uint8_t nal : {kKey, kOnPrevious, kKey, kOnPrevious, kOnPrevious}) LayeredPicture(nal, stamp += 40);
   PlayLive();
   EXPECT_EQ(pieces_.size(), 0u);  // kept until a callback is registered
   start_ = 60;
   Register();
   ASSERT_TRUE(pieces_.WaitFor(4));
-  EXPECT_EQ(Recorded(), (std::vector<uint8_t>{kKey, kStep, kStep}));
+  EXPECT_EQ(Recorded(), (std::vector<uint8_t>{kKey, kOnPrevious, kOnPrevious}));
 }
 
-TEST_F(KeptFramesTest, BeginWithTheKeyFrameOfALaterPicture) {
+TEST_F(KeptFramesTest, BeginWithTheKeyFrameThatALaterPictureNeeds) {
   ASSERT_EQ(splitter_.SetPreRecordFlag(true), TQ_OK);
   uint32_t stamp = 0;
-  for (const uint8_t nal : {kKey, kStep, kOnKeyFrame, kStep}) LayeredPicture(nal, stamp += 40);
+  for (const uint8_t nal : {kKey, kOnPrevious, kOnKeyFrame, kOnPrevious}) LayeredPicture(nal, stamp += 40);
   PlayLive();
   start_ = 60;
   Register();
   ASSERT_TRUE(pieces_.WaitFor(4));
-  EXPECT_EQ(Recorded(), (std::vector<uint8_t>{kKey, kOnKeyFrame, kStep}));
+  EXPECT_EQ(Recorded(), (std::vector<uint8_t>{kKey, kOnKeyFrame, kOnPrevious}));
 }
 
 TEST_F(KeptFramesTest, BeginAgainWithTheLatestKeyFrame) {

@@ -84,7 +84,7 @@ TEST(Timeline, ContinuesWhenTheClockOfALiveCameraIsSet) {
         return kZero + static_cast<uint32_t>(at_ms + (at_ms >= jumps_at_ms ? jump_ms : 0));
       };
       for (int at_ms = 0; at_ms < 9000; at_ms += 20) {
-        timeline.arrived_ms = at_ms + at_ms % 7;  // the network is irregular
+        timeline.arrived_ms = at_ms + at_ms % 7;  // the network's delay varies
         if (at_ms % 40 == 0) {
           ParsedFrameInfo picture;
           picture.frame_type = at_ms % 1000 == 0 ? kFrameI : kFrameP;

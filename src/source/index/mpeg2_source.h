@@ -49,7 +49,7 @@ class Mpeg2Source : public IIndexSource {
   CodecId sound_codec_ = kCodecNone;  // kCodecNone until sound has been found
   StreamProbe stream_probe_;
   uint32_t reference_frames_ = UINT32_MAX;  // max_num_ref_frames; UINT32_MAX until it is known
-  FrameProbeInfo previous_;                 // the last picture; empty if that was a second field
+  FrameProbeInfo previous_;                 // the last picture; empty after a second field or damage
   std::optional<uint64_t> entered_;         // the offset of the packet with the last entry point
   bool started_ = false;                    // an intra picture has been found; pictures before it are ignored
   Picture dated_;                           // the last picture whose date was in a map

@@ -5,7 +5,7 @@
 namespace tessel {
 namespace {
 
-// Returns the codec that a media header made by the probe names for a stream. The splitter supports more codecs, but
+// Returns the codec that the probe writes into the media header for a stream. The splitter supports more codecs, but
 // applications read and store the header, so its contents must not change.
 uint32_t CodecInHeader(SystemFormat format, const PsTsStreamRecord& stream) {
   constexpr uint8_t kHevc = 0x24, kRecorderHevc = 0xB2, kRecorderSvac = 0x80, kPcm = 0x9D;

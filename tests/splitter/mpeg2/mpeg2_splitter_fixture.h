@@ -99,7 +99,7 @@ class LegacyH264StreamTest : public Mpeg2SplitterTest {
 // Writes layered H.264. The header of a picture's first NAL unit says which pictures it refers to.
 class LayeredStreamTest : public Mpeg2SplitterTest {
  protected:
-  static constexpr uint8_t kKey = 0x65, kOnKeyFrame = 0x41, kStep = 0x21;
+  static constexpr uint8_t kKey = 0x65, kOnKeyFrame = 0x41, kOnPrevious = 0x21;
 
   LayeredStreamTest() : Mpeg2SplitterTest(Param()) {}
   static PsMuxParam Param() {

@@ -151,7 +151,7 @@ TEST(TransportPackets, YieldOnlyCompletePictures) {
   }
 }
 
-// Some multiplexers mark every map as valid only later, or fill its end, including the checksum, with zeros.
+// Some multiplexers mark every map as not yet valid, or fill its end, including the checksum, with zeros.
 TEST(TransportPackets, AreReadDespiteCarelessMaps) {
   for (const bool has_zeros : {false, true}) {
     SCOPED_TRACE(has_zeros);
