@@ -100,7 +100,7 @@ ResultCode ByteFeed::Start(Stretch stretch, const SourceChunk& jump, std::vector
   jump_ = jump;
   tables_ = std::move(tables);
   end_frame_ = 0;
-  zeros_wait_ = false;
+  zeros_held_back_ = false;
   return TQ_OK;
 }
 
@@ -191,9 +191,9 @@ uint32_t ByteFeed::ReadFile(std::span<uint8_t> room) {
   uint32_t written = read;
   while (written > 0 && room[written - 1] == 0) --written;
   if (written > 0) {
-    zeros_wait_ = written < read;
+    zeros_held_back_ = written < read;
     read = written;
-  } else if (read > 0 && IsEmptyFrom(file_.get(), reading_.position) && !std::exchange(zeros_wait_, false)) {
+  } else if (read > 0 && IsEmptyFrom(file_.get(), reading_.position) && !std::exchange(zeros_held_back_, false)) {
     return 0;
   }
   reading_.position += read;

@@ -70,8 +70,8 @@ class ByteFeed final : public FileFeed {
   // The part that is read after `reading_`. Set only if playback begins at a P frame: `reading_` is then the key frame
   // to which it refers, and `then_` begins with the P frame.
   std::optional<Stretch> then_;
-  bool zeros_wait_ = false;  // the zeros at the end of the last read were held back
-  uint64_t file_size_ = 0;   // the size of the file at the last read
+  bool zeros_held_back_ = false;  // the last read ended with zeros, which are read again
+  uint64_t file_size_ = 0;        // the size of the file at the last read
 };
 
 }  // namespace tessel

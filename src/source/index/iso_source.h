@@ -1,4 +1,4 @@
-// The index of MP4 files, which is read from their movie box when the file is opened.
+// The index of MP4 files. It is read from the movie box when a file is opened.
 #pragma once
 
 #include "format/mp4_boxes.h"
