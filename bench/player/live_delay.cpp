@@ -42,7 +42,7 @@ struct Trouble {
   bool pause = false;
   Seconds bursts = 0s;  // pictures arrive in bursts at this interval
   Seconds outage = 0s;  // how long nothing arrives, every five seconds
-  int feed_speed = 1;   // a recording is passed in at this speed, or if 0, as fast as it is accepted
+  int feed_speed = 1;   // if not 1, a recording is passed in at this speed, or if 0, as fast as it is accepted
 };
 
 const Trouble kTroubles[] = {

@@ -25,7 +25,7 @@ bool BeginsWithGroup(ByteSpan unread) {
 // Whether the bytes begin with a complete packet, or with something else. That may be bytes that the splitter will
 // skip, or the rest of a packet, since the splitter stops wherever a picture begins.
 bool BeginsWithPsPacket(ByteSpan unread) {
-  constexpr size_t kPackHeaderSize = 14;  // its last three bits are the number of stuffing bytes after it
+  constexpr size_t kPackHeaderSize = 14;  // the header's last three bits say how many stuffing bytes follow it
   if (unread.size() < kPesLengthEnd) return false;
   if (!BeginsWithStartCode(unread) || unread[3] < kPackStart) return true;
   if (unread[3] != kPackStart) return unread.size() >= PsUnitSize(unread);

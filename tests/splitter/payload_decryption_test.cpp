@@ -115,7 +115,7 @@ EncryptedStream MakeEncryptedStream() {
 
   // All regions are encrypted by a single call of openssl.
   std::vector<uint8_t> regions;
-  std::vector<std::pair<size_t, size_t>> places;  // the frame and offset of each block
+  std::vector<std::pair<size_t, size_t>> places;  // the frame index and offset of each block
   std::vector<std::vector<uint8_t>> encrypted;
   for (const AccessUnit& unit : units) {
     stream.frames.emplace_back(unit.bytes.begin(), unit.bytes.end());
@@ -182,7 +182,7 @@ TEST(EncryptedStream, PlaysOnceItsKeyIsSet) {
 }
 
 TEST_F(RecorderStreamTest, ReportsEncryptionAndDecryptsSound) {
-  using Reports = std::vector<std::pair<uint32_t, uint32_t>>;  // of pictures and of sound
+  using Reports = std::vector<std::pair<uint32_t, uint32_t>>;  // the encryption types of pictures and sound
   Reports reports;
   owner_.Callbacks().encrypt_type.Set(
       [](PlayerHandle, const _TQ_ENCRYPT_INFO_* info, void* user, int32_t) {

@@ -54,7 +54,7 @@ TEST_P(DamagedStreamTest, ResumesAtTheNextKeyFrame) {
   Feed(&damaged_splitter, stream, kRandomChunks);
   const auto left = damaged.Of(kPinVideo);
 
-  const size_t after = frames.size() - 20;  // the frames of the last two groups
+  const size_t after = frames.size() - 20;  // how many frames the last two groups have
   ASSERT_GE(left.size(), 10 + after);
   EXPECT_NE(left.size(), frames.size());
   for (size_t i = 0; i < 10; ++i) EXPECT_EQ(left[i].bytes, frames[i].bytes) << i;

@@ -57,7 +57,7 @@ const Case kCases[] = {
      },
      20, 20},
     {"LengthTooLarge", [](Stream* s) { StoreLe32(&s->bytes[s->groups[15] + 48 + 16], 30000); }, 15, 20},
-    {"LengthBeyondTheEndOfTheStream",  // and a picture size for which this length is plausible
+    {"LengthBeyondTheEndOfTheStream",  // with a picture size for which this length is plausible
      [](Stream* s) {
        StoreLe32(&s->bytes[s->groups[15] + 20], 4096 << 16 | 4096);
        StoreLe32(&s->bytes[s->groups[15] + 48 + 16], 20'000'000);
