@@ -313,7 +313,8 @@ void TimeByClock(std::vector<Column>& columns, Units units, int runs) {
   }
 }
 
-// Returns the kernel sets to measure. The MMX sets are skipped, because every x86-64 processor has a better one.
+// Returns the kernel sets to measure. The MMX and MMXEXT sets are skipped, because every x86-64 processor has a better
+// one.
 std::vector<AvcKernelSet> MainSets() {
   std::vector<AvcKernelSet> sets;
   for (const AvcKernelSet& set : AvcKernelSets()) {

@@ -1,4 +1,4 @@
-// A decoder of libavcodec, with which the benchmarks compare our decoders.
+// A libavcodec decoder, with which the benchmarks compare our own.
 #pragma once
 
 extern "C" {

@@ -24,7 +24,7 @@ double ChildrenMs() {
 
 void Pair(benchmark::State& state, const char* source, int32_t width, int32_t height) {
   const Yv12Layout layout(width, height);
-  // minterpolate needs another picture at the end.
+  // minterpolate needs further pictures at the end.
   const std::filesystem::path file = RawPictures(source, 2 * kPairs + 3);
   std::vector<uint8_t> clip = ReadAll(file), out(layout.size);
   const auto picture = [&](int number) { return &clip[number * layout.size]; };

@@ -18,7 +18,7 @@ class CFileSource final : public ISource {
   ~CFileSource() override { Close(); }
 
   ResultCode OpenFile(const char* path, bool* opened) override;
-  // Starts to list the key frames, if the application has asked for an index and none was stored.
+  // If the application has asked for an index, starts a thread that completes the index and then calls its callback.
   void StartIndex() override;
   ResultCode Close() override;  // waits for the index thread
 
