@@ -1,6 +1,6 @@
 // Compares our H.264 decoder with libavcodec. Prints how many pictures each of our main kernel sets decodes per second,
-// their ratios and the memory used. Our decoder also copies each picture out, which libavcodec doesn't.
-// `bench_avc [runs] [files]`; each file is a byte stream that begins with its SPS.
+// their ratios and the memory used. Our decoder also copies each picture out, which libavcodec doesn't. `bench_avc
+// [runs] [files]`; each file is a byte stream that begins with its SPS.
 //
 // Every decoder decodes the stream once before it is timed. With one thread, they take short turns and their CPU time
 // is measured, so the ratios are stable even on a busy machine. With four threads, the shortest run by wall-clock time

@@ -1,6 +1,6 @@
-// Compares the CPU time of our H.265 decoder, which uses libavcodec, with that of libavcodec itself. Both take
-// turns to decode ten seconds of a 1080p camera, at full speed and at 25 pictures a second like a live stream. The time
-// shown is that of our decoder, over all its threads.
+// Compares the CPU time of our H.265 decoder, which uses libavcodec, with that of libavcodec itself. Both take turns to
+// decode ten seconds of a 1080p camera, at full speed and at 25 pictures a second like a live stream. The time shown is
+// that of our decoder, over all its threads.
 #include <benchmark/benchmark.h>
 
 #include <chrono>

@@ -94,8 +94,8 @@ void ReportPace(benchmark::State& state, const std::vector<Playing::Shown>& show
   state.counters["worst_ms"] = worst_ms;
 }
 
-// Measures whether pictures are shown on time. The target is 10 seconds at speed 1 and 5 at speed 2, with 95 of
-// 100 pictures within 10 ms.
+// Measures whether pictures are shown on time. The target is 10 seconds at speed 1 and 5 at speed 2, with 95 of 100
+// pictures within 10 ms.
 void Pace(benchmark::State& state) {
   const int speed = static_cast<int>(state.range(0));
   const std::filesystem::path file = MakeRecording("mp4", kClipSeconds, 1280, 720);

@@ -9,7 +9,7 @@ namespace {
 constexpr int32_t kNoPort = -1;
 std::atomic<int32_t> g_exclusive_port = kNoPort;  // chosen by Kavra_PlaySound
 
-// Makes `to` the port with exclusive sound, unless another port has taken it from `from` meanwhile.
+// Makes `to` the port with exclusive sound, unless another port has taken it from `from` in the meantime.
 void PassExclusiveSound(int32_t from, int32_t to) { g_exclusive_port.compare_exchange_strong(from, to); }
 
 ResultCode SwitchSound(CPortRecord& record, bool on) {

@@ -17,7 +17,7 @@ void SeekTrail::OnUnit(const ParsedFrameInfo& info, size_t key_content, const Co
   if (info.frame_type == kFrameI) {
     keys_.push_back({info.frame_number, key_content});
     // Leading pictures are decoded after a key frame but shown before it. A seek to one of them starts at the key frame
-    // before that, so one more key frame is kept than there are groups with kept pictures.
+    // before that, so the key frame before the oldest group with kept pictures is kept too.
     while (keys_.size() > 2 && !pictures_.BeginBefore(keys_[2].number)) keys_.pop_front();
   }
   last_ = info;

@@ -8,8 +8,8 @@
 
 namespace tessel {
 
-// Returns the number of ticks per millisecond in the stamps of a container's pictures. Returns 0 for MP4, whose
-// stamps are exact times in milliseconds and are used unchanged.
+// Returns the number of ticks per millisecond in the stamps of a container's pictures. Returns 0 for MP4, whose stamps
+// are exact times in milliseconds and are used unchanged.
 constexpr uint32_t TicksPerMs(SystemFormat format) {
   switch (format) {
     case kFormatNative:

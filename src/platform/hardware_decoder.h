@@ -1,8 +1,8 @@
 // The functions that libtarnel.so must export to decode H.264 on a graphics card. The player loads this library from
 // the folder of libtessel.so. The project doesn't contain one, and its tests use a substitute.
 //
-// Only one thread at a time uses a handle, but meanwhile any other thread may call TNL_ReturnSurface. The player holds
-// locks when it calls TNL_ReturnSurface and TNL_DestroyHandle, so these two must not call the player.
+// Only one thread at a time uses a handle, but any other thread may call TNL_ReturnSurface at the same time. The player
+// holds locks when it calls TNL_ReturnSurface and TNL_DestroyHandle, so these two must not call the player.
 #pragma once
 
 #include <cstdint>

@@ -10,8 +10,8 @@ std::optional<WindowStatus> QueryWindow(uintptr_t window, bool waits) {
   return state;
 }
 
-// Applications clear a window shortly after it was uncovered or resized. Some also clear it at other times, which we
-// can't detect, so nothing is assumed to stay on the screen for more than 500 ms.
+// Applications clear a window shortly after it has been uncovered or resized. Some also clear it at other times, which
+// we can't detect, so nothing is assumed to stay on the screen for more than 500 ms.
 bool WindowsUnchangedSince(std::chrono::steady_clock::time_point time) {
   constexpr std::chrono::milliseconds kSettlingTime(200), kRepaintAfter(500);
   return time > std::chrono::steady_clock::now() - kRepaintAfter && time > XServer::LastChange() + kSettlingTime;

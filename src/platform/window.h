@@ -16,8 +16,8 @@ struct WindowStatus {
 // waits for the answer instead. Threads that pass on sound must not wait.
 std::optional<WindowStatus> QueryWindow(uintptr_t window, bool waits = false);
 
-// Whether all windows for which QueryWindow was called still show what was painted at `time`. Fast, because it
-// doesn't wait for the display server.
+// Whether all windows for which QueryWindow was called still show what was painted at `time`. Fast, because it doesn't
+// wait for the display server.
 bool WindowsUnchangedSince(std::chrono::steady_clock::time_point time);
 
 // Whether sending pictures to the windows can be slow, because the display server is on another machine or can't read

@@ -50,7 +50,7 @@ ResultCode CVideoDisplay::InputPrivateData(const uint8_t* data, uint32_t size, c
 }
 
 ResultCode CVideoDisplay::PutFrame(const uint8_t* data, uint32_t size, const DecodedFrameRecord& record) {
-  drop_layered_ = false;  // the next picture is not the one that a layered stream starts with
+  drop_layered_ = false;  // the first picture of a layered stream is dropped, but a seek has moved past it
   return pictures_.PutFrame(data, size, record);
 }
 

@@ -123,7 +123,7 @@ class SplitterBase : public ISplitter {
   bool started_ = false;
   bool lost_ = false;  // true if something has been lost since the last picture
   // True after a loss, until a picture arrives that refers to no other, or only to a key frame. Pre-record stores
-  // nothing meanwhile, because recordings can't mark gaps.
+  // nothing until then, because recordings can't mark gaps.
   bool broken_ = false;
   bool sound_only_ = false;
   std::atomic<bool> has_sound_{false};

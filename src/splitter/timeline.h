@@ -54,7 +54,8 @@ class Timeline {
   // Converts the time of sound back to the container's time.
   uint32_t AbsoluteAudioMs(uint32_t stamp_ms) const;
 
-  // The container's own stamp and number of the first picture. Both are empty until a picture has been placed.
+  // The container's own stamp and number of the first picture. Both are empty until a picture has been placed or
+  // BeginAtZero has been called.
   std::optional<uint32_t> first_stamp_ms() const { return Low32(video_zero_ms_); }
   std::optional<uint32_t> first_number() const { return Low32(first_number_); }
 

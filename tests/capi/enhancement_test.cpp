@@ -136,7 +136,8 @@ TEST_F(Enhancing, HasAnEffectForEachValue) {
   };
   for (const auto& c : cases) {
     Only(c.module);
-    ASSERT_EQ(SetValue(c.place, c.less), 0u);  // before the module's first picture; the next call is after it
+    // The first value is set before the module has processed a picture, the second one after.
+    ASSERT_EQ(SetValue(c.place, c.less), 0u);
     const double less = c.measure(Again());
     ASSERT_EQ(SetValue(c.place, c.more), 0u);
     EXPECT_GT(c.measure(Again()), less) << c.place;

@@ -24,7 +24,8 @@ class Snapshot : public testing::Test {
   std::string Size() const {
     return Output("ffprobe -v error -show_entries stream=width,height -of csv=p=0 " + Quoted(file_));
   }
-  // Returns the samples of the picture in the file. `format` has ffmpeg's options for the output.
+  // Returns the samples of the picture in the file. `format` contains ffmpeg's output options, and `input` those for
+  // reading a file without headers.
   std::string Samples(const std::string& format, const std::string& input = "") const {
     return Output("ffmpeg -nostdin -v error " + input + " -i " + Quoted(file_) + " -f rawvideo " + format + " -");
   }
@@ -83,7 +84,7 @@ TEST_F(Snapshot, ShowsTheCurrentPicture) {
   EXPECT_EQ(Size(), "80,64\n");
 }
 
-TEST_F(Snapshot, HasTheQualityThatWasSetUntilThePortIsClosed) {
+TEST_F(Snapshot, KeepsItsQualityUntilThePortIsClosed) {
   const Port port;
   const auto first_step = [&] {
     constexpr size_t kFirstQuantiserStep = 20;

@@ -119,7 +119,7 @@ std::vector<uint8_t> WithoutVui(ByteSpan unit) {
   bits.Skip(24);
   for (int i = 0; i < 4; ++i) bits.Ue();  // id, chroma format, bit depths
   bits.Skip(2);
-  for (int i = 0; i < 4; ++i) bits.Ue();  // frame numbers, order count type 0, references
+  for (int i = 0; i < 4; ++i) bits.Ue();  // size of frame numbers, order count type 0, size of order counts, references
   bits.Skip(1);
   bits.Ue();     // width
   bits.Ue();     // height

@@ -463,7 +463,7 @@ TEST(Load, AWallOfCamerasLosesNothing) {
   run(1s);  // opens files that the process keeps open, such as the connection to the display server
   const ptrdiff_t files = Count("/proc/self/fd"), threads = Count("/proc/self/task");
   run(Setting("TESSEL_LOAD_SECONDS", 8) * 1s);
-  // A thread stays in the list for a moment after it was joined.
+  // A thread stays in the list for a moment after it has been joined.
   const Clock::time_point limit = Clock::now() + 10s;
   while (Count("/proc/self/task") > threads && Clock::now() < limit) std::this_thread::sleep_for(10ms);
   EXPECT_LE(Count("/proc/self/task"), threads);

@@ -5,8 +5,8 @@
 namespace tessel::test {
 namespace {
 
-// A sequence parameter set written by hand. The picture rate follows scaling lists, predicted reference sets and
-// long-term references. ffmpeg's trace_headers reads the same values.
+// A sequence parameter set written by hand. The picture rate is stored after scaling lists, predicted reference sets
+// and long-term references. ffmpeg's trace_headers reads the same values.
 constexpr uint8_t kFullSequence[] = {0x42, 0x01, 0x03, 0x01, 0x60, 0x00, 0x00, 0x03, 0x00, 0x90, 0x00, 0x00, 0x03,
                                      0x00, 0x00, 0x03, 0x00, 0x5D, 0x00, 0x00, 0xA0, 0x03, 0xC0, 0x80, 0x11, 0x07,
                                      0xCB, 0x92, 0x57, 0x2B, 0xC9, 0x22, 0x5A, 0xB4, 0x45, 0x4D, 0x11, 0x19, 0x24,

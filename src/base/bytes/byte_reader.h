@@ -53,7 +53,7 @@ class ByteReader {
     const ByteSpan bytes = Take(4);
     return bytes.empty() ? 0 : LoadLe32(bytes.data());
   }
-  uint64_t L64() {
+  uint64_t L64() {  // past the end, the lower half may still be read
     const uint64_t low = L32();
     return low | uint64_t{L32()} << 32;
   }

@@ -39,7 +39,8 @@ class IEnhancement {
 
   virtual ResultCode SetModuConfig(int32_t modules, bool on) = 0;
   virtual ResultCode GetModuConfig(int32_t* modules) = 0;
-  // Sets the part of the picture to enhance, and rounds `rect` to what is possible. Null selects the whole picture.
+  // Sets the part of the picture to enhance, or the whole picture if `rect` is null. Rounds the edges in `rect` down to
+  // even numbers. Refuses sizes that are then not allowed (see Kavra_VIE_SetRegion).
   virtual ResultCode SetRegion(int32_t region, _TQ_RECT_* rect) = 0;
   virtual ResultCode SetParaConfig(const _KAVRA_VIE_DYNPARAM_* param) = 0;
   virtual ResultCode GetParaConfig(_KAVRA_VIE_DYNPARAM_* param) = 0;

@@ -72,7 +72,7 @@ class FrameNode {
 };
 
 // The nodes always belong to the queue, and allocate their memory on first use. A caller that uses a node across
-// several calls, such as read and pop, must keep other threads from popping or resetting meanwhile.
+// several calls, such as read and pop, must keep other threads from popping or resetting until it is done.
 class CDataQueue {
  public:
   enum Order {

@@ -30,7 +30,7 @@ void SysTimer::Run() {
   for (uint64_t seen = changed_.Look(); !stop_; seen = changed_.Look()) {
     const std::chrono::milliseconds period(period_ms_);
     const auto due = last + period, now = steady_clock::now();
-    if (now < due) {  // a new period starts at the last tick
+    if (now < due) {  // SetPeriod may end this wait early; the new period counts from the last tick
       changed_.Wait(seen, std::chrono::ceil<std::chrono::microseconds>(due - now));
     } else {
       last = now < due + period ? due : now;  // skips missed ticks instead of catching up in a burst

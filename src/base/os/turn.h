@@ -39,7 +39,7 @@ class Turn {
     explicit Hold(Turn& turn) : Guard(turn, turn.Take()) {}
   };
 
-  // Waits until no thread has the turn, but no longer than `most`. New steps may begin meanwhile.
+  // Waits until no thread has the turn, but no longer than `most`. New steps may begin in the meantime.
   void WaitForStep(std::chrono::milliseconds most) {
     std::unique_lock lock(mutex_);
     if (IsFree()) return;

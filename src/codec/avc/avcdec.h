@@ -104,10 +104,10 @@ CodecResult AVCDEC_EnableWatermark(AvcDecoder* decoder, bool on);
 CodecResult AVCDEC_SetBSliceDeblocking(AvcDecoder* decoder, bool on);
 
 // Submits one access unit (both fields of a field pair) as a byte stream with start codes. `io`, its input, its planes
-// and its frame_record belong to the decoder until the callback, or after kAvcStopped until AVCDEC_Flush or
-// AVCDEC_Destroy returns. The decoder modifies the input. It fills the planes at the coded size, without gaps between
-// rows and without cropping. Returns CODEC_BUSY if the unit was not accepted, either because two units per thread are
-// already waiting for their callbacks or because the decoder has stopped.
+// and its frame_record belong to the decoder until the callback. After kAvcStopped, they belong to it until
+// AVCDEC_Flush or AVCDEC_Destroy returns. The decoder modifies the input. It fills the planes at the coded size,
+// without gaps between rows and without cropping. Returns CODEC_BUSY if the unit was not accepted, either because two
+// units per thread are already waiting for their callbacks or because the decoder has stopped.
 CodecResult AVCDEC_Decode(AvcDecoder* decoder, VideoDecIo* io);
 // Waits until the decoder has finished with every submitted unit.
 CodecResult AVCDEC_Flush(AvcDecoder* decoder);

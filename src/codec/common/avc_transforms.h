@@ -8,7 +8,8 @@ namespace {
 
 namespace avc_transforms {
 
-// Loads eight levels for each half of a vector, and zeroes them in the buffer.
+// Loads eight levels into each 16-byte half of a vector, and zeroes them in the buffer. `apart` is the distance between
+// the levels of the two halves in the buffer.
 template <typename V = I16x8>
 LANES_INLINE V Take(int16_t* coef, int apart = 0) {
   const V levels = LoadHalves<V>(coef, apart);

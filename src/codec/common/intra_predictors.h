@@ -172,7 +172,7 @@ void Block(uint8_t* dst, ptrdiff_t step, const uint8_t* top, uint32_t avail) {
 
 // --- Whole macroblocks ---
 
-// The rows of a macroblock have 16 bytes. They contain one component (luma) or two alternating ones (chroma).
+// The rows of a macroblock are 16 bytes long. They contain one component (luma) or two alternating ones (chroma).
 
 inline void Fill(uint8_t* dst, ptrdiff_t step, int rows, U64x2 row) {
   for (int y = 0; y < rows; ++y) StoreBytes(dst + y * step, (U8x16)row);

@@ -27,8 +27,8 @@ class SliceReader {
   // have been removed.
   static SliceReader UpToStopBit(ByteSpan rbsp);
 
-  // Returns the next bits in the highest bits of a word. After Refill(), at least kRefilledBits of them are valid.
-  // Code that knows how many bits it needs can call Refill() once, and then only Window() and Drop().
+  // Returns the next bits in the highest bits of a word. After Refill(), at least kRefilledBits of them are valid. Code
+  // that knows how many bits it needs can call Refill() once, and then only Window() and Drop().
   uint64_t Window() const { return window_; }
   int BitsInWindow() const { return left_; }
   void Refill() {

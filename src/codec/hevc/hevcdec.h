@@ -66,7 +66,7 @@ struct HevcPictureReport {
 // otherwise. VideoDecIo::picture_order is always written.
 //
 // Without frame threads, the callback runs inside HEVCDEC_Decode, otherwise on a thread of the decoder. The decoder
-// holds no lock meanwhile. The callback must not throw.
+// holds no lock during the call. The callback must not throw.
 using HevcOutputCallback = void (*)(CodecResult result, VideoDecIo* io, HevcDecHandle* handle, int32_t context_index,
                                     void* user);
 

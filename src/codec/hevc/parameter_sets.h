@@ -24,9 +24,9 @@ const PpsHead* HEVCDEC_FindPps(const HevcPpsStore& store, uint32_t id);  // retu
 
 inline constexpr uint32_t kSliceTypeI = 2;  // B is 0 and P is 1
 
-// Reads the slice_type. Returns CODEC_OK, 0 if the slice is not the first of its picture, or HEVCDEC_PPS_REJECTED if
-// the probes don't accept its PPS id. `default_extra_bits` is used as num_extra_slice_header_bits if the PPS is
-// unknown.
+// Reads the slice_type and returns CODEC_OK. Returns 0 if the slice is not the first of its picture, and
+// HEVCDEC_PPS_REJECTED if the probes don't accept its PPS id. `default_extra_bits` is used as
+// num_extra_slice_header_bits if the PPS is unknown.
 CodecResult HEVCDEC_ReadSliceType(const HevcPpsStore& store, BitReader& slice, uint32_t nal_type,
                                   uint32_t default_extra_bits, uint32_t* slice_type);
 

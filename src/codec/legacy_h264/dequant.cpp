@@ -8,7 +8,7 @@ namespace {
 constexpr int kSteps40 = 40;
 constexpr int kRowOfQp0 = 8;     // the row of DequantTable40 for QP 0
 constexpr int kMinQp8x8 = 12;    // below this, the factors are not whole numbers
-constexpr int kMinChromaQp = 6;  // below this, the factor of the DC may be odd
+constexpr int kMinChromaQp = 6;  // below this, the chroma DC factor may be odd and could not be halved exactly
 
 // The 40-step scale uses this table instead of kNorm4x4.
 constexpr int kNorm40[6][3] = {{16, 26, 20}, {18, 29, 23}, {20, 32, 25}, {22, 36, 28}, {25, 40, 32}, {28, 45, 36}};

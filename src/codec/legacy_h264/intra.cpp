@@ -24,8 +24,8 @@ void Block8x8(uint8_t* dst, ptrdiff_t stride, const uint8_t* top, uint32_t avail
   PredictBlock<8, M>(dst, stride, {LoadBytes<8>(top), Column<uint8_t, 8>(dst - 1, stride), 0}, avail);
 }
 
-// Predicts a chroma block in DC mode (H.264 8.3.4). The upper right quarter is predicted from the row above if there
-// is one, the lower left quarter from the column to the left if there is one.
+// Predicts a chroma block in DC mode (H.264 8.3.4). The upper right quarter is predicted from the row above if there is
+// one, the lower left quarter from the column to the left if there is one.
 void ChromaDc(uint8_t* dst, ptrdiff_t stride, const uint8_t* top, uint32_t avail) {
   const auto quarter = [&](int column, int row, uint32_t preferred) {
     const uint32_t above = Sum(LoadAs<uint32_t>(top + 4 * column));

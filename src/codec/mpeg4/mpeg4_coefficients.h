@@ -5,7 +5,7 @@
 
 namespace tessel {
 
-// All functions expect blocks of zeros, and return false if a run extends beyond its block.
+// All functions expect blocks of zeros, and return false if a code is invalid or a run extends beyond its block.
 
 // Reads the levels of one block, starting at position `start` of the scan.
 bool Mpeg4DecodeIntraCoeffs(SliceReader& bits, int16_t* block, const uint8_t* scan, int start);

@@ -11,7 +11,7 @@ namespace tessel {
 
 // --- The access unit ---
 
-// Decodes the NAL units of an access unit, then returns the picture and makes it a reference.
+// Decodes the NAL units of an access unit, then copies the picture to `io` and makes it a reference.
 CodecResult SVACDEC_DecodeNalUnits(SvacDecoder& d, std::span<uint8_t> access_unit, VideoDecIo& io, SvacExtInfo& ext);
 
 // Reads a surveillance extension unit, which is a list of records that ends with 0x80. Each record begins with a type

@@ -31,13 +31,14 @@ class CHandlePool {
  private:
   void Reap();
 
-  std::mutex mutex_;  // guards `nodes_`; no player is created, used or destroyed under it
+  std::mutex mutex_;  // guards `nodes_` and their `retired`; no player is created, used or destroyed under it
   std::unordered_map<PlayerHandle, std::shared_ptr<HandlePoolNode>> nodes_;
 };
 
 inline bool IsValidHandle(PlayerHandle handle) { return CHandlePool::Get().Find(handle) != nullptr; }
 
-// Serialises the calls to a pooled handle. Callers must serialise their calls to a direct handle themselves.
+// Serialises the calls to a pooled handle. Callers must serialise their calls to a direct handle themselves (see
+// _THREAD_STATUS_ in tq.h).
 class CHandleLock {
  public:
   enum Use {

@@ -1,5 +1,5 @@
-// Pins are the two ends of a connection between modules. A unit is passed on by a plain function call on the
-// producer's thread.
+// Pins are the two ends of a connection between modules. A unit is passed on by a plain function call on the producer's
+// thread.
 #pragma once
 
 #include <array>

@@ -20,8 +20,8 @@ class CRenderer final : public StageModule<CRenderer, IRenderer, CRendererInput>
  public:
   explicit CRenderer(PlayerLink& player) : StageModule(player, *this) {}
 
-  // Returns the renderer, and creates it if necessary. The video renderer can only be created after a window was set
-  // for some region. Window 0 (no window) is enough: pictures are then queued for callbacks and snapshots.
+  // Returns the renderer, and creates it if necessary. The video renderer can only be created once a window has been
+  // set for some region. Window 0 (no window) is enough: pictures are then queued for callbacks and snapshots.
   std::shared_ptr<IRenderer> GetRenderer(MediaType kind, uint32_t channel) { return GetOrMake(kind, channel); }
 
   ResultCode SetVideoWindow(WindowHandle window, uint32_t region);           // also creates the video renderer

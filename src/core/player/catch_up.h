@@ -1,5 +1,5 @@
-// Brings a live view that has fallen behind back to real time. It shows only the newest picture until all queues are
-// empty, and then starts over. The caller must hold the display's turn.
+// Brings a live view back to real time after it has fallen behind. Shows only the newest picture until all queues are
+// empty. The next picture then becomes the anchor of the display's clock. The caller must hold the display's turn.
 #pragma once
 
 #include <cstdint>
@@ -16,9 +16,10 @@ class CatchUp {
    public:
     struct Pictures {
       uint32_t shown_stamp_ms = 0;  // the container's own stamp of the picture on the screen
-      uint32_t next_stamp_ms = 0;   // the stamp of the next picture, as the display's clock knows it
-      uint32_t queued = 0;          // used nodes of the display queue
-      uint32_t free = 0;            // unused nodes
+      // The next picture's stamp in the time of DisplayClock, which the splitter keeps continuous.
+      uint32_t next_stamp_ms = 0;
+      uint32_t queued = 0;  // used nodes of the display queue
+      uint32_t free = 0;    // unused nodes
     };
     virtual bool GetPictures(Pictures* pictures) = 0;  // returns false if no picture has been shown yet
     virtual bool SkipPicture() = 0;  // drops the next picture; returns false if it must stay, as the newest one must

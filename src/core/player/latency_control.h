@@ -1,7 +1,7 @@
 // Keeps a live view close to real time. It compares the stamps of the input with those of the pictures on the screen,
 // and shifts the display's clock in small steps to keep the lag at a target. The target follows the jitter of the
 // input, except in the native format, where it is fixed. A view that has fallen further behind must catch up: the
-// display skips what is queued and starts over.
+// display skips what is queued, and sets a new anchor for its clock.
 #pragma once
 
 #include <cstdint>

@@ -35,7 +35,7 @@ class Pump {
 
   // The caller of Restart and ReadBackwards must hold the turn, unless the thread is not running.
 
-  // Starts reading again after the chain was flushed. The end of a file will be reported again.
+  // Starts reading again after the chain has been flushed. The end of a file will be reported again.
   void Restart();
   // Makes the pump read a file backwards from this stamp on, until the next Restart.
   void ReadBackwards(uint32_t last_stamp_ms) { reverse_from_ms_ = last_stamp_ms; }

@@ -39,8 +39,8 @@ int64_t DistanceFromTarget(const DecodedFrameRecord& picture, const SeekTarget& 
 }
 
 // Whether the last picture before the target is shown, instead of the first one after it. `before` is the distance from
-// the target to that picture. If it is long, the recording has a gap here, in which no picture was on the screen.
-// The limit is fixed because many streams state no frame rate, or a wrong one.
+// the target to that picture. If it is long, the recording has a gap here, in which no picture was on the screen. The
+// limit is fixed because many streams state no frame rate, or a wrong one.
 bool Replaces(int64_t before, const SeekTarget& target) {
   constexpr int64_t kLongestIntervalMs = 1000;
   return target.LooksBack() && (target.kind != kPosTime || -before < kLongestIntervalMs);

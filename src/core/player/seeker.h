@@ -4,8 +4,7 @@
 // place, the decoder may return only records without data.
 //
 // If the wanted picture is lost, the last good one before it may be shown instead. That picture may be in an earlier
-// group, or the decoder may have skipped it on the way. In both cases, another run of the search goes straight
-// to it.
+// group, or the decoder may have skipped it on the way. In both cases, another run of the search goes straight to it.
 #pragma once
 
 #include <functional>

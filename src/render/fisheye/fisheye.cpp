@@ -13,7 +13,7 @@ namespace {
 using enum ViewKind;
 using Entries = FisheyeEntries;
 
-constexpr float kScanLeft = 0.2f, kScanRight = 0.8f;  // positions where a scan along a wall reverses
+constexpr float kScanLeft = 0.2f, kScanRight = 0.8f;  // where the scan of a wall-mounted camera reverses
 constexpr float kScanLost = 50;                       // beyond this position, a scan starts over
 
 struct KindRow {

@@ -57,7 +57,7 @@ class Fisheye final : public IFisheye {
     float range = 0;
     float scan_degrees = 0;
     std::array<uint8_t, 4> colour = {};
-    std::optional<float> scan_x;  // the last position of a scan along a wall; empty before the first
+    std::optional<float> scan_x;  // the last position in the scan of a wall-mounted camera; empty before the first
     bool scans_back = false;
 
     bool Turns() const { return correction == KAVRA_FEC_CORRECT_PTZ; }

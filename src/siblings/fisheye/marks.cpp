@@ -43,8 +43,8 @@ void TraceSquare(WindowPoint centre, cairo_t* context, ViewSize window) {
                   std::round(centre.y * window.height - kSquareSide / 2), kSquareSide, kSquareSide);
 }
 
-// Whether a direction is inside a border. Counts how often a ray crosses the border in the stereographic plane, because
-// the circle itself compresses what is near its rim.
+// Whether a direction is inside a border. Counts how many times a ray crosses the border in the stereographic plane,
+// because the circle itself compresses what is near its rim.
 bool Encloses(const std::vector<CirclePoint>& border, Direction direction) {
   const auto flat = [](Direction d) { return 1 / (1 + d.z) * d; };
   const Direction point = flat(direction);

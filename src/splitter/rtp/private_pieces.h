@@ -21,8 +21,8 @@ class PrivatePieces {
   static constexpr uint8_t kPayloadType = 112;
 
   // Takes one packet. Writes its descriptors to the three records, and returns the private data that it completes, if
-  // any. Some senders number packets of all kinds together. `is_next` says that the packet's number follows that of
-  // the last packet of any kind, so that nothing is missing.
+  // any. Some senders number packets of all kinds together. `is_next` says that the packet's number follows that of the
+  // last packet of any kind, so that nothing is missing.
   PrivatePiece Take(const RtpPacket& packet, bool is_next, DescriptorGlobalInfo* program, DescriptorTrackInfo* video,
                     DescriptorTrackInfo* audio);
   void Reset();

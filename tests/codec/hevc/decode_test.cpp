@@ -292,7 +292,7 @@ TEST(HevcDecodeTest, RejectsInvalidArguments) {
       {"too many threads", [](HevcDecParam& p) { p.thread_count = 9; }},
       {"unknown thread mode", [](HevcDecParam& p) { p.thread_mode = 2; }},
       {"no width", [](HevcDecParam& p) { p.width = 0; }},
-      {"too high", [](HevcDecParam& p) { p.height = kHevcMaxPicture + 1; }},
+      {"too tall", [](HevcDecParam& p) { p.height = kHevcMaxPicture + 1; }},
       {"too many references", [&](HevcDecParam&) { stream.ref_count = 33; }},
       {"coding tree blocks too small", [&](HevcDecParam&) { stream = {.log2_ctb_size = 2}; }},
       {"coding tree blocks too large", [&](HevcDecParam&) { stream = {.log2_ctb_size = 7}; }},

@@ -191,7 +191,7 @@ TEST_F(Modules, CreateANewDecoderForANewCodecWhileTheOldOneIsStillInUse) {
   EXPECT_THAT(TakeNotes(), ElementsAre("end of frame"));
 }
 
-TEST_F(Modules, AcceptPicturesOnlyAfterAWindowWasSet) {
+TEST_F(Modules, AcceptPicturesOnlyOnceAWindowIsSet) {
   CRenderer& renderer = chain_.renderer;
   DecodedFrameRecord record;
   const auto send = [&](FrameKind kind) {

@@ -696,7 +696,7 @@ TEST(Sound, DoesNotDelayTheLastPicturesIfItIsLongerThanTheVideo) {
 
 // --- An idle player uses no processor time ---
 
-// Returns how often each of the other threads has waited so far. Empty if one of them is not sleeping.
+// Returns how many times each of the other threads has waited so far. Empty if one of them is not sleeping.
 std::optional<std::vector<std::string>> WaitsOfSleepers() {
   std::vector<std::string> waits;
   for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {

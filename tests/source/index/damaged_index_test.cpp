@@ -1,5 +1,5 @@
-// Indexes damaged files, and then reads them with the help of the index. Whatever a file contains, this must
-// terminate and use little memory.
+// Indexes damaged files, and then reads them with the help of the index. Whatever a file contains, this must terminate
+// and use little memory.
 #include <gtest/gtest.h>
 
 #include <string>

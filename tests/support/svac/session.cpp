@@ -35,7 +35,8 @@ SvacSession::SvacSession(int width, int height, bool layers) {
 }
 
 CodecResult SvacSession::Decode(ByteSpan unit) {
-  const auto copy = std::make_unique_for_overwrite<uint8_t[]>(unit.size());  // never null, and without spare bytes
+  // Not a vector, whose data may be null, and whose spare capacity would hide reads past the end.
+  const auto copy = std::make_unique_for_overwrite<uint8_t[]>(unit.size());
   std::ranges::copy(unit, copy.get());
   io.input = copy.get();
   io.input_length = static_cast<uint32_t>(unit.size());

@@ -7,17 +7,17 @@
 
 namespace tessel::h264_strengths {
 
-inline constexpr uint32_t kEachRun = 0x01010101;
-inline constexpr uint32_t kStrong = 4 * kEachRun;
+inline constexpr uint32_t kEachByte = 0x01010101;  // multiplied by a strength, sets all four bytes of an edge to it
+inline constexpr uint32_t kStrong = 4 * kEachByte;
 
 // Returns a byte for each block in this column, from top to bottom: 1 if the block is coded, otherwise 0.
 inline uint32_t AlongColumn(uint32_t coded_blocks, int column) {
   const uint32_t bits = coded_blocks >> column & 0x1111, halves = (bits | bits << 8) & 0x00FF00FF;
-  return (halves | halves << 4) & kEachRun;
+  return (halves | halves << 4) & kEachByte;
 }
 // Returns a byte for each block in this row, from left to right: 1 if the block is coded, otherwise 0.
 inline uint32_t AlongRow(uint32_t coded_blocks, int row) {
-  return (coded_blocks >> 4 * row & 15) * 0x204081 & kEachRun;
+  return (coded_blocks >> 4 * row & 15) * 0x204081 & kEachByte;
 }
 
 inline bool MotionDiffers(const H264DeblockInput& in, int mb, int neighbour) {
@@ -38,10 +38,10 @@ template <bool kTop>
 inline uint32_t DeriveMbEdgeStrengths(const H264DeblockInput& in, int mb) {
   const int neighbour = mb - (kTop ? in.mb_width : 1);
   const H264MbRecord own = in.records[mb], other = in.records[neighbour];
-  if (own.intra() || other.intra()) return kTop && in.field_rules ? 3 * kEachRun : kStrong;
+  if (own.intra() || other.intra()) return kTop && in.field_rules ? 3 * kEachByte : kStrong;
   const uint32_t coded = kTop ? AlongRow(own.coded_blocks | other.coded_blocks >> 12, 0)
                               : AlongColumn(own.coded_blocks | other.coded_blocks >> 3, 0);
-  return 2 * coded + MotionDiffers(in, mb, neighbour) * (kEachRun - coded);
+  return 2 * coded + MotionDiffers(in, mb, neighbour) * (kEachByte - coded);
 }
 
 // Returns false and leaves `strengths` unchanged if no edge needs deblocking.
@@ -55,8 +55,8 @@ inline bool DeriveMbStrengths(const H264DeblockInput& in, int x, int y, H264MbSt
   strengths = {left, 0, 0, 0, top, 0, 0, 0};
   for (int edge = 1; edge < 4; ++edge) {
     if (in.transform8x8 && edge != 2) continue;
-    strengths[edge] = record.intra() ? 3 * kEachRun : 2 * AlongColumn(coded | coded << 1, edge);
-    strengths[4 + edge] = record.intra() ? 3 * kEachRun : 2 * AlongRow(coded | coded << 4, edge);
+    strengths[edge] = record.intra() ? 3 * kEachByte : 2 * AlongColumn(coded | coded << 1, edge);
+    strengths[4 + edge] = record.intra() ? 3 * kEachByte : 2 * AlongRow(coded | coded << 4, edge);
   }
   return true;
 }

@@ -75,7 +75,7 @@ SvacVector SVACDEC_MedianMv(const SvacRefList& list, int parity, const SvacMotio
 
 // --- Motion of B slices ---
 //
-// The decoder rejects B slices, so only tests call these functions, which complete the library. The caller fills in
+// The decoder rejects B slices, so these functions are part of the library, but used only by tests. The caller fills in
 // list 1 and the neighbours in its grid.
 
 void SVACDEC_DecodeMvL1(SvacDecoder& d, SvacPartition part, int ref_idx);

@@ -1,5 +1,5 @@
-// Keeps track of an encoder's reference pictures (H.264 8.2.4, 8.2.5), and generates random but valid list and
-// marking commands.
+// Keeps track of an encoder's reference pictures (H.264 8.2.4, 8.2.5), and generates random but valid list and marking
+// commands.
 #pragma once
 
 #include <array>
