@@ -159,8 +159,9 @@ bool XServer::AwaitAnswers(bool forever) {
   return false;
 }
 
-// Whether the server still hasn't answered a request that a thread has given up waiting for. No more requests are sent
-// to such a server. Otherwise they would fill up the connection, and a thread would wait for each of them.
+// Whether the server still hasn't answered a request that a thread has given up waiting for. Only threads that wait for
+// as long as necessary send more requests to such a server. Otherwise the requests would fill up the connection, and a
+// thread would wait for each of them.
 bool XServer::IsSilent() {
   const std::lock_guard lock(mutex_);
   if (unanswered_ == 0) return false;

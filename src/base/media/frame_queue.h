@@ -90,7 +90,7 @@ class CDataQueue {
 
   // Returns the next free node, to be filled in place and committed. Null if the queue is full or memory runs out.
   FrameNode* GetWriteNode();
-  bool CommitWriteNode();  // returns false if the node is empty
+  bool CommitWriteNode();  // returns false if the queue is full or the node is empty
 
   FrameNode* GetReadNode();       // the oldest node, or null if nothing can be read
   FrameNode* GetFollowingNode();  // the second oldest node, or null if it can't be read
@@ -107,9 +107,10 @@ class CDataQueue {
   uint32_t GetFreeCount();
   uint32_t GetUsedCount();  // includes the frames of the open block
 
-  void Reset();          // drops all frames but the held one; in reverse play, the next frames open a new block
-  void Reverse();        // reverses the open block and makes it readable
-  void DropAlternate();  // drops every second frame of the open block, to make room
+  void Reset();  // drops all frames but the held one; in reverse play, the next frames open a new block
+  // Reverses the open block, or all frames if there is none yet, and makes them readable. Does nothing with kInOrder.
+  void Reverse();
+  void DropAlternate();  // drops about every second frame of the open block, to make room
 
   // Finds the frame with exactly this stamp. It may be the oldest one, which another thread may be showing.
   ResultCode FindByStamp(uint32_t stamp_ms, FrameNode** found);

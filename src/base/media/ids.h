@@ -37,12 +37,12 @@ enum CodecId : uint32_t {
   kCodecG726 = 0x7260,
   kCodecG726b = 0x7261,
   kCodecG726At16k = 0x7262,
-  // The following codecs are accepted, but not decoded.
+  // Sound in the following four codecs is recognised, but not decoded.
   kCodecWave = 0x1000,  // uncompressed samples, in AVI files and older media headers
   kCodecSilent1 = 0x3000,
   kCodecSilent2 = 0x7231,
   kCodecSilent3 = 0x7290,
-  kCodecPrivate = 0xBDBF,
+  kCodecPrivate = 0xBDBF,  // private data of the cameras, such as analysis results
 };
 
 enum class CodecKind { kNone, kVideo, kAudio, kPrivate };

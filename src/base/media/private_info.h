@@ -65,7 +65,7 @@ struct PrivateInfoRecord {
   struct Rule {
     uint8_t id;  // not used for combined rules
     uint8_t mode;
-    uint8_t extension[6];  // for combined rules: their number, then their identifiers
+    uint8_t extension[6];  // for combined rules: how many there are, then their identifiers
     uint32_t rule_mask;
     uint32_t parameters[4];  // integers or floats, depending on rule_mask
     uint8_t unused[8];

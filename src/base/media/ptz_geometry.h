@@ -21,8 +21,8 @@ ResultCode DragPosition(const tagFECParam& view, tagPTZParam start, tagPTZParam 
                         float* y);
 
 // Converts the end of a drag for DragPosition. It changes only if `view` is a PTZ view and `dragged_in`, in whose
-// window the pointer was dragged, is a wide view of a camera on a floor or ceiling. The movement in one coordinate is
-// then reversed, and on a floor also doubled, because the PTZ view has to move in the opposite direction.
+// window the pointer was dragged, is a wide view of a camera on a floor or ceiling. The PTZ view then has to move in
+// the opposite direction, so the movement in one coordinate is reversed, and on a floor also doubled.
 tagPTZParam MirrorDrag(const tagFECParam& view, const tagFECParam& dragged_in, tagPTZParam from, tagPTZParam to);
 
 }  // namespace tessel

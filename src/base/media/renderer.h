@@ -1,5 +1,5 @@
-// A renderer queues decoded units and shows or plays them when they are due. Operations that a renderer lacks return
-// TQ_ERR_NOT_SUPPORTED and change nothing.
+// A renderer queues decoded units and shows or plays them when they are due. Operations that a renderer lacks change
+// nothing, and most of them return TQ_ERR_NOT_SUPPORTED.
 #pragma once
 
 #include <chrono>
@@ -38,7 +38,7 @@ class IRenderer {
   // Queues a unit. TQ_ERR_NO_ROOM means that the queue is full and the caller must try again.
   virtual ResultCode InputData(const uint8_t* data, uint32_t size, const UnitInfo& info) = 0;
   virtual ResultCode InputPrivateData(const uint8_t*, uint32_t, const DecodedFrameRecord&) { return kNo; }
-  // Puts a picture that a seek has found straight into the display queue, with the private data that belongs to it.
+  // Adds the picture that a seek has found, and the private data that belongs to it, to the display queue.
   virtual ResultCode PutFrame(const uint8_t*, uint32_t, const DecodedFrameRecord&) { return kNo; }
   // Called in reverse play when a group of pictures is complete, so that its last picture is shown next. Returns false
   // in forward play.

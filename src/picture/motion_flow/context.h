@@ -30,7 +30,7 @@ struct MotionVector {
   }
 };
 
-// The state of an engine. Motion is only detected in the band, the middle part of the picture that consists of complete
+// The state of an engine. Motion is detected only in the band, the middle part of the picture that consists of complete
 // rows of macroblocks. Only the interior of the band is searched. Its border, which is two columns wide and one row
 // high, gets the vectors of the neighbouring macroblocks.
 struct MotionFlowContext {

@@ -102,8 +102,8 @@ void ReduceNoise(const Plane& luma, int strength, void* scratch) {
   }
 }
 
-// Amplifies the difference between each sample and the mean of the box around it. The sums of the boxes are updated
-// from row to row and from column to column, so the time does not depend on the radius.
+// Amplifies the difference between each sample and the mean of the box around it, if it exceeds the threshold. The sums
+// of the boxes are updated from row to row and from column to column, so the time does not depend on the radius.
 void Sharpen(const Plane& luma, int strength, int radius, int threshold, void* scratch) {
   const Scratch plain(luma, radius, scratch);
   const int side = 2 * radius + 1, columns = luma.width + 2 * radius;

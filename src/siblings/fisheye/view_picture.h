@@ -39,8 +39,8 @@ struct FisheyePicture {
   Circle circle;
 };
 
-// Stores for each sample of a view's plane from which four samples of the picture it is interpolated: the offset of the
-// upper left one, and the exact position between the four.
+// Stores where the samples of a view's plane come from. Each is interpolated between four samples of the picture, for
+// which the table has the offset of the upper left one and the exact position between the four.
 class SampleTable {
  public:
   void Make(const Projection& projection, const Circle& circle, ViewSize source, ViewSize target);
