@@ -45,7 +45,8 @@ class IRenderer {
   virtual bool ReverseGroup() { return false; }
   virtual ResultCode GetBufferValue(_TQ_BUFFER_ kind, uint32_t* value) = 0;
   virtual ResultCode ResetBuffer(_TQ_BUFFER_ kind) = 0;
-  virtual ResultCode Reset() = 0;                         // drops everything that came from the stream
+  // Drops everything that came from the stream, except sound that the output already has.
+  virtual ResultCode Reset() = 0;
   virtual void ForgetInput() {}                           // drops the private data of the last input, but no settings
   virtual ResultCode ClearShownFrame() { return TQ_OK; }  // forgets the last frame shown
   virtual ResultCode SetStopped(bool) { return kNo; }
