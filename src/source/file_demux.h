@@ -50,7 +50,7 @@ class BufferedDemux : public IFileDemux {
 
  private:
   std::unique_ptr<CStreamBuffer> buffer_;
-  uint32_t taken_ = 0;  // how much the last call has read, which stays in the buffer until the next one
+  uint32_t taken_ = 0;  // how many bytes the last call has read; they stay in the buffer until the next one
 };
 
 class CZorDefDemux final : public BufferedDemux {

@@ -28,7 +28,7 @@ class FileFeed {
   virtual ResultCode ReadSegment() = 0;
 
   // The functions below are thread-safe.
-  virtual float Progress() const { return 0; }  // how much of the file has been read, from 0 to 1
+  virtual float Progress() const { return 0; }  // the reading position, from 0 to 1; always 0 for MP4
   virtual void SetBufferSize(uint32_t /*bytes*/) {}
   virtual uint32_t GetBufferSize() const { return 0; }  // 0 if there is no buffer
 };

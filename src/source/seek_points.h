@@ -9,8 +9,8 @@
 namespace tessel {
 
 // Returns the key frame to which an entry of the list refers, if the entry is a P frame. In recordings whose index
-// lists P frames, a pack contains a stream map only if it begins a key frame. The size is 0 if the entry is a key frame
-// itself, or if no key frame precedes it.
+// lists P frames, a pack contains a stream map only if a key frame begins in it. The `size` of the result is 0 if the
+// entry is a key frame itself, or if no key frame precedes it.
 KeyFrameEntry::Reference FindReference(SysFile* file, const CKeyFrameList& list, size_t index);
 
 // Returns the distance in bytes from a key frame back to its stream map, which specifies the codec. Returns 0 if there

@@ -34,8 +34,8 @@ bool BeginsWithPsPacket(ByteSpan unread) {
 
 bool BeginsWithTsPacket(ByteSpan unread) { return unread.size() >= kTsPacketSize && unread[0] == kTsSyncByte; }
 
-// Tests the bytes after the media header, which the buffer contains until the pump runs. If the application passes in a
-// whole recording, there is a second header.
+// Skips the media header, which is in the buffer until the pump runs, and tests the bytes after it. If the application
+// passes in a whole recording, there is a second header.
 template <UnitTest kTest>
 bool AfterHeader(ByteSpan unread) {
   MediaHeader header;

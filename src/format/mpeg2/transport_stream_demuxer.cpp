@@ -93,7 +93,7 @@ void TransportStreamDemuxer::LosePartialPacket(PsTsDemuxIo* io) {
   if (std::exchange(ends_in_packet_, false)) Lose(io);
 }
 
-// Skips the packets of a picture that an index doesn't need.
+// Skips packets with the rest of a picture, which an index doesn't need.
 void TransportStreamDemuxer::SkipPackets(PsTsDemuxIo* io) {
   PsTsStreamRecord& stream = *last_stream_;
   const size_t skipped = stream.counter.Skip(stream.id, io->data);

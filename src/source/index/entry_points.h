@@ -1,5 +1,5 @@
-// Finds the pictures at which decoding can begin. Not every intra picture is suitable, because those after it may refer
-// to pictures before it.
+// Finds the pictures at which decoding can begin. Not every intra picture is suitable, because pictures after it may
+// refer to ones before it.
 #pragma once
 
 #include "base/bytes/byte_reader.h"

@@ -36,7 +36,7 @@ class IndexBuilder {
 
  private:
   void MeasureEntry(uint64_t end);
-  void EndGroup();  // stores the time of the last picture in the last entry of the list
+  void EndGroup();  // stores the time and date of the last picture in the last entry of the list
   bool IsListed(const IndexedPicture& picture);
   void AddKeyFrame(const IndexedPicture& picture);
 

@@ -44,8 +44,8 @@ class IIndexSource {
   // The functions below read through a frame reader and must be called on one thread. They have a file position of
   // their own, so they don't disturb the scan.
   void SetDemux(IFileDemux* demux) { demux_ = demux; }
-  // Moves to the key frame at or before a time, frame number or date. Returns TQ_ERR_ORDER until the scan is done, and
-  // TQ_ERR_NOT_FOUND if there is no such key frame.
+  // Moves to the key frame from which the picture at a time, frame number or date is decoded. Returns TQ_ERR_ORDER
+  // until the scan is done, and TQ_ERR_NOT_FOUND if there is no such key frame.
   ResultCode Locate(_TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place, KeyFrameEntry* found);
   int64_t Seek(int64_t distance, int origin);  // like SYS_SeekFile
   // Passes the next bytes to the frame reader and returns its result. Returns TQ_ERR_END_OF_DATA if there are none.

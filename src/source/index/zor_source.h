@@ -15,7 +15,7 @@ class CZorSource final : public IIndexSource {
 
   void Restart(bool counts_all);          // must be called after moving in the file
   bool NextPicture(ZorPayload* picture);  // returns false at the end of the file
-  // Returns the offset of the picture's group.
+  // Returns the offset of the group of a picture. Must be called before the next call of NextPicture.
   uint64_t OffsetOf(const ZorPayload& picture) const { return file_.Position() - picture.group_size; }
 
   ZorParseContext parser_;
