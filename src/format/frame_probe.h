@@ -41,10 +41,10 @@ inline constexpr size_t kLongestEmptyMpeg4Picture = 10;
 // must begin with a start code (SVAC with the 4-byte form), JPEG pictures with their start marker, and legacy H.264
 // units with their 20-byte picture header.
 //
-// Returns TQ_ERR_NOT_SUPPORTED if the codec is unknown or the type of the picture can't be determined. Returns
-// TQ_ERR_PARAM if the unit doesn't begin as described above, or if it is MPEG-4 and seems to be damaged. In both cases,
-// `info` may already contain values from parameter sets. An H.265 unit without slices returns TQ_OK and leaves
-// frame_type unchanged.
+// Returns TQ_ERR_NOT_SUPPORTED if the codec is unknown or the type of the picture can't be determined, as in legacy
+// H.264 without a valid picture header. Returns TQ_ERR_PARAM if a unit of another codec doesn't begin as described
+// above, or if it is MPEG-4 and seems to be damaged. In both cases, `info` may already contain values from parameter
+// sets. An H.265 unit without slices returns TQ_OK and leaves frame_type unchanged.
 ResultCode GetFrameInfo(CodecId codec, ByteSpan frame, FrameProbeInfo* info);
 
 // Sets `field` and `temporal_reference` from an MPEG-2 picture header, which is passed without its start code.

@@ -15,7 +15,7 @@ namespace tessel {
 class Watermark {
  public:
   // Stores the bytes of a picture from which the key of its watermark is derived. Returns false for a JPEG picture
-  // without a scan, which can't be shown either.
+  // without a scan, which can't be shown.
   bool Capture(CodecId codec, ByteSpan frame, uint32_t stamp_ms);
   void Forget() { stamp_ms_.reset(); }
 

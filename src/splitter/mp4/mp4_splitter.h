@@ -19,7 +19,7 @@ class CMPEG4Splitter final : public SplitterBase {
   ResultCode Close() override;
 
  private:
-  // Reads the frame with this number, counted from 1, or the next frame if `number` is 0.
+  // Reads the picture with this number, counted from 1, or the next frame if `number` is 0.
   ResultCode ReadFrame(uint32_t number, bool pictures_only);
   ResultCode TakeVideo(const IsoFrameInfo& info);
   void TakeAudio(const IsoFrameInfo& info);
