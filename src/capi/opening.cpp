@@ -60,8 +60,8 @@ bool IsMediaHeader(const uint8_t* data, uint32_t length) {
   return magic == "IMOZ" || magic == "4HOZ" || magic == "4MQZ";
 }
 
-// Reopens the stream if `header` differs from its current one. This removes most callbacks, but keeps the port's
-// settings.
+// Reopens the stream, unless `header` states the formats that the stream already has. Reopening removes most callbacks,
+// but keeps the port's settings.
 ResultCode InputHeader(CPortRecord& record, const uint8_t* header) {
   if (record.open_mode != OpenMode::kStream) return TQ_ERR_ORDER;
   bool same = false;

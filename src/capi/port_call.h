@@ -17,7 +17,7 @@ inline constexpr uint32_t kNoValue = 0xFFFFFFFF;
 
 // The kinds of exported functions, which behave differently inside a callback. docs/architecture.md explains the rules.
 enum CallKind {
-  kQuery,       // queries and snapshots, which work at once even in the player's own callbacks
+  kQuery,       // queries and snapshots, which are answered at once in the player's own callbacks
   kControl,     // settings, input and play control, which are refused if they might wait for the calling thread
   kRegister,    // registration of a callback, which waits until other threads have left the old one
   kEndThreads,  // anything that ends threads of the player, which is refused in the player's own callbacks

@@ -15,7 +15,8 @@ ResultCode ApplySoundSwitch(const CPortRecord& record);
 // Turns off the port's sound, whichever function has turned it on. Defined in sound.cpp.
 void TurnSoundOff(CPortRecord& record);
 
-// Set the callbacks that are kept when a stream continues with another media header. Defined in callback_exports.cpp.
+// SetDraw and SetAddition register the application's functions for drawing and for additional data. They are also
+// called to restore these functions when a stream continues with another media header. Defined in callback_exports.cpp.
 ResultCode SetDraw(CPortRecord& record, uint32_t region, const AppCallback<KAVRA_DRAW_CB>::Value& value);
 ResultCode SetAddition(CPortRecord& record, uint32_t kind, const AppCallback<KAVRA_ADDITION_DATA_CB>::Value& value);
 

@@ -261,7 +261,7 @@ Ms Display::Repaint(Ms now, bool black) {
 
 // --- The timer ---
 
-// Runs on each tick. Shows only pictures, because the pump passes on the sound in this mode.
+// Runs on each tick. Handles only pictures, because the pump passes on the sound in this mode.
 void Display::TimerDisplay(_TQ_TIMER_ type) try {
   const Turn::Step step(turn_);
   if (!step) return;

@@ -19,7 +19,7 @@ void ModuleChain::FlushModules(const SeekPlace& place) {
 
 void ModuleChain::ReleaseChannels() {
   source.ReleaseChannels();
-  splitter.CloseChannel();  // first, so that the splitter's own thread does not hold the last reference to it
+  splitter.CloseChannel();  // before the release, so that the splitter's own thread can't hold the last reference
   splitter.ReleaseChannels();
   decoder.ReleaseChannels();
   renderer.ForgetInput();

@@ -73,7 +73,7 @@ Ms MotionFlowThread::MotionFlowLoop() {
   } else if (MotionFlowInterpolate(picture.record)) {
     work_->halfway_queued = true;
   } else {
-    MOTIONFLOW_Destroy(work_->engine);  // only resets the engine, which has not seen this picture
+    MOTIONFLOW_Destroy(work_->engine);  // despite its name, only prepares the engine for a new sequence of pictures
     chain_.renderer.PassDiverted(picture.record.frame_rate);
   }
   chain_.link.display_bell.Ring();

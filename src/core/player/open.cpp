@@ -49,8 +49,8 @@ void CPlayer::ForgetInput() {
   pump_.Restart();
 }
 
-// Prepares the player for another input. A stopped player keeps its settings, windows and callbacks. One whose input is
-// still open is closed first, which resets them.
+// Prepares the player for another input. A stopped player keeps its settings, windows and callbacks. One that is open
+// but not stopped is closed first, which resets them.
 ResultCode CPlayer::PrepareForInput() {
   if (status_.state == kStopped) {
     const Control control(*this, Control::kThreads);

@@ -58,7 +58,7 @@ struct PlayStatus {
   std::atomic<bool> sync_member{false};
   // True if reverse play must be set up again before it continues, because of a seek or step while it was paused.
   std::atomic<bool> reverse_waits{false};
-  std::atomic<bool> audible{false};  // sound is on, and the player plays forwards at normal speed or is paused
+  std::atomic<bool> audible{false};  // sound is on, and forward play at normal speed is running or paused
 };
 
 }  // namespace tessel

@@ -36,8 +36,8 @@ class CPlayer {
 
   // Opening and input (open.cpp).
   ResultCode OpenFile(const char* path);
-  // Also accepts a header that is missing or has no known magic number. The format is then found by probing the bytes
-  // that follow, and playing starts by itself.
+  // Also accepts a header that is missing or incomplete, or has no known magic number. The format is then found by
+  // probing the bytes that follow, and playing starts by itself.
   ResultCode OpenStream(const uint8_t* header, uint32_t length);
   // Continues playing with a new header. Settings, windows and callbacks are kept.
   ResultCode ReopenStream(const uint8_t* header, uint32_t length);

@@ -241,7 +241,7 @@ Ms Pump::Drain() {
   if (end_reported_) return kIdle;
   if (!IsPlaybackFinished()) return kPoll;
   end_reported_ = true;
-  chain_.link.display_bell.Ring();  // a step may be waiting for a picture
+  chain_.link.display_bell.Ring();  // FrameForward may be waiting for a picture
   return kAtOnce;
 }
 

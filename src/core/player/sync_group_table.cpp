@@ -104,8 +104,8 @@ SyncGroupTable::Answer SyncGroupTable::CompareSyncTime(Member& member, const Hea
   std::optional<Anchor>& anchor = group.anchors[backwards];
   const auto ahead = [&] { return Ms(static_cast<double>(Distance(anchor->time_ms, *time_ms, backwards))); };
   const auto until_due = [&] { return anchor->reading + ahead() / SpeedFactor(speed) - now; };
-  // A member is also an hour late if its recording is an hour behind, for example after a seek. Its clock was only set
-  // back if its dates have changed by an hour relative to its stamps.
+  // A member is also an hour late if its recording is an hour behind, for example after a seek. If its clock was set
+  // back, its dates have also changed by an hour relative to its stamps.
   const bool was_set_back = last_offset_ms && IsAnHour(Distance(*place.offset_ms, *last_offset_ms, backwards));
   if (anchor && in_step && was_set_back && IsAnHour(std::llround(-until_due().count() * SpeedFactor(speed)))) {
     // The whole group changes to the clock that was set back.

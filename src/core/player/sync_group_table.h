@@ -24,8 +24,8 @@ class SyncGroupTable {
  public:
   static constexpr uint32_t kGroups = 4, kSlots = 16;
   static constexpr Ms kLongestWait{30000};
-  // How far in the future a new anchor is set. Commands reach the members one by one, and without this delay the first
-  // member would show a picture before the others have reported theirs.
+  // When a group starts or restarts, its anchor is set this far in the future. Commands reach the members one by one,
+  // and without this delay the first member would show a picture before the others have reported theirs.
   static constexpr Ms kGather{20};
   // For this long after a new anchor, no member is treated as far ahead. A seek of the whole group takes time, because
   // it reaches the members one by one.
