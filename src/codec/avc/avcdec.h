@@ -112,9 +112,9 @@ CodecResult AVCDEC_Decode(AvcDecoder* decoder, VideoDecIo* io);
 // Waits until the decoder has finished with every submitted unit.
 CodecResult AVCDEC_Flush(AvcDecoder* decoder);
 
-// Points `block` to the data that is hidden in the current picture. Returns its size, 0 if nothing was extracted, or an
-// error. Must be called inside the output callback, with the callback's context index. In an I picture without hidden
-// data, `block` points to meaningless bytes.
+// Points `block` to the data that is hidden in the current picture. Returns the size of the data, which is 0 if nothing
+// was extracted, or an error code. Must be called inside the output callback, with the callback's context index. In an
+// I picture without hidden data, `block` points to meaningless bytes.
 uint32_t AVCDEC_GetWatermark(AvcDecoder* decoder, int32_t context_index, const uint8_t** block);
 
 // Reads an SPS NAL unit, which begins with its header byte. Any result but CODEC_OK means that this decoder cannot

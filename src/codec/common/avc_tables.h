@@ -1,4 +1,5 @@
-// The tables of H.264 that are indexed by QP, and its coded block patterns. Legacy H.264 and SVAC use some of them.
+// H.264's tables for quantisation, deblocking and coded_block_pattern, and its flags for available neighbours. Legacy
+// H.264 and SVAC use some of them.
 #pragma once
 
 #include <algorithm>

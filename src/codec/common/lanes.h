@@ -37,8 +37,8 @@ using I32x4 = int32_t __attribute__((vector_size(16)));
 using U32x4 = uint32_t __attribute__((vector_size(16)));
 using U64x2 = uint64_t __attribute__((vector_size(16)));
 
-// How many 16-bit lanes a kernel uses at once, or kPlainLoops if it doesn't use vectors. The MMX and SSE kernel sets
-// use the lower half of a 128-bit register instead of an MMX register, so no EMMS is needed.
+// How many 16-bit lanes a kernel uses at once, or kPlainLoops if it doesn't use vectors. With kHalfRegister, it uses
+// the lower half of a 128-bit register instead of an MMX register, so no EMMS is needed.
 inline constexpr int kPlainLoops = 0, kHalfRegister = 4, kWholeRegister = 8;
 
 // A vector of 32 bytes consists of two halves of 16 bytes. Packs, zips and shuffles work within each half.

@@ -23,8 +23,8 @@ class SliceReader {
   SliceReader() = default;
   // Creates a reader that ends after the last byte.
   explicit SliceReader(ByteSpan bytes) : data_(bytes.data()), size_(bytes.size()), end_(8 * size_) {}
-  // Creates a reader that ends at the last bit that is set, which is H.264's rbsp_stop_one_bit. Emulation bytes must
-  // have been removed.
+  // Creates a reader that ends before the last bit that is set, which is H.264's rbsp_stop_one_bit. Emulation bytes
+  // must have been removed.
   static SliceReader UpToStopBit(ByteSpan rbsp);
 
   // Returns the next bits in the highest bits of a word. After Refill(), at least kRefilledBits of them are valid. Code

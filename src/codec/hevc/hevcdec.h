@@ -54,8 +54,8 @@ struct HevcDecParam {
 // What VideoDecIo::frame_record points to. Written only if the result is CODEC_OK.
 struct HevcPictureReport {
   bool order_restart = false;  // picture_order restarts with this picture
-  // The planes hold the previous picture again, because this one is not to be shown or can't be decoded. That happens,
-  // for example, with leading pictures after the key frame at which decoding began.
+  // The planes hold the previous picture again, because this one is not to be shown, or because it is a leading picture
+  // whose references are missing. Such pictures can follow the key frame at which decoding began.
   bool repeated = false;
 };
 

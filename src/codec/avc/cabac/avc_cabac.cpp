@@ -286,7 +286,8 @@ class CabacSource : public AvcElementSource {
     return static_cast<int16_t>((magnitude ^ sign) - sign);
   }
 
-  // Reads one component of a vector difference. `near` is the sum of its magnitudes in the neighbouring blocks.
+  // Reads one component of a vector difference. `near` is the sum of the magnitudes that this component has in the left
+  // and upper blocks.
   [[gnu::always_inline]] int16_t AVCDEC_cabad_mvd(AvcCabacEngine& engine, int context, uint32_t near) {
     if (!engine.Decision(states_[context + (near > 2) + (near > 32)])) return 0;
     int value = 1;

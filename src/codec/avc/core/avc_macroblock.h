@@ -195,7 +195,7 @@ class AvcMacroblockLayer {
       (mb.mb_type & kMbTransform8x8) != 0 ? ReadIntraModes<2>() : ReadIntraModes<1>();
     } else {
       // The 24 types combine 4 prediction modes, 3 chroma patterns and 2 luma patterns. The mode changes fastest.
-      static constexpr uint8_t kModes[4] = {2, 1, 0, 3};  // the kernels' number of each Intra16x16PredMode
+      static constexpr uint8_t kModes[4] = {2, 1, 0, 3};  // the kernel's index for each Intra16x16PredMode
       mb.mb_type = kMbIntra16x16;
       mb.cbp = static_cast<uint16_t>((type - 1) / 4 % 3 * kCbpChromaDc | (type - 1) / 12 * kCbpLuma);
       c_.i16x16_mode = kModes[(type - 1) % 4];

@@ -224,7 +224,7 @@ CodecResult AVCDEC_DecodeAccessUnit(AvcDecoder& decoder, AvcPictureJob& job, Vid
   }
   if (!decoded) {
     if (unit.is_reference) return kAvcStopped;
-    // The next picture, unless it has already started, is decoded as if this one had never existed.
+    // Apart from its parameter sets, this picture must not affect the next one, unless that has already started.
     if (!unit.token_passed) job.next_sequence = decoder.parse_state.sequence;
   }
   if (!unit.token_passed) AVCDEC_transfer_handle(decoder, job);

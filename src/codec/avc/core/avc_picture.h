@@ -50,8 +50,8 @@ struct AvcPictureJob {
 };
 
 // Decodes one access unit into the planes of `io`. The caller must hold the parse token. This function passes it on,
-// but may not have done so if it returns kAvcStopped. Returns the result that the output callback would report with
-// tolerate_errors.
+// unless decoding fails with kAvcStopped before the references of the next picture are known. Returns the result that
+// the output callback would report with tolerate_errors.
 CodecResult AVCDEC_DecodeAccessUnit(AvcDecoder& decoder, AvcPictureJob& job, VideoDecIo& io);
 
 }  // namespace tessel

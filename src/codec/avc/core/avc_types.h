@@ -33,7 +33,7 @@ enum AvcMbType : uint16_t {
   kMbP1L0 = 0x2000,        // partition 1 has a coded vector for list 0
   kMbP0L1 = 0x4000,        // partition 0 has a coded vector for list 1
   kMbP1L1 = 0x8000,        // partition 1 has a coded vector for list 1
-  kMbCodedMotion = kMbP0L0 | kMbP1L0 | kMbP0L1 | kMbP1L1,  // also set if there are four partitions
+  kMbCodedMotion = kMbP0L0 | kMbP1L0 | kMbP0L1 | kMbP1L1,  // all set if there are four partitions
 };
 inline constexpr int kMbChromaModeShift = 8;
 

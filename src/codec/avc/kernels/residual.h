@@ -118,8 +118,8 @@ LANES_INLINE void AddPair(uint8_t* dst, ptrdiff_t step, BlockPair<V> pair) {
   AddRows<Bytes>(dst, step, Butterfly(Riffle<L, 2>(Butterfly(pair))));
 }
 
-// Adds the residual of blocks that only have a DC to four rows of 16 bytes. `left` and `right` hold the DC for each
-// byte.
+// Adds the residual to four rows of 16 bytes, in blocks without AC levels. `left` holds the DC for each of the first
+// eight bytes of a row, and `right` for each of the others.
 LANES_INLINE void AddDc(uint8_t* dst, ptrdiff_t step, I16x8 left, I16x8 right) {
   left = Add(left, Splat(kRounding)) >> kFractionBits;
   right = Add(right, Splat(kRounding)) >> kFractionBits;
