@@ -1,5 +1,5 @@
-// Prepares each access unit for libavcodec: removes what must not reach it, and changes the SPS so that pictures are
-// returned in decoding order.
+// Prepares each access unit for libavcodec. Removes what must not reach it, changes the SPS so that pictures are
+// returned in decoding order, and pads the slices so that truncated ones are detected.
 #pragma once
 
 #include <cstdint>

@@ -108,7 +108,7 @@ AvcWeighting WeightingOf(const AvcPps& pps, AvcSliceType type) {
 bool ReadMarking(AvcBitReader& bits, AvcSliceHeader& h) {
   using enum AvcMarkingCommand::Operation;
   if (h.idr_flag) {
-    AVCDEC_SkipBits(bits, 1);  // no_output_of_prior_pics_flag; no effect, since every picture is output at once
+    AVCDEC_SkipBits(bits, 1);  // no_output_of_prior_pics_flag; no effect, since pictures are output without delay
     if (AVCDEC_ReadFlag(bits)) h.marking.Add({kMarkCurrentLongTerm, 0, 0});
     return true;
   }
