@@ -63,7 +63,7 @@ constexpr Predictor kChroma[] = {
 
 // Predicts a block in the given mode. Predictors also read missing neighbours, but don't use them. The caller's planes
 // have no border, so a row of zeros replaces the row above the picture. To the left of the picture, predictors read the
-// end of the row above. Only the first block of the picture has neither neighbour. It is filled with grey.
+// end of the row above. In DC mode, the first block of the picture is filled with grey, because it has no neighbours.
 template <int kSize>
 LANES_INLINE void Predict(std::span<const Predictor> predictors, uint32_t mode, uint8_t* block, ptrdiff_t stride,
                           uint32_t avail) {

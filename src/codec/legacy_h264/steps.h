@@ -14,7 +14,7 @@ bool H264DEC_DecodePicture(H264DecContext& c, ByteReader& frame, const PicturePl
 
 bool H264DEC_ParseSliceHeader90(H264DecContext& c);
 
-// Selects the scaling factors for the picture's flags and QP. Returns false if the QP is outside its scale.
+// Selects the scaling factors for the picture's flags and QP. Returns false if there are none for this QP.
 bool H264DEC_ChooseDequant(H264DecContext& c);
 
 // Decode a frame or field. H264DEC_StartMacroblocks must be called first, then H264DEC_DecodeMbRow for each row of

@@ -35,7 +35,7 @@ std::array<int32_t, 8> Butterflies(uint32_t dc, const int16_t* values, int step)
 constexpr int kDcWeight = 16383;
 
 void MjpegIdctRow_C(int16_t* row) {
-  // This is not just a shortcut, because it rounds differently if the DC is above 1024.
+  // This is not just a shortcut, because it rounds differently if row[0] is above 1024 or below -1023.
   if (std::all_of(row + 1, row + 8, [](int16_t value) { return value == 0; })) {
     std::fill_n(row, 8, static_cast<int16_t>(8 * row[0]));
     return;

@@ -164,7 +164,7 @@ class PictureParser {
     return CODEC_OK;
   }
 
-  // Returns where a component is stored. Chroma with the same resolution as luma is halved.
+  // Returns where a component is stored. Chroma is halved in each direction in which it has the resolution of luma.
   JpegPlane PlaneOf(int index, uint8_t* samples) const {
     const JpegLayout& layout = decoder_->layout;
     const JpegFrame::Component &luma = frame_->components[0], &component = frame_->components[index];

@@ -59,8 +59,8 @@ CodecResult MJPEGDEC_Decode(MjpegDecoder* handle, VideoDecIo* io);
 
 // Sets whether watermarks are extracted. Only sequential 4:2:0 pictures without restart intervals contain them.
 CodecResult MJPEGDEC_SetWatermarkEnable(MjpegDecoder* handle, uint32_t enable);
-// Returns the length of the last picture's watermark block, including its header, or 0 if there is none. The caller
-// must check the name in the header.
+// Returns the length of the last picture's watermark block, including its header, 0 if there is none, or
+// CODEC_ERR_NULL. The caller must check the name in the header.
 uint32_t MJPEGDEC_GetWatermark(MjpegDecoder* handle, const uint8_t** block);
 
 uint32_t MJPEGDEC_GetVersion();

@@ -6,8 +6,8 @@
 
 namespace tessel {
 
-// Whether a start code begins a header. This excludes slices, and codes that don't belong in a video stream, such as
-// those of the systems layer.
+// Whether a start code begins a header or ends the sequence. This excludes slices, and codes that don't belong in a
+// video stream, such as those of the systems layer.
 bool Mpeg2IsHeader(uint8_t code);
 
 // Reads the header at the current start code into the context.

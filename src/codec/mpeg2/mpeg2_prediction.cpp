@@ -119,8 +119,8 @@ void PredictDirection(const Mpeg2DecContext& context, const Mb& mb, bool average
   }
 }
 
-// Copies a run of unchanged macroblocks, of which a fixed camera sends many. Copying whole lines is faster than copying
-// one macroblock after the other.
+// Copies a run of unchanged macroblocks, which are common with a fixed camera. Copying whole lines is faster than
+// copying one macroblock after the other.
 void CopyStill(const Mpeg2DecContext& context, const Area& luma, int count) {
   const auto copy = [&](const Area& area, const uint8_t* from, uint8_t* to, int width) {
     const ptrdiff_t at = area.y * area.stride + area.x, field = context.Parity() * (area.stride / 2);

@@ -61,7 +61,7 @@ Mpeg2UnitInfo MPEG2DEC_GetUnitInfo(ByteSpan unit);
 
 // Reads the picture size from the sequence header at the start of `buffer`.
 CodecResult MPEG2DEC_GetPictureSize(const uint8_t* buffer, int32_t length, Mpeg2PictureSize* size);
-// Returns the type of the first picture: 0 for I, 1 for P, 2 for B.
+// Sets `type` to that of the first picture: 0 for I, 1 for P, 2 for B.
 CodecResult MPEG2DEC_GetPictureType(const uint8_t* buffer, int32_t length, uint32_t* type);
 
 // --- Other ways to decode, which the player does not use ---
@@ -88,7 +88,8 @@ struct Mpeg2Unit {
 };
 
 // Decodes an I or P picture and the `selector` B pictures (0 to 2) that follow it. The pictures are written to three
-// sets of planes, in display order. Returns how many of the sets are ready, or an error.
+// sets of planes, in display order. Returns how many of the sets are ready, or an error. If a unit is too short
+// or has no start code, decoding stops and 0 is returned.
 CodecResult MPEG2DEC_DecodeUnits(Mpeg2DecContext* decoder, const Mpeg2Unit* units, int32_t count, int32_t selector,
                                  const Mpeg2PlaneSet* plane_sets);
 // Selects which B pictures of a group MPEG2DEC_DecodeUnits decodes: bit 0 is for the first one, bit 1 for the second.

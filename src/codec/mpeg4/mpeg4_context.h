@@ -114,7 +114,7 @@ struct Mpeg4DecContext {
   bool wm_enabled = false;
   Mpeg4Watermark watermark;
   uint32_t b_mask = 3;
-  uint32_t b_count = 0;  // number of B-VOPs so far in the group being decoded
+  uint32_t b_count = 0;  // number of B-VOPs so far in the group being decoded, at most 2
 
   int mb_count() const { return mb_cols * mb_rows; }
 

@@ -21,7 +21,7 @@ inline bool Mpeg4IsResyncMarker(SliceReader& bits, int marker_bits) {
   return bits.Window() >> (63 - ones - marker_bits) == (((uint64_t{1} << ones) - 1) << marker_bits | 1);
 }
 
-// Reads the header of a video packet, beginning with the padding before its resync marker. Sets the quantiser, and
+// Reads the header of a video packet, beginning with the padding before its resync marker. Updates the context, and
 // returns the number of the packet's first macroblock.
 int Mpeg4ReadVideoPacketHeader(Mpeg4DecContext& context);
 

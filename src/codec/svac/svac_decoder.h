@@ -144,7 +144,7 @@ struct SvacDecoder {
   uint8_t* mbLumaDst = nullptr;
   uint8_t* mbChromaDst = nullptr;
   uint32_t mbCbp = 0;            // bits 0 to 3 luma, 4 Cb, 5 Cr
-  int mbQp = 0;                  // stays until a macroblock changes it
+  int mbQp = 0;                  // that of the slice until a macroblock changes it
   SvacMotionGrid motionGrid[2];  // list 1 is unused in I and P slices
   SvacMbArithInfo mbArithInfo;
 

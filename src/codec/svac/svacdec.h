@@ -64,7 +64,7 @@ CodecResult SVACDEC_Create(const VideoDecParam* param, SvacDecoder** handle);
 // the size if only the base layer was decoded.
 CodecResult SVACDEC_Decode(SvacDecoder* handle, VideoDecIo* io, SvacExtInfo* ext);
 
-// Returns the base layer of the last picture in a stream with two layers.
+// Writes the base layer of the last picture to the given planes. Only for streams with two layers.
 CodecResult SVACDEC_GetPicture(const SvacDecoder* handle, uint8_t* y, uint8_t* cb, uint8_t* cr, uint32_t interleaved);
 
 // Writes the size of the buffer for SVACDEC_SaveRefFrame.

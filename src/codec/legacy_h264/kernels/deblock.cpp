@@ -34,8 +34,8 @@ Settings SettingsOn40Steps(int qp) {
   return {{AlphaTable40[qp], BetaTable40[qp], AvcTc0Table[qp + kH264QpScaleOffset]}, qp >> 2};
 }
 
-// Returns the settings for luma and chroma. The QP is clamped, because a picture whose QP is on the 52-step scale may
-// still select the 40-step tables.
+// Returns the settings for luma and chroma. For the 40-step tables, the QP is clamped, because a picture whose QP is on
+// the 52-step scale may still select them.
 std::array<Settings, 2> SettingsFor(int qp, H264QpScale scale) {
   if (scale == H264QpScale::k52Steps) return {SettingsOn52Steps(qp), SettingsOn52Steps(AvcChromaQpTable[qp])};
   qp = std::clamp<int>(qp, 0, std::size(AlphaTable40) - 1);
@@ -114,7 +114,7 @@ struct Edge {
     return D == kVertical ? Riffle<1, 3>(lines) : lines;
   }
 
-  // Stores Reach samples on each side of the edge, which are the only ones that may have changed.
+  // Stores at least the Reach samples on each side of the edge that may have changed.
   template <int Count, int Reach>
   LANES_INLINE void Store(int first, const LumaLines& lines) const {
     if constexpr (D == kHorizontal) {

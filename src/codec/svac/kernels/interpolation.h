@@ -34,8 +34,8 @@ LANES_INLINE std::array<I16x8, 3> QuarterParts(At at) {
   return {tap(0), tap(1), tap(-2) + 2 * tap(-1) + 7 * tap(2)};
 }
 
-// Returns (sum + 64) >> 7 for sums from -10,240 to 55,000, which have wrapped around. With an offset, they fit into an
-// unsigned 16-bit number.
+// Returns (sum + 64) >> 7 for sums from -10,240 to 55,000, which may have wrapped around. With an offset, they fit into
+// an unsigned 16-bit number.
 LANES_INLINE I16x8 RoundWide(I16x8 sum) { return (I16x8)(((U16x8)sum + (80 * 128 + 64)) >> 7) - 80; }
 
 template <int Fraction, typename At>

@@ -41,8 +41,8 @@ uint8_t* LumaAt(const SvacDecoder& d, SvacBlockPlace place) {
   return d.mbLumaDst + place.y * d.slice.picStride() + place.x;
 }
 
-// Saves what later macroblocks need, and applies the loop filter. Returns false if the macroblock was read beyond the
-// end of its slice or had an invalid code.
+// Saves what later macroblocks need, and applies the loop filter. Returns false if the macroblock was read far beyond
+// the end of its slice, or if the arithmetic decoder found an impossible value.
 [[gnu::always_inline]] inline bool FinishMb(SvacDecoder& d, SvacMbType type) {
   SVACDEC_SaveMbBorders(d);
   if (!d.slice.pps.deblocking_off_flag) d.deblockMb(d, type);
