@@ -7,7 +7,8 @@
 
 namespace tessel {
 
-// These are used if neither the library nor the stream states the format.
+// The sample rate is used if neither the library nor the stream states one. All samples have the default size, except
+// PCM samples whose stream states a different one.
 static constexpr uint32_t kDefaultSampleRate = 8000, kDefaultBits = 16;
 
 CZOADecoder::CZOADecoder(IStageOwner& owner, uint32_t channel, CodecId codec)

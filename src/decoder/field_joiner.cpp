@@ -5,8 +5,8 @@
 namespace tessel {
 namespace {
 
-// Whether two successive fields belong to the same frame. After a loss they may not, and joining them would make all
-// later pairs wrong too.
+// Whether two successive fields belong to the same frame. After a loss, a field may be followed by one of a different
+// frame. Joining the two would make all later pairs wrong too.
 bool ArePartners(const VideoUnit& first, const VideoUnit& second) {
   if (second.MayLackReferences()) return false;
   if (second.lone_field == UnitSummary::kNone || second.lone_field == first.lone_field) return false;

@@ -234,9 +234,9 @@ bool CZOVDecoder::Admit(const VideoUnit& unit) {
   return admitted;
 }
 
-// Whether skipping this picture is treated as a loss. In a layered stream it is not, because decoding can continue at
-// the next picture that refers only to a key frame. Nor is it if the picture is shown before the last key frame,
-// because pictures shown after a key frame do not usually refer to earlier ones.
+// Whether skipping this picture is treated as a loss. It is not for pictures of a layered stream other than key frames,
+// because decoding can continue at the next one that refers only to a key frame. Nor is it for a picture shown before
+// the last key frame, because pictures shown after a key frame do not usually refer to earlier ones.
 bool CZOVDecoder::IsMissed(const ParsedFrameInfo& info) const {
   const bool leads_key = static_cast<int32_t>(info.stamp_ms - last_key_ms_) < 0;
   return !leads_key && info.layer != kLayerSkippable && info.layer != kLayerNeeded;

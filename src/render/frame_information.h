@@ -27,7 +27,8 @@ inline ByteSpan AnalysisOf(const FrameNode& frame) {
   return frame.attached.size() != 0 ? frame.attached.Bytes() : ByteSpan();
 }
 
-// Returns the record for queries. It doesn't refer to the picture's bytes, which may be replaced at any moment.
+// Returns the record for queries and for functions that draw analysis data. It doesn't refer to the picture's bytes,
+// which may be replaced at any moment.
 inline _TQ_FRAME_INFO_ DescribeFrame(const FrameNode& frame) {
   const DecodedFrameRecord& record = frame.record;
   _TQ_FRAME_INFO_ info = DescribePicture(frame, nullptr);

@@ -64,7 +64,8 @@ class PictureQueue {
   FrameNode* BorrowShown();
   void GiveBack();
   void Pop();  // the next picture becomes the last one shown
-  // Like the functions of FrameNode, but under the lock, because another thread may be querying the picture.
+  // Replace and Cover call the functions of FrameNode under the lock, because another thread may be querying the
+  // picture.
   void Replace(FrameNode& borrowed, PictureMemory picture);
   void Cover(FrameNode& borrowed, PictureMemory copy);
   bool BlackenShown();

@@ -13,7 +13,7 @@ inline constexpr AudioDecResult G726DEC_ERR_MEMORY_SIZE = 0x80000009;
 AudioDecResult G726DEC_GetMemSize(const AudioDecParam* param, AudioMemTab* memory);
 AudioDecResult G726DEC_Create(const AudioDecParam* param, const AudioMemTab* memory, void** handle);
 // Decodes as many samples as the instance was created for, 320 by default. Each call begins with a new byte. The output
-// uses only 15 bits, so it is half as loud as that of other libraries.
+// normally uses only 15 bits, so it is half as loud as that of other libraries.
 AudioDecResult G726DEC_Decode(void* handle, AudioDecIo* io);
 
 // The player does not call the functions below. They complete the library's interface.

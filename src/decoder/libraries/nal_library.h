@@ -60,7 +60,7 @@ class NalLibrary : public VideoLibrary {
   // Called for every NAL unit, in stream order. After a loss, the numbers in a picture's first slice show whether one
   // of its references is missing. But these numbers wrap, and they restart at an IDR picture. If a whole cycle or an
   // IDR picture was lost, they may match the wrong pictures. Returns how many pictures must have been lost for that to
-  // happen, or 0 if a reference is missing or the numbers do not show it.
+  // happen, or 0 if a reference is missing or the numbers do not show whether one is.
   virtual uint32_t Follow(ByteSpan nal) = 0;
 
   struct Set {

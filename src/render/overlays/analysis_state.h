@@ -22,7 +22,7 @@ class AnalysisState {
   // Takes in a picture's data. Must be called once for each decoded picture. `record` is null if the picture has no
   // data.
   void TakeIn(const PrivateInfoRecord* record, const PictureInfo& picture);
-  void OnJump();  // must be called when the stream jumps; drops old targets and the motion grid
+  void OnJump();  // must be called when the stream jumps; the next picture then drops old targets and grids
 
   bool IsEmpty() const { return !stored_ || stored_->mask == 0; }
   // Returns the analysis data, whose mask lists the sections to draw. The state must not be empty.

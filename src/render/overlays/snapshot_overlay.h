@@ -1,4 +1,5 @@
-// Draws thermal rules into snapshots, using libpixmend.so from the folder of this library.
+// Draws thermal rules into the snapshots of Kavra_GetBMP and Kavra_GetJPEG, using libpixmend.so from the folder of this
+// library.
 #pragma once
 
 #include <cstdint>
