@@ -124,7 +124,7 @@ struct CodecSettings {
   bool operator==(const CodecSettings&) const = default;
 };
 
-// Determines how many threads an instance gets.
+// Together with the picture size, determines how many threads an instance gets.
 struct CodecLoad {
   float frame_rate = 0;
   bool for_seek = false;  // a seek waits for a picture, so the instance gets as many threads as are useful
