@@ -14,7 +14,8 @@ using Bytes = std::vector<uint8_t>;
 
 const Bytes kNote(200, 0x5A);
 
-// Returns a private packet. If its kind is 6, `qualifier` is the kind that the application sees.
+// Returns a private packet. If its kind is 6 (vehicle data), a `qualifier` of 6 sends it to the private-data callback,
+// and any other one to the addition callback, which receives the qualifier as the kind.
 Bytes PrivatePacket(uint32_t kind, uint32_t qualifier) {
   ByteWriter packet;
   packet.U16(kind).U16(static_cast<uint32_t>(kNote.size() + 8) / 4).U16(qualifier).U8(0x80).U16(0).U8(0xFF).U16(0);

@@ -115,8 +115,8 @@ TEST(Stream, ContinuesAfterANewHeader) {
   EXPECT_TRUE(decoded.WaitFor(60)) << decoded.size();
 }
 
-// A stream that is opened with a media header (true), or without one (false), so that it starts when its format is
-// detected.
+// A stream that is opened with a media header (true) or without one (false). Without a header, it starts when its
+// format is detected.
 class StreamWithSettings : public testing::TestWithParam<bool> {};
 INSTANTIATE_TEST_SUITE_P(HasHeader, StreamWithSettings, testing::Bool());
 

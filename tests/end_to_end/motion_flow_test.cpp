@@ -43,7 +43,7 @@ struct Setting {
   bool as_stream = false;  // passes in the clip as a stream in mode 1
 };
 
-// An open port with motion flow switched on, which is not playing yet.
+// An open port that has motion flow switched on and is not playing yet.
 struct Flowing : Viewer {
   explicit Flowing(const Clip& clip, Setting setting = {}) : Viewer(clip) {
     if (setting.timer != 0) {

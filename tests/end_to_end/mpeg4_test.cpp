@@ -64,8 +64,8 @@ TEST_F(Mpeg4EndToEnd, InterlacedVideoIsDeinterlacedForTheDisplay) {
   EXPECT_EQ(viewer.shown.Entries()[4].place, -1);
 }
 
-// The stream is I PBB IBB PBB. Each XBB is stored as three units: X packed together with the first B, the second B, and
-// an uncoded VOP of X's type.
+// The stream is I PBB IBB PBB. Each XBB is stored as three units. The first contains X and the first B, the next one
+// the second B, and the last one a VOP of X's type that is not coded.
 TEST_F(Mpeg4EndToEnd, PackedBPicturesAreShownInDisplayOrder) {
   const TestVideo source = {.codec = "mpeg4", .frames = 10, .rate = 25, .key_distance = 6, .more = "-bf 2"};
   CodedVideo video = Encode(source);

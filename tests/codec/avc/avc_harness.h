@@ -53,7 +53,8 @@ class Decoder {
   Decoder(int width, int height, int ref_count, const Options& options = {});
   ~Decoder() { AVCDEC_Destroy(decoder_); }
 
-  // Submits a unit as soon as the decoder can accept it, unless it is empty. Returns false if the decoder has stopped.
+  // Submits a unit as soon as the decoder can accept it, unless it is empty. Returns false if the decoder has stopped
+  // or refuses the unit.
   bool Decode(const Bytes& unit);
   // Waits for all callbacks, and returns a picture for each one since the last call.
   std::vector<Picture> Flush();

@@ -17,7 +17,7 @@ TEST(Handle, IsUnknownOnceDestroyed) {
                                   TQ_SetVehDecodeLevel(handle, 0), TQ_MotionFlow(handle, 1), TQ_Play(nullptr)}) {
     EXPECT_EQ(result, TQ_ERR_HANDLE);
   }
-  EXPECT_EQ(TQ_GetVolume(handle, nullptr), TQ_ERR_PARAM);  // null pointers are reported before the handle
+  EXPECT_EQ(TQ_GetVolume(handle, nullptr), TQ_ERR_PARAM);  // the null pointer is checked before the handle
   EXPECT_EQ(TQ_GetVideoTrackCnt(handle), 0u);
 }
 

@@ -76,7 +76,7 @@ class TestPlayer {
 
   Recorder<Shown> shown;
   std::atomic<int> ends = 0;
-  // Called for each picture and at each end, respectively. Both are optional, and may only be set before playing.
+  // Called for each picture and at each end, respectively. Both are optional, and may be set only while nothing plays.
   std::function<void(const Shown&)> on_picture;
   std::function<void()> on_end;
 

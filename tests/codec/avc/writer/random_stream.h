@@ -1,6 +1,6 @@
 // Generates valid streams of small pictures in which most choices are random. The pictures show only noise, but the
 // streams use features that x264 never uses: field pictures, all memory management operations and list commands, gaps
-// in frame_num, all partitions, vectors that point far outside the picture, slices with different settings, and
+// in frame_num, B partitions below 8x8, vectors that point far outside the picture, slices with different settings, and
 // changing parameter sets.
 #pragma once
 
