@@ -12,7 +12,7 @@ struct Unit {
   bool in_buffer = false;
 };
 
-// Collects decoded pictures and blocks of sound. It is passed as the user value of a decode callback.
+// The user value for the decode callbacks Take and TakeWithTime.
 struct Decoded : Recorder<Unit> {
   const uint8_t* buffer = nullptr;  // the buffer that was passed to Kavra_SetDecCallBackExMend
 

@@ -3,7 +3,7 @@
  *
  *     user_program file PATH     the length and key frames of a recording, and the picture that each kind of seek shows
  *     user_program stream PATH   every picture of a live stream, whose media header and data are in the file
- *     user_program effects PATH  whether the libraries beside libtessel.so are found, and the size of a fisheye view
+ *     user_program effects PATH  the size of a fisheye view; fails if a library beside libtessel.so is missing
  */
 #define _POSIX_C_SOURCE 200809L
 #include <inttypes.h>

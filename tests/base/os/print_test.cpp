@@ -12,7 +12,8 @@
 namespace tessel {
 namespace {
 
-// Exits with 0 if the first text arrives, and if neither a full nor a closed output blocks or kills the process.
+// Exits with 0 if the first text arrives, neither a full nor a closed output blocks or kills the process, and SIGPIPE
+// and the output's mode are unchanged afterwards.
 void PrintInto(const int (&ends)[2]) {
   alarm(60);
   signal(SIGPIPE, SIG_DFL);

@@ -1,3 +1,4 @@
+// Tests timers and the clock. A busy machine may delay ticks, so no test requires them to be on time.
 #include "base/os/timer.h"
 
 #include <gtest/gtest.h>
@@ -13,8 +14,6 @@ namespace {
 using std::chrono::steady_clock;
 using test::Recorder;
 
-// Converts a duration to milliseconds. The tests only check that ticks are not too early, because a busy machine delays
-// them.
 double Ms(steady_clock::duration time) { return std::chrono::duration<double, std::milli>(time).count(); }
 
 TEST(Timer, AllowsItsCallbackToChangeThePeriod) {

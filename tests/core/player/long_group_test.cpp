@@ -108,7 +108,7 @@ TEST(LongGroupOfASlowCamera, AllowsSeeksByTime) {
   EXPECT_EQ(player.Places(), (Numbers{57, 20, 31, 30, 59, 3}));
 }
 
-// Returns a clip in which the units of the given pictures are cut in half. The caller must remove its file.
+// Returns a clip in which the second half of each given picture's unit is missing. The caller must remove its file.
 Clip DamagedClip(const std::string& name, int key_distance, const std::vector<int>& pictures) {
   TestVideo video = SmallVideo(kFrames);
   video.key_distance = key_distance;

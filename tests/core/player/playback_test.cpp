@@ -696,7 +696,7 @@ TEST(Sound, DoesNotDelayTheLastPicturesIfItIsLongerThanTheVideo) {
 
 // --- An idle player uses no processor time ---
 
-// Returns how many times each of the other threads has waited so far. Empty if one of them is not sleeping.
+// Returns how many times each of the other threads has waited so far, or nothing if one is not sleeping.
 std::optional<std::vector<std::string>> WaitsOfSleepers() {
   std::vector<std::string> waits;
   for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {
@@ -710,7 +710,8 @@ std::optional<std::vector<std::string>> WaitsOfSleepers() {
   return waits;
 }
 
-// Waits for a moment at which all other threads sleep. There is none if one of them polls without a break.
+// Waits until all other threads have slept for 2 ms without waking up. That never happens if one of them polls
+// constantly.
 void ExpectIdle() {
   EXPECT_TRUE(Eventually([] {
     const auto before = WaitsOfSleepers();
