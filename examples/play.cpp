@@ -36,7 +36,7 @@ bool SaveSnapshot(int32_t port) {
 }
 
 bool SeekBy(int32_t port, int64_t distance_ms) {
-  // The length is rounded to whole seconds, so only the time a second before it is certain to be in the file.
+  // The length is rounded to whole seconds, so the last picture may be up to a second earlier.
   const int64_t last_ms = std::max<int64_t>(0, (int64_t{Kavra_GetFileTime(port)} - 1) * 1000);
   const int64_t time_ms = std::clamp<int64_t>(Kavra_GetPlayedTimeEx(port) + distance_ms, 0, last_ms);
   return Kavra_SetPlayedTimeEx(port, static_cast<uint32_t>(time_ms));

@@ -333,8 +333,8 @@ KAVRA_API uint32_t Kavra_GetSdkVersion(void);
 KAVRA_API KAVRA_BOOL Kavra_SetFileRefCallBack(int32_t port, KAVRA_PORT_CB function, void* user);
 
 /*
- * Opens a recording: MP4, MPEG-2 program or transport stream, or the cameras' native format. Closes whatever is open
- * first. The last section of this file lists what is supported of these formats and their codecs.
+ * Opens a recording: MP4, MPEG-2 program or transport stream, or the cameras' native format. First closes whatever is
+ * open. The last section of this file lists what is supported of these formats and their codecs.
  *
  * Exact seeks need an index. It is built (see Kavra_SetFileRefCallBack) or loaded (see Kavra_SetRefValue), unless a
  * recorder has stored one in the file. Without an index, seeks estimate positions from the size of the file, an MP4
@@ -368,7 +368,7 @@ KAVRA_API KAVRA_BOOL Kavra_SetStreamOpenMode(int32_t port, uint32_t mode);
 KAVRA_API int32_t Kavra_GetStreamOpenMode(int32_t port);
 
 /*
- * Opens a live stream. `header` is the 40-byte media header that a device sends first. Closes whatever is open first.
+ * Opens a live stream. First closes whatever is open. `header` is the 40-byte media header that a device sends first.
  * The source buffer holds `buffer_size` bytes, from 51,200 to 102,400,000. Fails with KAVRA_ERR_ORDER while a
  * Kavra_SetFileRefCallBack function is set.
  *
@@ -721,9 +721,10 @@ enum { KAVRA_BY_FRAME = 1, KAVRA_BY_TIME = 2 };
 /*
  * Finds the key frame at or before `value`. Needs an index.
  *
- * Unlike everywhere else, FRAMES ARE COUNTED FROM 1 here in MP4 files, transport streams and program streams without a
- * recorder's descriptors. To see which applies, look up the key frame at time 0. With an index from Kavra_SetRefValue,
- * a key frame that is shown after B pictures of its own group has the number of the first of them, except in MP4 files.
+ * Unlike everywhere else, FRAMES ARE COUNTED FROM 1 here in MP4 files, in transport streams, and in program streams
+ * without a recorder's descriptors. To see which applies, look up the key frame at time 0. With an index from
+ * Kavra_SetRefValue, a key frame that is shown after B pictures of its own group has the number of the first of them,
+ * except in MP4 files.
  */
 KAVRA_API KAVRA_BOOL Kavra_GetKeyFramePos(int32_t port, uint32_t value, uint32_t type, _KAVRA_FRAME_POS_* position);
 
@@ -1071,8 +1072,8 @@ KAVRA_API KAVRA_BOOL Kavra_EnableMD(int32_t port, uint32_t on);
 
 /*
  * Chooses whether the snapshots of Kavra_GetBMP and Kavra_GetJPEG include the thermal rules. They do if `types` is
- * KAVRA_DRAW_THERMAL and `on` is 1, unless Kavra_RenderPrivateData has turned that type off. Any other call turns this
- * off again. Fails with KAVRA_ERR_NOT_SUPPORTED if there is no libpixmend.so beside libtessel.so.
+ * KAVRA_DRAW_THERMAL and `on` is 1, unless Kavra_RenderPrivateData has turned that type off. Any other arguments
+ * turn this off again. Fails with KAVRA_ERR_NOT_SUPPORTED if there is no libpixmend.so beside libtessel.so.
  */
 KAVRA_API KAVRA_BOOL Kavra_SetOverlayPriInfoFlag(int32_t port, uint32_t types, uint32_t on);
 

@@ -17,7 +17,7 @@ VideoStream Cropped() {
   return {.coded_width = 8, .coded_height = 8, .crop_left = 4, .crop_top = 2, .width = 4, .height = 4};
 }
 
-template <class RowAt>  // row_at(row) returns the source row that is shown in this row
+template <class RowAt>  // row_at(row) returns the source row that is shown as `row`
 std::vector<uint8_t> Expected(RowAt row_at) {
   std::vector<uint8_t> picture;
   for (uint32_t plane = 0; plane < 3; ++plane) {

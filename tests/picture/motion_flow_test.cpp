@@ -145,14 +145,15 @@ TEST(MotionFlow, RepeatsTheEarlierPictureIfTheLaterOneIsUnrelated) {
   EXPECT_EQ(engine.context->earlier.total, engine.context->later.total);  // nothing is left of the noise
 }
 
-// The luma sums differ by exactly 2^32, and a random number times the number of macroblocks may need 32 bits.
+// The luma sums differ by exactly 2^32. The engine also multiplies random numbers by the number of macroblocks, and the
+// products may need 32 bits.
 TEST(MotionFlow, HandlesHugePictures) {
   constexpr int kWidth = 8192, kHeight = 4096;
   const size_t size = Yv12Layout(kWidth, kHeight).size;
   const Bytes dark(size, 20), light(size, 148);
   Engine engine(kWidth, kHeight);
   engine.Halfway(dark, light);
-  EXPECT_TRUE(engine.context->first_pair);  // treated as a cut
+  EXPECT_TRUE(engine.context->first_pair);  // treated as a change of scene
   std::ranges::fill(engine.context->field.last(engine.context->field.size() * 2 / 3), MotionVector{6, 2});
   MOTIONFLOW_DominantVector(*engine.context);
   EXPECT_EQ(engine.context->global, (MotionVector{6, 2}));

@@ -14,7 +14,7 @@ namespace {
 using Ms = SoundReserve::Ms;
 
 constexpr int kRate = 8000, kFramesPerMs = kRate / 1000;
-constexpr int kRoundMs = 30000;  // each sample is the camera's time in milliseconds, which starts over after this
+constexpr int kRoundMs = 30000;  // each sample is the camera's time in milliseconds, modulo this
 constexpr int kTroubleAtMs = 20000;
 
 // A sound device that takes one period of sound at a time. If samples are missing then, it plays silence instead.
@@ -78,7 +78,7 @@ TEST_P(LiveSound, IsCompleteAndInSync) {
     if (settles || (c.trouble != Trouble::kNone && time > kTroubleAtMs && time < kTroubleAtMs + 2000)) return;
     holes_ms += sample == 0;
     const double late = std::remainder(time - picture_delay(time) - sample, kRoundMs);
-    if (sample == 0 || sample % kRoundMs < 10) return;  // interpolation distorts samples where the values start over
+    if (sample == 0 || sample % kRoundMs < 10) return;  // interpolation distorts samples where the values wrap around
     double& most = time < kTroubleAtMs ? latest_at_first : latest;
     most = std::max(most, late);
     earliest = std::min(earliest, late);

@@ -152,7 +152,7 @@ TEST(VideoOutput, ShowsPartOfAPictureWithEverythingDrawnOverIt) {
   EXPECT_GT(Count(shot, 148, 81, 180, 113, 0x000000), 60);
   EXPECT_GT(Count(shot, 180, 81, 212, 113, 0x000000), 60);
   // The overlay's left edge is in the middle of the window, because only the left half of the picture is shown. The
-  // overlay is 50 pixels wide there, of which the left half is transparent.
+  // overlay is 50 pixels wide there, and its left half is transparent.
   EXPECT_TRUE(shot.Shows(210, 155, kWhite));
   EXPECT_TRUE(shot.Shows(235, 170, kMagenta));
 

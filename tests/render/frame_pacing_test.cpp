@@ -46,7 +46,7 @@ TEST(FramePacing, DecidesByTicks) {
   }
 }
 
-TEST(FramePacing, AComputedPictureHasTheNumberOfTheNext) {
+TEST(FramePacing, AnInterpolatedPictureHasTheNumberOfTheNext) {
   FramePacing pacing;
   uint32_t ticks = 0;
   pacing.CheckFrameDue({11, 20}, false, &ticks, 20, 1);

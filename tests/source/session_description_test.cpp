@@ -29,7 +29,7 @@ const Case kCases[] = {
      kCodecMpeg4},
     {"third_is_ignored", "m=video 0 RTP/AVP 26\nm=audio 0 RTP/AVP 0\nm=audio 0 RTP/AVP 8\n", kCodecMjpeg, kCodecG711Mu},
     {"name_is_exact", "m=video 0 RTP/AVP 96\na=rtpmap:96 h264/90000\n"},
-    {"dynamic_sound_has_no_names", "m=audio 0 RTP/AVP 97\na=rtpmap:97 PCMU/8000\n"},
+    {"names_of_sound_are_ignored", "m=audio 0 RTP/AVP 97\na=rtpmap:97 PCMU/8000\n"},
     {"nothing", ""},
     {"truncated", "m=video 0 RTP/AVP"},
 };

@@ -106,10 +106,10 @@ TEST_F(AnalysisDecoder, IgnoresListsThatAreTooLong) {
   const std::vector<TestTarget> crowd(31, kTwoTargets[0]);
   EXPECT_EQ(0, Parsed(TargetList(crowd)).targets.count);
   EXPECT_EQ(0, Parsed(SecondTargetList(crowd)).targets.count);
-  const TestLine line = {3, {{0, 1}}, 1, 2, 3}, crooked = {2, Outline(11, {0.5, 0.5}), 1, 2, 3};
+  const TestLine line = {3, {{0, 1}}, 1, 2, 3}, overlong = {2, Outline(11, {0.5, 0.5}), 1, 2, 3};
   EXPECT_EQ(0, Parsed(LabelList(std::vector(9, line))).items.count);
   EXPECT_EQ(0u, Parsed(LineList(std::vector(9, line))).polygons.count);
-  const Record::Polygons& lines = Parsed(LineList({crooked, line})).polygons;
+  const Record::Polygons& lines = Parsed(LineList({overlong, line})).polygons;
   EXPECT_EQ(0u, lines.polygons[0].polygon.count);
   EXPECT_EQ(std::tuple(lines.polygons[1].id, lines.polygons[1].polygon.points[0].y), std::tuple(3, 1.0f));
 }

@@ -90,7 +90,7 @@ TEST(TransportStreams, MayContainDamagedPackets) {
       {"adaptation only", {0x47, 0, 1, 0x20, 183}, TQ_OK, 0},
       {"adaptation up to the end", {0x47, 0, 1, 0x30, 183}, TQ_OK, 0},
       {"adaptation past the end", {0x47, 0, 1, 0x30, 184}, TQ_ERR_DECODE, 0},
-      {"clock in too short a field", {0x47, 0, 1, 0x30, 6, 0x10, 1, 2, 3, 4}, TQ_OK, 177},
+      {"clock in a field that is too short", {0x47, 0, 1, 0x30, 6, 0x10, 1, 2, 3, 4}, TQ_OK, 177},
   };
   for (Case c : cases) {
     c.start.resize(kTsPacketSize);
@@ -124,7 +124,7 @@ TEST(PesHeaders, HaveAStampOnlyIfItFits) {
   };
   const Case cases[] = {
       {"with stamp", packet(0, 0x80, 5), TQ_OK, 0x91A2B3C4},
-      {"flag without room", packet(0, 0x80, 4), TQ_OK, {}},
+      {"flag, but no room for the stamp", packet(0, 0x80, 4), TQ_OK, {}},
       {"no flag", packet(0, 0, 5), TQ_OK, {}},
       {"header longer than the packet", packet(7, 0x80, 5), TQ_ERR_DECODE, {}},
       {"header longer than the data", packet(0, 0x80, 100), TQ_ERR_NEED_DATA, {}},

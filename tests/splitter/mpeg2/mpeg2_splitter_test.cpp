@@ -92,7 +92,7 @@ TEST_F(SoundOnlyTest, PlaysWithoutAKeyFrame) {
   EXPECT_EQ(Stamps(kPinAudio), (Numbers{0, 20, 40}));
 }
 
-TEST_F(SoundOnlyTest, FindsPicturesInASeparateMap) {
+TEST_F(SoundOnlyTest, FindsPicturesThatASeparateMapLists) {
   const PsMuxParam sound = packer_.param, pictures{.streams = kMuxVideo, .video_type = 0x02};
   uint32_t stamp_ms = 0;
   for (const FrameType type : {kFrameP, kFrameI, kFrameP}) {

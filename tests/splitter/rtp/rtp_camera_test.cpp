@@ -120,10 +120,10 @@ TEST_F(RtpCameraTest, PassesOnOnlyCompletePieces) {
       {"all", {0, 1, 2}, {0, 40, 80}},
       {"all twice", {0, 0, 1, 1, 2, 2}, {0, 40, 80}},
       {"one late copy", {0, 1, 0, 2}, {0, 40, 80}},
-      {"not the first", {1, 2}, {0, 80}},
+      {"without the first", {1, 2}, {0, 80}},
       {"only the last", {2}, {0, 80}},
-      {"not the second", {0, 2}, {0, 80}},
-      {"not the last", {0, 1}, {0, 80}},
+      {"without the second", {0, 2}, {0, 80}},
+      {"without the last", {0, 1}, {0, 80}},
       {"none", {}, {0}},  // the next packet may contain the end of the lost piece
   };
   for (const auto& c : cases) {

@@ -365,7 +365,7 @@ TEST(RtpSound, BelongsToThePictureThatItIsSentWith) {
     const Bytes& payload;
     size_t marked;
     uint32_t first_stamp;
-    uint32_t late_ms;  // only AAC shows how long the first frame of a packet was held
+    uint32_t late_ms;  // less for AAC, whose packets show how long their first frame was held
   } cases[] = {
       {"each marked", kCodecG711Mu, 0, 8000, mu_law, 99, 77777, 224},
       {"first marked", kCodecG711Mu, 0, 8000, mu_law, 1, 0, 224},
