@@ -1018,7 +1018,8 @@ KAVRA_API KAVRA_BOOL Kavra_SetJpegQuality(int32_t quality);
 
 /*
  * Convert a picture that your program has, e.g. from a decode callback. These functions need no port and set no error
- * code. On a full disk, those that write a file fail and leave an existing file as it was.
+ * code. On a full disk, those that write a file fail. An existing file stays as it was if the file system can reserve
+ * space.
  *
  * `type` is KAVRA_FRAME_PICTURE, with a width and height from 32 to 6000 pixels. Pictures of 704 x 288 and 704 x 240
  * are treated as single fields and written twice as high. A BMP can also be made from type 1, packed 4:2:2 (U, Y, V, Y)
