@@ -14,8 +14,8 @@
 
 namespace tessel {
 
-// The queue and the output are created when a block first needs them. Until then, most operations on them fail, each
-// with its own error code.
+// The queue and the output are created when a block first needs them. Until then, most operations on them fail, and the
+// error code depends on the operation.
 class CAudioPlay final : public IRenderer {
  public:
   using TimePoint = std::chrono::steady_clock::time_point;

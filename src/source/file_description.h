@@ -17,8 +17,8 @@ struct FileDescription {
   std::vector<uint8_t> tables;  // what a splitter must have read before it can start in the middle of the file
   _TQ_MEDIA_INFO_ info;
   bool seek_points = false;  // the index also lists P frames at which playback can begin
-  // Whether the decoder needs all pictures between a key frame and a P frame at which playback begins. Otherwise,
-  // they are skipped.
+  // Whether the decoder needs all pictures between a key frame and a P frame at which playback begins. Otherwise, they
+  // are skipped.
   bool needs_whole_group = false;
 };
 

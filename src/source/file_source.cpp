@@ -297,7 +297,7 @@ ResultCode CFileSource::FindPosition(_TQ_POS_TYPE_ kind, uint32_t value, bool ne
   if (!key_frames) return TQ_ERR_NOT_SUPPORTED;
   if (!IsTimeOrFrame(kind)) return TQ_ERR_PARAM;
   size_t index = Locate(*key_frames, kind, value);
-  // If a joined recording ended after its first key frame, the next one may begin with the same time or frame number.
+  // If a joined recording consists of a single picture, the next one may begin with the same time or frame number.
   const uint32_t own = (*key_frames)[index].Value(kind);
   while (next && (*key_frames)[index].Value(kind) == own) {
     if (++index == key_frames->size()) return TQ_ERR_NO_KEY_FRAME;

@@ -43,8 +43,8 @@ struct KeyFrameEntry {
   // Returns the number in display order, which is used everywhere outside the index.
   uint32_t DisplayNumber() const { return last_leading != 0 ? last_leading : frame_number; }
   uint32_t Value(_TQ_POS_TYPE_ kind) const { return kind == kPosTime ? time_ms : DisplayNumber(); }
-  // Returns the number of the first picture after the previous group's segment, which includes the leading pictures of
-  // this key frame.
+  // Returns the number, in decoding order, at which reverse reading of the previous group stops. The leading pictures
+  // of this key frame are read with that group, because they need it.
   uint32_t EndOfPreviousGroup() const { return last_leading != 0 ? last_leading + 1 : frame_number; }
 };
 

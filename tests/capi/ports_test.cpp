@@ -63,7 +63,7 @@ TEST(Ports, ThereAreFiveHundred) {
   for (const int32_t port : taken) EXPECT_TRUE(Kavra_FreePort(port));
 }
 
-TEST(Ports, AreAllocatedToOnlyOneThread) {
+TEST(Ports, AreNeverAllocatedToTwoThreads) {
   std::vector<std::future<std::vector<int32_t>>> threads;
   for (int i = 0; i < 4; ++i) {
     threads.push_back(std::async(std::launch::async, [] {

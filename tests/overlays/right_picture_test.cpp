@@ -142,7 +142,7 @@ TEST(AnalysisData, ArrivesWithItsPictureInStreamsForwardsAndBackwards) {
   }
 }
 
-TEST(AnalysisData, IsRepeatedForTheComputedPictureThatFollows) {
+TEST(AnalysisData, IsRepeatedForTheInterpolatedPictureThatFollows) {
   std::list<Watcher> watchers;
   ForEachStream({Container::kRecorderStream}, [&](const Scene&, const Clip& clip, const std::string& name) {
     watchers.emplace_back(clip, true, true).name = name;

@@ -73,7 +73,7 @@ TEST(AdjustColorRange, HandlesLargeBrightPictures) {
   std::fill(picture.begin(), picture.end(), 255);
   picture[0] = 0;
   ASSERT_TRUE(IMG_AdjustColor({.brightness = 1}, picture.data(), kSide, kSide));
-  EXPECT_EQ(picture[0], 216);  // a dark picture would be brightened less
+  EXPECT_EQ(picture[0], 216);  // black is brightened less in a dark picture
 }
 
 TEST(AdjustColorRange, FullRangeLooksTheSame) {

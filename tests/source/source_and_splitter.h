@@ -153,7 +153,7 @@ inline void ExpectAll(const Bytes& recording, uint32_t pictures) {
 inline constexpr int kFrames = 50;
 inline constexpr uint16_t kVideoPid = 0x100, kMapPid = 0x1000;  // the defaults of ffmpeg
 inline const TestVideo kPlain{.width = 176, .height = 144, .frames = kFrames, .key_distance = 12, .more = "-bf 0"};
-// Each picture fits into a single transport packet.
+// Each picture except the first fits into a single transport packet.
 inline const TestVideo kTiny{
     .width = 176, .height = 144, .frames = kFrames, .key_distance = 12, .numbered = true, .more = "-bf 0"};
 inline const TestVideo kHevc{.codec = "libx265", .width = 176, .height = 144, .frames = kFrames, .key_distance = 12};

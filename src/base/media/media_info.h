@@ -41,7 +41,8 @@ struct _TQ_MEDIA_INFO_ {
 
 enum _TQ_POS_TYPE_ : uint32_t { kPosRatio = 0, kPosTime = 1, kPosFrame = 2, kPosAbsoluteTime = 3 };
 
-// A position to seek to. The _TQ_POS_TYPE_ passed with it says which field is used.
+// A position in a recording: the current one, or one to seek to. The _TQ_POS_TYPE_ passed with it says which field is
+// used.
 struct _TQ_POS_INFO_ {
   float ratio = 0;     // 0 to 1
   uint32_t value = 0;  // milliseconds or frame number
@@ -62,12 +63,14 @@ struct KeyFrameLocation {
 };
 
 enum _TQ_BUFFER_ : uint32_t {
-  kBufferSource = 0,        // size of the source buffer in bytes
-  kBufferSourceRemain = 1,  // unread bytes in the source buffer, or 0 if they contain no complete unit
-  kBufferVideo = 2,         // length of the display queue, in pictures
-  kBufferVideoRemain = 3,   // pictures that are waiting to be shown
-  kBufferAudio = 4,         // length of the sound queue, in blocks
-  kBufferAudioRemain = 5,   // blocks in the sound queue
+  kBufferSource = 0,  // size of the source buffer in bytes
+  // Unread bytes in the source buffer, or 0 if they contain no complete unit. The player reports 0xFFFFFFFF once all
+  // input has been played.
+  kBufferSourceRemain = 1,
+  kBufferVideo = 2,        // length of the display queue, in pictures
+  kBufferVideoRemain = 3,  // pictures that are waiting to be shown
+  kBufferAudio = 4,        // length of the sound queue, in blocks
+  kBufferAudioRemain = 5,  // blocks in the sound queue
 };
 
 enum _TQ_PICTURE_ : uint32_t { kPictureBmp = 0, kPictureJpeg = 1 };

@@ -11,8 +11,8 @@ struct Mpeg2SliceResult {
   bool bad = false;     // the slice extends beyond the picture, or a vector uses the forbidden f_code 0
 };
 
-// Decodes a slice into the context's current picture. An invalid code for the address or type of a macroblock
-// ends the slice, but is not reported.
+// Decodes a slice into the context's current picture. An invalid code for the address or type of a macroblock ends the
+// slice, but is not reported.
 Mpeg2SliceResult Mpeg2DecodeSlice(const Mpeg2DecContext& context, int row, Mpeg2BitReader bits);
 
 }  // namespace tessel

@@ -88,8 +88,8 @@ struct Mpeg2Unit {
 };
 
 // Decodes an I or P picture and the `selector` B pictures (0 to 2) that follow it. The pictures are written to three
-// sets of planes, in display order. Returns how many of the sets are ready, or an error. If a unit is too short
-// or has no start code, decoding stops and 0 is returned.
+// sets of planes, in display order. Returns how many of the sets are ready, or an error. If a unit is too short or has
+// no start code, decoding stops and 0 is returned.
 CodecResult MPEG2DEC_DecodeUnits(Mpeg2DecContext* decoder, const Mpeg2Unit* units, int32_t count, int32_t selector,
                                  const Mpeg2PlaneSet* plane_sets);
 // Selects which B pictures of a group MPEG2DEC_DecodeUnits decodes: bit 0 is for the first one, bit 1 for the second.

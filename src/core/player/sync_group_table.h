@@ -27,8 +27,8 @@ class SyncGroupTable {
   // When a group starts or restarts, its anchor is set this far in the future. Commands reach the members one by one,
   // and without this delay the first member would show a picture before the others have reported theirs.
   static constexpr Ms kGather{20};
-  // For this long after a new anchor, no member is treated as far ahead. A seek of the whole group takes time, because
-  // it reaches the members one by one.
+  // For this long after a group has started or restarted, no member is treated as far ahead. A seek of the whole group
+  // takes time, because it reaches the members one by one.
   static constexpr Ms kFollow{3000};
 
   // A player's entry in the table. The player must leave its group before this is destroyed.
@@ -39,9 +39,10 @@ class SyncGroupTable {
    private:
     friend SyncGroupTable;
     struct Place {
-      bool idle = true;      // the others do not wait for this member, because none of its pictures is due soon
-      bool resynced = true;  // a play command has arrived, so the member's next report must lead to a new anchor
-      int32_t speed = 1;     // the member's speed at its last report
+      bool idle = true;  // the others do not wait for this member, because none of its pictures is due soon
+      // True if the member's next report must lead to a new anchor, for example after joining or a play command.
+      bool resynced = true;
+      int32_t speed = 1;                   // the member's speed at its last report
       std::optional<int64_t> head_ms;      // the date of the member's next picture
       std::optional<int64_t> offset_ms;    // the difference between the member's dates and its stamps
       std::optional<ClockChange> absence;  // the clock change during which the member is timed by its own clock

@@ -59,7 +59,7 @@ class PacketCounter {
     return size;
   }
 
-  // Must be called if the next packet doesn't follow the last one.
+  // Must be called after a jump in the stream, but not after a loss.
   void Restart() { started_ = false; }
   // Lets the counter restart if the next packet begins a PES packet.
   void MayRestart() { may_restart_ = true; }

@@ -23,7 +23,7 @@ class PictureTimes {
   // Stops waiting for a second stamp by which to measure the picture rate. If the rate is unknown, 25 pictures per
   // second are assumed.
   void SettleRate() { settled_ = true; }
-  // Must be called if the next picture doesn't follow the last one.
+  // Must be called after a jump in the stream or a loss.
   void Forget() {
     latest_.reset();
     stamped_.reset();

@@ -11,7 +11,7 @@ namespace tessel {
 
 class PacketOrder {
  public:
-  void Reset() { next_.reset(); }  // call it when the next packet doesn't follow the last one
+  void Reset() { next_.reset(); }  // must be called after a jump in the stream, but not after a loss
 
   // Whether the packet must be dropped, because it is a duplicate or arrived too late.
   bool IsOld(const RtpPacket& packet, uint32_t ticks_per_second) const {

@@ -14,7 +14,7 @@ class RtpTrackState {
  public:
   explicit RtpTrackState(const RtpTrackSpec& spec = {}) : spec_(spec) {}
 
-  void Reset();  // call it when the next packet doesn't follow the last one
+  void Reset();  // must be called after a jump in the stream, but not after a loss
 
   CodecId codec() const { return spec_.codec; }
   bool Takes(uint8_t payload_type) const;

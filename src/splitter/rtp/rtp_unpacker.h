@@ -15,7 +15,7 @@ struct RtpUnpackParam {
 };
 
 struct RtpUnpackContext {
-  void Reset();  // call it when the next packet doesn't follow the last one
+  void Reset();  // must be called after a jump in the stream, but not after a loss
 
   RtpTrackState video;
   RtpTrackState audio;

@@ -108,8 +108,8 @@ TEST(G726, EncodesToTheStandardsCodes) {
   }
   EXPECT_EQ(stream, speech.bytes);
 
-  // These samples are between the levels. With the initial scale factor, the quantiser's threshold is between
-  // differences of 8 and 9.
+  // These samples are between the levels. The encoder drops their lowest two bits, which turns 35 into 8 and 36 into 9.
+  // With the initial scale factor, the quantiser's threshold is between those two.
   for (const auto& [sample, code] : {std::pair<int16_t, uint8_t>{35, 0x00}, {36, 0x40}, {-32, 0xC0}, {-33, 0x80}}) {
     EXPECT_EQ(G726Encoder().Encode(&sample, 1), std::vector{code}) << sample;
   }

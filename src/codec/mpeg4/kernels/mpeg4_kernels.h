@@ -36,7 +36,7 @@ using Mpeg4QpelPassTable = std::array<Mpeg4QpelPass, 12>;
 constexpr int Mpeg4QpelSlotOf(Mpeg4QpelSlot half, int quarters) { return half + (quarters & 1) + (quarters == 3); }
 
 // Filters eight lines across the upper or the left edge of the block at `p`. Reads five samples on each side of the
-// edge, and changes four.
+// edge, and changes up to four of them.
 using Mpeg4DeblockEdge = void (*)(uint8_t* p, ptrdiff_t pitch, int quantiser, bool smooth);
 
 using Mpeg4Deinterlace = void (*)(const uint8_t* top, const uint8_t* bottom, uint8_t* dst, int width, int height,

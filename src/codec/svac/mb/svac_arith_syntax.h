@@ -1,6 +1,6 @@
-// Reads the syntax elements of slices with arithmetic coding. The functions record in the macroblock's SvacMbArithInfo
-// what later elements need to select their contexts. After an invalid code, they set `failed` in the engine and return
-// a harmless value.
+// Reads the syntax elements of slices with arithmetic coding. The functions record what later elements need to select
+// their contexts: the last QP change in the decoder, everything else in the macroblock's SvacMbArithInfo. After an
+// invalid code, they set `failed` in the engine and return a harmless value.
 #pragma once
 
 #include "codec/svac/svac_decoder.h"
