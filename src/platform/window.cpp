@@ -5,7 +5,7 @@
 namespace tessel {
 
 std::optional<WindowStatus> QueryWindow(uintptr_t window, bool waits) {
-  WindowState state;
+  XWindowStatus state;
   if (!XServer::Find(window, &state, waits)) return std::nullopt;
   return state;
 }

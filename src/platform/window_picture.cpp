@@ -91,7 +91,7 @@ void WindowPicture::Release() {
   capacity_ = 0;
 }
 
-void WindowPicture::Show(uintptr_t window, const WindowState& state) {
+void WindowPicture::Show(uintptr_t window, const XWindowStatus& state) {
   if (state.pixels == WindowPixels::kUnknown) return;
   if (state.pixels != WindowPixels::kRgb24) Repack(pixels_, size_t{1} * row_pixels_ * state.height, state.pixels);
 

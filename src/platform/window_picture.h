@@ -8,7 +8,7 @@
 namespace tessel {
 
 class XServer;
-struct WindowState;
+struct XWindowStatus;
 
 class WindowPicture {
  public:
@@ -28,7 +28,7 @@ class WindowPicture {
   int row_pixels() const { return row_pixels_; }
 
   // Sends the picture to a window of the prepared size. This may change the pixels.
-  void Show(uintptr_t window, const WindowState& state);
+  void Show(uintptr_t window, const XWindowStatus& state);
 
  private:
   bool Map(size_t size);

@@ -32,10 +32,10 @@ bool IsLocalSocket(int fd) {
 
 }  // namespace
 
-std::shared_ptr<XServer> XServer::Find(uintptr_t window, WindowState* state, bool waits) {
+std::shared_ptr<XServer> XServer::Find(uintptr_t window, XWindowStatus* state, bool waits) {
   if (window == 0 || window > UINT32_MAX) return nullptr;  // a player without a window needs no server
   while (std::shared_ptr<XServer> server = Get(waits)) {
-    if (const std::optional<WindowState> answer = server->Ask(static_cast<xcb_window_t>(window), waits)) {
+    if (const std::optional<XWindowStatus> answer = server->Ask(static_cast<xcb_window_t>(window), waits)) {
       *state = *answer;
       return server;
     }
@@ -114,7 +114,7 @@ XServer::XServer() : connection_(xcb_connect(nullptr, nullptr)), patience_(kPati
 
 XServer::~XServer() { xcb_disconnect(connection_); }
 
-std::optional<WindowState> XServer::Ask(xcb_window_t window, bool waits) {
+std::optional<XWindowStatus> XServer::Ask(xcb_window_t window, bool waits) {
   const NoBrokenPipe guard(connection_);
   if (!waits && IsSilent()) return std::nullopt;
   // The event mask belongs to our connection, so the application's events are not affected.
@@ -132,7 +132,7 @@ std::optional<WindowState> XServer::Ask(xcb_window_t window, bool waits) {
   const XReply<xcb_get_geometry_reply_t> geometry(xcb_get_geometry_reply(connection_, geometry_request, nullptr));
   if (!attributes || !geometry) return std::nullopt;
   const bool visible = attributes->map_state == XCB_MAP_STATE_VIEWABLE;
-  return WindowState{{geometry->width, geometry->height, visible}, geometry->depth, PixelsOf(attributes->visual)};
+  return XWindowStatus{{geometry->width, geometry->height, visible}, geometry->depth, PixelsOf(attributes->visual)};
 }
 
 bool XServer::AwaitAnswers(bool forever) {
