@@ -81,7 +81,7 @@ ResultCode CVideoDisplay::ResetBuffer(_TQ_BUFFER_ kind) {
   if (!pictures_.Exists()) return TQ_ERR_ORDER;
   if (kind != kBufferVideo) return TQ_ERR_PARAM;
   analysis_.OnJump();
-  paused_until_ = {};
+  no_drawing_until_ = {};
   if (ShowsSurfaces()) pictures_.ClearShown();  // the decoder is reset as well, and gets all surfaces back
   reported_interval_ms_ = 0;
   return TQ_OK;
