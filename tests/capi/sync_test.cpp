@@ -303,10 +303,18 @@ struct Crowd {
         Kavra_Pause(port, random() % 2);
         break;
       case 4:
-        random() % 2 ? Kavra_Fast(port) : Kavra_ReversePlay(port);
+        if (random() % 2) {
+          Kavra_Fast(port);
+        } else {
+          Kavra_ReversePlay(port);
+        }
         break;
       case 5:
-        random() % 4 ? Kavra_Stop(port) : Kavra_CloseFile(port);
+        if (random() % 4) {
+          Kavra_Stop(port);
+        } else {
+          Kavra_CloseFile(port);
+        }
         break;
       case 6:
       case 7:

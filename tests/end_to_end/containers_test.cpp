@@ -266,7 +266,11 @@ TEST_P(EndToEnd, CallbacksReceiveThePicturesAndTheSoundOfTheClip) {
     if (live ? clip.header.empty() : clip.file.empty()) continue;
     SCOPED_TRACE(live ? "live" : "file");
     Viewer viewer(clip);
-    live ? OpenStream(clip) : OpenFile(clip);
+    if (live) {
+      OpenStream(clip);
+    } else {
+      OpenFile(clip);
+    }
     viewer.Watch(port_);
     EXPECT_TRUE(Kavra_SetPicQuality(port_, 1));
     EXPECT_EQ(Kavra_PlaySoundShare(port_), !clip.sound.empty());

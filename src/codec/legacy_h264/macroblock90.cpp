@@ -31,7 +31,11 @@ void H264DEC_DirectMv16x16(H264DecContext& c) {
 
 void H264DEC_ReadMbMotion(H264DecContext& c) {
   if (c.mb.record.kind == H264MbKind::kInter) return H264DEC_ReadInterMvs(c);
-  c.pic_type == H264PictureType::kP ? H264DEC_PSkipMv(c) : H264DEC_DirectMv16x16(c);
+  if (c.pic_type == H264PictureType::kP) {
+    H264DEC_PSkipMv(c);
+  } else {
+    H264DEC_DirectMv16x16(c);
+  }
 }
 
 // Reads the prediction modes of an Intra 4x4 macroblock (H.264 8.3.1.1).
@@ -64,7 +68,11 @@ void H264DEC_ReadIntraModes(H264DecContext& c) {
 
 bool H264DEC_DecodeMb90(H264DecContext& c) {
   if (c.transform8x8() || !H264DEC_ReadMbType(c)) return false;
-  c.mb.record.intra() ? H264DEC_ReadIntraModes(c) : H264DEC_ReadMbMotion(c);
+  if (c.mb.record.intra()) {
+    H264DEC_ReadIntraModes(c);
+  } else {
+    H264DEC_ReadMbMotion(c);
+  }
   if (H264DEC_IsSkipped(c)) return true;
   if (c.mb.record.kind != H264MbKind::kIntra16x16) {
     if (!H264DEC_ReadCbp(c)) return false;

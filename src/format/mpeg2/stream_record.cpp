@@ -35,7 +35,11 @@ void PsTsStreamRecord::Begin(const PsTsFrameInfo& info, bool by_codes) {
 
 std::optional<PsTsExtraInfo>& PsTsStreamRecord::BeginByStamp(const PsTsFrameInfo& info) {
   Begin(info, false);
-  HasBegun() ? Cut(packet_.begin) : Open(&packet_, &frame_);
+  if (HasBegun()) {
+    Cut(packet_.begin);
+  } else {
+    Open(&packet_, &frame_);
+  }
   return (IsComplete() ? next_ : frame_).record.extra;
 }
 

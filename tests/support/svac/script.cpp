@@ -144,7 +144,11 @@ class Author {
   void Decide(const SvacSliceScript& slice, SvacMb& mb) {
     mb.kind = Kind(slice);
     if (mb.kind == SvacMb::kSkip) return;
-    mb.intra() ? DecideModes(slice, mb) : DecideMotion(slice, mb);
+    if (mb.intra()) {
+      DecideModes(slice, mb);
+    } else {
+      DecideMotion(slice, mb);
+    }
     DecideResidual(slice, mb);
   }
 
