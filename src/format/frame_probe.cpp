@@ -115,7 +115,6 @@ ResultCode ProbeSvac(ByteSpan frame, FrameProbeInfo* info) {
     info->width = static_cast<uint32_t>(sps->width());
     info->height = static_cast<uint32_t>(sps->height());
     info->interlaced = !sps->frame_mbs_only_flag;
-    info->frame_rate = sps->num_units_in_tick == 0 ? 0 : static_cast<float>(sps->time_scale / sps->num_units_in_tick);
   }
   const size_t slice = FindSvacSlice(frame);
   if (slice == kNoStartCode) return TQ_ERR_NOT_SUPPORTED;

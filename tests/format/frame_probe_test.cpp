@@ -173,7 +173,6 @@ TEST(GetFrameInfo, ReadsMpeg4AndSvacHeaders) {
   EXPECT_EQ(704u, info.width);
   EXPECT_EQ(576u, info.height);
   EXPECT_TRUE(info.interlaced);
-  EXPECT_EQ(25, info.frame_rate);
 
   const Bytes p_field = {0, 0, 0, 1, 1 << 2, 0x80, 0b0101'1100}, i_field = {0, 0, 0, 1, 1 << 2, 0x80, 0b0101'0111};
   StreamProbe stream;  // until the sequence header has been read, the P slice looks like an I slice
