@@ -133,7 +133,7 @@ bool Mpeg2Source::NextPicture(Picture* picture) {
     } else if (io.flush || Stopped()) {
       return false;
     } else {
-      io.flush = !file_.ReadMore();
+      io.flush = !ReadMore();
     }
   }
 }

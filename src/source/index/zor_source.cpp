@@ -84,7 +84,7 @@ bool CZorSource::NextPicture(ZorPayload* picture) {
       if (counts_all_ || !picture->IsSkipped()) return true;
     } else if (io.payload) {
       has_audio_ = true;
-    } else if (!file_.ReadMore()) {
+    } else if (!ReadMore()) {
       // Intact groups may follow one whose damaged length extends beyond the window or the file.
       if (file_.Unread().size() < ZorGroupHeader::kSize) return false;
       file_.Skip(1);
