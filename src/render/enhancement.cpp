@@ -19,7 +19,7 @@ bool Fits(const _TQ_RECT_& rect, uint32_t width, uint32_t height) {
   return fits(rect.left, rect.right, width) && fits(rect.top, rect.bottom, height);
 }
 
-// Describes a part of a packed picture, without copying it. The part must have an even left and top.
+// Describes a part of a picture that has no padding, without copying it. The part must have an even left and top.
 VieImage PartOf(uint8_t* picture, const DecodedFrameRecord& record, const _TQ_RECT_& part) {
   const uint32_t width = record.width, chroma_width = width / 2;
   uint8_t* const cr = picture + size_t{width} * record.height + size_t{chroma_width} * (part.top / 2) + part.left / 2;

@@ -1,5 +1,5 @@
-// Parses the analysis data of sub-type 4, whose fields have fixed widths. Each function returns false if the unit is
-// too short; the section may then be half written.
+// Parses second-generation analysis data (sub-type 4), whose fields have fixed widths. Each function returns false if
+// the unit is too short; the section may then be half written.
 #pragma once
 
 #include "base/media/private_info.h"

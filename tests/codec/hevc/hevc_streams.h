@@ -44,7 +44,8 @@ inline std::vector<Bytes> MakeHevcUnits(const HevcStreamSpec& spec) {
   return units;
 }
 
-// Returns the uncropped picture of each unit as packed Y, Cb and Cr. The entry is empty if the unit had no picture.
+// Returns the uncropped picture of each unit as Y, Cb and Cr, without padding. The entry is empty if the unit had no
+// picture.
 inline std::vector<Bytes> DecodeWithLibavcodec(const std::vector<Bytes>& units) {
   std::vector<Bytes> pictures(units.size());
   AVCodecContext* context = avcodec_alloc_context3(avcodec_find_decoder(AV_CODEC_ID_HEVC));
