@@ -351,7 +351,7 @@ PsTsStreamRecord* PsTsProgramRecord::OldestComplete() {
   return oldest;
 }
 
-// Whether a frame must wait because an earlier picture is still incomplete. Live views and indexes never wait.
+// Whether a frame must wait because an earlier picture is still incomplete. This happens only while a file is played.
 bool PsTsProgramRecord::WaitsForPicture(const PsTsOutputRecord& frame) const {
   const PsTsStreamRecord& video = Video();
   const bool waits = use == PsTsUse::kPlaying && !direct;
@@ -363,8 +363,8 @@ bool PsTsProgramRecord::IsReady(const Queued& queued) const {
   return (!queued.place || CanStamp()) && !WaitsForPicture(queued.frame);
 }
 
-// Whether missing stamps can be calculated. A live view doesn't wait for a second stamp by which to measure the picture
-// rate.
+// Whether missing stamps can be calculated. A stream that the application passes in doesn't wait for a second stamp by
+// which to measure the picture rate.
 bool PsTsProgramRecord::CanStamp() const {
   return times_.HasStamp() && (times_.KnowsRate() || use == PsTsUse::kWatching);
 }

@@ -24,7 +24,7 @@ struct TrackChoice {
 // What the demuxer is used for.
 enum class PsTsUse {
   kPlaying,
-  kWatching,  // a live view, which gets each frame as soon as it seems complete
+  kWatching,  // a stream that the application passes in, which gets each frame as soon as it seems complete
   kIndexing,  // an index, which needs no sound, and only the type of most pictures
 };
 

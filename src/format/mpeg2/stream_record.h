@@ -57,7 +57,7 @@ struct PsTsOutputRecord : PsTsFrameInfo {
 //   state           event                                            next state
 //   kNone           a frame begins                                   kIncomplete
 //   kIncomplete     the next frame begins, or End is called          kComplete
-//                   a live view's stream pauses                      kSeemsComplete
+//                   Pause is called with `wanted_now`                kSeemsComplete
 //   kSeemsComplete  the frame is taken                               kTaken
 //   kTaken          more of the frame arrives after all              kIncomplete, and it is taken again as a whole
 //                   the next frame begins                            the state of the next frame
@@ -109,8 +109,8 @@ class PsTsStreamRecord {
   void IgnoreRest() { in_packet_ = false; }
   bool IgnoresRest() const { return !in_packet_; }
 
-  // Notes that the frame may be complete, because the stream pauses. `wanted_now` is set if a live view needs the frame
-  // as soon as possible.
+  // Notes that the frame may be complete, because the stream pauses. `wanted_now` is set if the frame is needed as soon
+  // as possible, which is not the case in a file.
   void Pause(bool wanted_now);
   bool IsPaused() const { return paused_at_ == frame_.record.size && !pauses_mislead_; }
   // Completes the frame. Returns false if there is none to take.
