@@ -173,8 +173,11 @@ class SliceWriter {
 
   void WriteTransformSize(const Macroblock& mb) {
     Here().transform8x8 = mb.transform8x8;
-    pps_.cabac ? cabac_.Put(399 + Count([](const Written& n) { return n.transform8x8; }), mb.transform8x8)
-               : bits_.Flag(mb.transform8x8);
+    if (pps_.cabac) {
+      cabac_.Put(399 + Count([](const Written& n) { return n.transform8x8; }), mb.transform8x8);
+    } else {
+      bits_.Flag(mb.transform8x8);
+    }
   }
 
   static int BlockX(int index) { return index / 4 % 2 * 2 + index % 2; }
@@ -250,8 +253,10 @@ class SliceWriter {
       const Type& sub = SubTypeOf(slice_, mb.sub_types[i]);
       if (!pps_.cabac) {
         bits_.Ue(mb.sub_types[i]);
+      } else if (slice_.type == kP) {
+        PutBins(sub.bins, 21, 22, {23, 23}, 0);
       } else {
-        slice_.type == kP ? PutBins(sub.bins, 21, 22, {23, 23}, 0) : PutBins(sub.bins, 36, 37, {39, 38}, 39);
+        PutBins(sub.bins, 36, 37, {39, 38}, 39);
       }
       if (slice_.type == kB || mb.type != kP8x8Ref0) with_ref.push_back({i % 2 * 2, i / 2 * 2, 2, 2, sub.lists[0]});
       for (const Partition& p : Divide(i % 2 * 2, i / 2 * 2, 2, sub, true)) with_mvd.push_back(p);
