@@ -115,6 +115,7 @@ class DecodeQueue {
   bool HasOffered() const { return !jobs_.empty() && !jobs_.back().given; }
   size_t HeldBack() const;
   bool IsHeldBack() const;
+  bool IsOnlyReference(const VideoUnit& unit) const;
   bool StartJob();
   bool CanKeepCodec(const VideoUnit& key) const;
   bool Prepare(Job* job);
