@@ -16,7 +16,7 @@ ResultCode Mp4Feed::RequestFrame(uint32_t number) {
 
 ResultCode Mp4Feed::ReadData() {
   const ResultCode result = RequestFrame(jump_to_);
-  if (result != TQ_ERR_ORDER) jump_to_ = 0;  // if no splitter could be created, the jump is repeated
+  if (file_known_) jump_to_ = 0;  // otherwise, the jump is repeated
   return result;
 }
 
