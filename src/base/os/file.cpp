@@ -75,6 +75,10 @@ uint32_t SYS_ReadFileAt(SysFile* file, uint64_t offset, uint32_t count, void* bu
   return TransferAll(read_on, file->descriptor, static_cast<uint8_t*>(buffer), count);
 }
 
+void SYS_ReadFartherAhead(SysFile* file) {
+  if (file) posix_fadvise(file->descriptor, 0, 0, POSIX_FADV_SEQUENTIAL);
+}
+
 uint32_t SYS_WriteFile(SysFile* file, uint32_t count, const void* buffer) {
   if (!file || !buffer) return 0;
   const uint32_t written = TransferAll(write, file->descriptor, static_cast<const uint8_t*>(buffer), count);

@@ -26,6 +26,8 @@ SysFile* SYS_OpenFile(const char* path, int mode);  // null on failure
 uint32_t SYS_ReadFile(SysFile* file, uint32_t count, void* buffer);
 // Like SYS_ReadFile, but reads from a given offset, and neither uses nor moves the file's position.
 uint32_t SYS_ReadFileAt(SysFile* file, uint64_t offset, uint32_t count, void* buffer);
+// Makes the system read farther ahead than usual. Call this if the file will be read from front to back.
+void SYS_ReadFartherAhead(SysFile* file);
 // Returns the number of bytes written, which is less than `count` only on a full disk or after an error.
 uint32_t SYS_WriteFile(SysFile* file, uint32_t count, const void* buffer);
 int64_t SYS_SeekFile(SysFile* file, int64_t distance, int origin);  // returns the new position, or -1 on failure
