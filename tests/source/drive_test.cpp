@@ -2,13 +2,12 @@
 #include "source/drive.h"
 
 #include <gtest/gtest.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
 #include <future>
 #include <thread>
 
 #include "source/scratch_file.h"
+#include "support/forked_process.h"
 
 namespace tessel::test {
 namespace {
@@ -86,16 +85,7 @@ TEST_F(DriveTest, CanBeScannedInAForkedProcess) {
     const std::shared_ptr<Drive> drive = Drive::Of(file_.get());
     while (!over) Drive::Of(file_.get())->PauseScans();
   });
-  for (int i = 0; i < 50 && !HasFailure(); ++i) {
-    const pid_t child = fork();
-    if (child == 0) {
-      alarm(10);
-      _exit(Scan(file_).WaitForTurn() ? 0 : 1);
-    }
-    int status = -1;
-    EXPECT_EQ(waitpid(child, &status, 0), child);
-    EXPECT_EQ(status, 0);
-  }
+  ExpectInForkedProcesses([&] { return Scan(file_).WaitForTurn(); });
   over = true;
   busy.join();
 }

@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 #include <pthread.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
@@ -12,6 +10,7 @@
 #include <string>
 
 #include "base/os/memory.h"
+#include "support/forked_process.h"
 
 namespace tessel {
 namespace {
@@ -55,16 +54,7 @@ TEST(Memory, IsAvailableInAForkedProcess) {
       std::memset(block.get(), 1, 1 << 20);
     }
   });
-  for (int i = 0; i < 50 && !HasFailure(); ++i) {
-    const pid_t child = fork();
-    if (child == 0) {
-      alarm(10);
-      _exit(AllocAligned(1 << 20) ? 0 : 1);
-    }
-    int status = -1;
-    EXPECT_EQ(waitpid(child, &status, 0), child);
-    EXPECT_EQ(status, 0);
-  }
+  test::ExpectInForkedProcesses([] { return AllocAligned(1 << 20) != nullptr; });
   over = true;
   busy.join();
 }
