@@ -26,7 +26,7 @@ class Drive {
   friend class DriveScan;
   using Clock = std::chrono::steady_clock;
 
-  // Whether reads take longer than from a solid-state drive. The caller must hold the lock.
+  // Whether reads take longer than they do on a solid-state drive. The caller must hold the lock.
   bool IsSlow() const { return read_time_ > std::chrono::microseconds(500); }
 
   std::mutex mutex_;  // a leaf lock; guards the fields below and the list of scans

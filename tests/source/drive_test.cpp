@@ -82,7 +82,6 @@ TEST_F(DriveTest, CanBeScannedInAForkedProcess) {
 #endif
   std::atomic<bool> over = false;
   std::thread busy([&] {  // is likely to hold a lock when the process forks
-    const std::shared_ptr<Drive> drive = Drive::Of(file_.get());
     while (!over) Drive::Of(file_.get())->PauseScans();
   });
   ExpectInForkedProcesses([&] { return Scan(file_).WaitForTurn(); });

@@ -7,7 +7,8 @@
 
 namespace tessel::test {
 
-// Calls `works` in many forked processes, because a lock is rarely held at the moment of a fork. It must return true.
+// Calls `works`, which must return true, in many forked processes, because a lock is rarely held at the moment of a
+// fork.
 template <class Works>
 void ExpectInForkedProcesses(Works works) {
   for (int i = 0; i < 50 && !testing::Test::HasFailure(); ++i) {
