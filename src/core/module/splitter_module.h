@@ -41,6 +41,7 @@ class CSplitter final : public StageModule<CSplitter, ISplitter, CSplitterInput>
   ResultCode EndOfData() { return Call(kChannel, TQ_ERR_ORDER, &ISplitter::EndOfData); }
   ResultCode ResetParsers() { return Call(kChannel, TQ_OK, &ISplitter::ResetParser); }
   void SetNextFrameNumber(uint32_t number, uint32_t stamp_ms);
+  void StartAtAnyPicture();
   ResultCode GetStreamValues(uint32_t* first_stamp_ms, uint32_t* first_frame_number) {
     return Call(kChannel, TQ_ERR_ORDER, &ISplitter::GetStreamValues, first_stamp_ms, first_frame_number);
   }
