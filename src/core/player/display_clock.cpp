@@ -30,6 +30,7 @@ Ms DisplayClock::TimeUntilPicture(const Head& head, float speed_factor, bool bac
   const int64_t sign = backwards ? -1 : 1;
   const int64_t gap_ms = sign * static_cast<int32_t>(head.stamp_ms - shown_stamp_ms_.value_or(head.stamp_ms));
   const float fast_speed = std::max(head.distance.play_speed, 1.0f);
+  const bool waited = std::exchange(waited_, false);
   bool resync = resync_.exchange(false) | (std::exchange(fast_speed_, fast_speed) != fast_speed);
   // The step is not measured from the picture on the screen, because late pictures after it may have been dropped.
   const uint32_t before_ms = std::exchange(timed_stamp_ms_, head.stamp_ms);
@@ -58,6 +59,12 @@ Ms DisplayClock::TimeUntilPicture(const Head& head, float speed_factor, bool bac
     anchor_ = {follows ? *shown_stamp_ms_ : head.stamp_ms, now};
     if (!follows) return Ms::zero();
   }
+  const Ms wait = until_due(head.stamp_ms);
+  const bool late_burst = waited && speed == 1.0f && wait <= -kLate && -wait <= Ms(latency_.BurstPauseMs());
+  if (!late_burst) return wait;
+  // The clock is set back so far that the next burst will be a little early. Otherwise, most of its pictures would be
+  // late and shown at once.
+  anchor_.shift_ms += static_cast<int64_t>(wait.count()) - LatencyControl::kDefaultTargetMs;
   return until_due(head.stamp_ms);
 }
 

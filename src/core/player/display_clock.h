@@ -39,6 +39,7 @@ class DisplayClock {
   // Returns the milliseconds from the anchor's stamp to this one.
   int32_t SinceAnchor(uint32_t stamp_ms) const { return static_cast<int32_t>(stamp_ms - anchor_.stamp_ms); }
 
+  void OnNoPicture() { waited_ = true; }  // called while no picture is queued
   void OnShown(uint32_t stamp_ms) { shown_stamp_ms_ = stamp_ms; }
   std::optional<uint32_t> ShownStamp() const { return shown_stamp_ms_; }
 
@@ -62,6 +63,7 @@ class DisplayClock {
   uint32_t timed_stamp_ms_ = 0;  // the stamp last passed to TimeUntilPicture
   int64_t interval_ms_ = 0;      // the last step from one picture's stamp to the next
   std::optional<uint32_t> shown_stamp_ms_;
+  bool waited_ = false;  // no picture was queued since the last call of TimeUntilPicture
 };
 
 }  // namespace tessel
