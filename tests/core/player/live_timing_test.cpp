@@ -270,8 +270,10 @@ TEST(LatencyControl, DetectsBursts) {
     uint32_t interval_ms;
     uint32_t every_ms, late_ms;  // how often pictures are late, and by how much the first of them is
     bool bursts;
+    double slow = 0;  // how long late pictures take to arrive, relative to real time
   };
   for (const Case& row : {Case{"once a second", 40, 1000, 960, true},
+                          {"once a second, on a slow line", 40, 1000, 960, true, 0.6},
                           {"every two seconds", 40, 2000, 1960, true},
                           {"5 pictures, once a second", 200, 1000, 800, true},
                           {"steady", 40, 1000, 0, false},
@@ -284,7 +286,8 @@ TEST(LatencyControl, DetectsBursts) {
     LatencyControl latency;
     int pause_ms = 0;
     for (uint32_t taken_ms = 0; taken_ms < kMinute; taken_ms += row.interval_ms) {
-      const uint32_t late_until_ms = taken_ms / row.every_ms * row.every_ms + row.late_ms;
+      const uint32_t since_ms = taken_ms % row.every_ms;
+      const auto late_until_ms = static_cast<uint32_t>(taken_ms - since_ms + row.late_ms + row.slow * since_ms);
       latency.OnArrival({taken_ms, std::max(taken_ms, late_until_ms)});
       pause_ms = std::max(pause_ms, latency.BurstPauseMs());
     }
