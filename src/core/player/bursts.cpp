@@ -9,11 +9,14 @@ constexpr int kLeastPauseMs = 200;     // a shorter one is jitter
 constexpr int kLongestPauseMs = 2500;  // a longer one is an outage
 constexpr int kForgottenMs = 10;       // by how much the longest pause becomes shorter with each burst
 
-// A burst has at least five pictures. They arrive faster than they were taken, so at most the last eighth is in time.
-constexpr int kLeastIntervals = 4, kLeastLateShare = 8;
-constexpr int kJitterMs = 10;    // a picture is in time if later ones are no faster than that
-constexpr int kLeastInARow = 4;  // how many bursts it takes until the network is said to deliver in bursts
-constexpr int kSteadyMs = 500;   // if pictures arrive in time for longer, it no longer does
+// A burst has at least five pictures, and arrives faster than it was taken until its end. So nearly all of its pictures
+// are later than the last one.
+constexpr int kLeastIntervals = 4;
+constexpr double kMaxInTime = 1.0 / 8;  // the share of a burst that may be as punctual as its last picture
+constexpr int kJitterMs = 10;           // a smaller difference in punctuality is ignored
+
+constexpr int kLeastInARow = 4;  // so many bursts show that the network delivers in bursts
+constexpr int kSteadyMs = 500;   // if pictures arrive in time for longer than this, it no longer does
 
 }  // namespace
 
@@ -25,12 +28,12 @@ void Bursts::OnArrival(const Backlog::Arrival& arrival) {
   newest_ = arrival;
   if (pause_ms < kLeastPauseMs) {
     const uint32_t stamp_gap = arrival.stamp_ms - in_time_.stamp_ms, arrival_gap = arrival.time_ms - in_time_.time_ms;
-    if (static_cast<int>(stamp_gap - arrival_gap) > kJitterMs) in_time_ = arrival;
+    if (static_cast<int>(stamp_gap - arrival_gap) > kJitterMs) in_time_ = arrival;  // all before it were late
     if (in_time_ms > kSteadyMs) in_a_row_ = 0;
     return;
   }
   first_ = in_time_ = arrival;
-  if (length_ms < kLeastIntervals * interval_ms || in_time_ms > length_ms / kLeastLateShare) {
+  if (length_ms / kLeastIntervals < interval_ms || in_time_ms > kMaxInTime * length_ms) {
     in_a_row_ = longest_pause_ms_ = 0;
     return;
   }

@@ -62,8 +62,8 @@ Ms DisplayClock::TimeUntilPicture(const Head& head, float speed_factor, bool bac
   const Ms wait = until_due(head.stamp_ms);
   const bool late_burst = waited && speed == 1.0f && wait <= -kLate && -wait <= Ms(latency_.BurstPauseMs());
   if (!late_burst) return wait;
-  // The clock is set back so far that the next burst will be a little early. Otherwise, most of its pictures would be
-  // late and shown at once.
+  // Unless the clock is set back, most pictures of each burst will be late too, and shown in a flash. The next burst
+  // should even be a little early.
   anchor_.shift_ms += static_cast<int64_t>(wait.count()) - LatencyControl::kDefaultTargetMs;
   return until_due(head.stamp_ms);
 }
