@@ -17,6 +17,12 @@ bool WindowsUnchangedSince(std::chrono::steady_clock::time_point time) {
   return time > std::chrono::steady_clock::now() - kRepaintAfter && time > XServer::LastChange() + kSettlingTime;
 }
 
+void BlackenWindow(uintptr_t window) {
+  XWindowStatus state;
+  const std::shared_ptr<XServer> server = XServer::Find(window, &state);
+  if (server && state.visible) server->Blacken(static_cast<uint32_t>(window), state);
+}
+
 bool WindowsAreRemote() { return XServer::IsRemote(); }
 
 }  // namespace tessel

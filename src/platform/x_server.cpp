@@ -24,6 +24,9 @@ constexpr std::chrono::seconds kConnectAgainAfter(1);
 // slices, so it takes longer if the machine is too busy to run the server or the thread.
 constexpr int kPatience = 40, kPatienceWithNetwork = 400, kSlice = 5;
 
+// A player that uses a window sends it a picture at least this often, even while it is paused.
+constexpr std::chrono::seconds kInUse(2);
+
 bool IsLocalSocket(int fd) {
   sockaddr_storage address = {};
   socklen_t size = sizeof(address);
@@ -171,6 +174,29 @@ bool XServer::IsSilent() {
   silence_ = 0;
   last_change_ = Clock::now();  // makes all windows repaint what could not be shown in the meantime
   return false;
+}
+
+void XServer::OnPictureSent(xcb_window_t window) {
+  const Clock::time_point now = Clock::now();
+  const std::lock_guard lock(mutex_);
+  const auto [sent, is_new] = pictures_sent_.insert_or_assign(window, now);
+  if (is_new) std::erase_if(pictures_sent_, [=](const auto& other) { return now - other.second > kInUse; });
+}
+
+void XServer::Blacken(xcb_window_t window, const XWindowStatus& state) {
+  {
+    const std::lock_guard lock(mutex_);
+    const auto sent = pictures_sent_.find(window);
+    if (sent != pictures_sent_.end() && Clock::now() - sent->second < kInUse) return;
+  }
+  const NoBrokenPipe guard(connection_);
+  const uint32_t black = state.depth == 32 ? 0xFF000000 : 0;  // opaque
+  const xcb_rectangle_t area = {0, 0, static_cast<uint16_t>(state.width), static_cast<uint16_t>(state.height)};
+  const xcb_gcontext_t context = xcb_generate_id(connection_);
+  Ignore(xcb_create_gc_checked(connection_, context, window, XCB_GC_FOREGROUND, &black));
+  Ignore(xcb_poly_fill_rectangle_checked(connection_, window, context, 1, &area));
+  Ignore(xcb_free_gc_checked(connection_, context));
+  xcb_flush(connection_);
 }
 
 // Whether ReadEvents has read the answer to a request. Returns true only once, because it removes the answer.

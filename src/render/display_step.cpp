@@ -204,7 +204,13 @@ ResultCode CVideoDisplay::ShowBlackFrame() {
     ++picture_count_;
     blackened_ = true;
   }
-  return Repaint();
+  const ResultCode result = Repaint();
+  if (result == TQ_OK) return result;
+  // There is no picture yet, but the windows may still show one of another player.
+  for (uint32_t region = 0; region < kMaxRegions; ++region) {
+    if (const WindowHandle window = Region(region).window; window != 0) displays_[region].Blacken(window);
+  }
+  return result;
 }
 
 bool CVideoDisplay::HasFrame() {

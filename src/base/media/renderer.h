@@ -59,7 +59,8 @@ class IRenderer {
   virtual ResultCode Repaint() { return kNo; }  // redraws the last picture in every window that may have lost it
   // The next Repaint draws in this region even if its window has lost nothing.
   virtual ResultCode Invalidate(uint32_t /*region*/) { return kNo; }
-  virtual ResultCode ShowBlackFrame() { return kNo; }  // blackens the last picture and shows it
+  // Blackens the last picture and shows it. If there is none, makes the windows black nevertheless, but fails.
+  virtual ResultCode ShowBlackFrame() { return kNo; }
   virtual void PopFrame() {}
   virtual bool HasFrame() { return false; }
   virtual bool NeedsFrames() { return true; }

@@ -59,6 +59,8 @@ ResultCode CPlayer::PrepareForInput() {
     status_.state = kClosed;
   } else if (status_.state != kClosed) {
     if (const ResultCode result = Close(); result != TQ_OK) return result;
+  } else {
+    display_.StopDisplay();  // may be waiting for another stream's format
   }
   ForgetInput();
   if (next_video_track_) ChooseVideoTrack(*next_video_track_);
