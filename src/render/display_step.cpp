@@ -1,6 +1,7 @@
 // The part of the video renderer that runs in the display's turn. It shows a picture, reports it to the application and
 // releases it. No lock is held during the application's callbacks, so they may query anything.
 #include <algorithm>
+#include <vector>
 
 #include "platform/window.h"
 #include "render/frame_information.h"
@@ -205,12 +206,18 @@ ResultCode CVideoDisplay::ShowBlackFrame() {
     blackened_ = true;
   }
   const ResultCode result = Repaint();
-  if (result == TQ_OK) return result;
-  // There is no picture yet, but the windows may still show one of another player.
-  for (uint32_t region = 0; region < kMaxRegions; ++region) {
-    if (const WindowHandle window = Region(region).window; window != 0) displays_[region].Blacken(window);
-  }
+  if (result != TQ_OK) BlackenWindows();
   return result;
+}
+
+// Blackens the windows before there is a picture, because they may still show one of another player.
+void CVideoDisplay::BlackenWindows() {
+  std::vector<WindowHandle> windows = fisheye_.Windows();
+  for (uint32_t region = 0; region < kMaxRegions; ++region) windows.push_back(Region(region).window);
+  std::erase(windows, 0);
+  if (windows.empty() || WindowsUnchangedSince(windows_blackened_at_)) return;
+  windows_blackened_at_ = Clock::now();
+  std::ranges::for_each(windows, BlackenWindow);
 }
 
 bool CVideoDisplay::HasFrame() {

@@ -62,14 +62,6 @@ void CD3DDisplay::Display(FrameNode& frame, const AnalysisState& analysis, Scene
   up_to_date_ = shown && !drawn_on;
 }
 
-void CD3DDisplay::Blacken(WindowHandle window) {
-  if (window == window_ && WindowsUnchangedSince(checked_at_)) return;
-  window_ = window;
-  checked_at_ = Clock::now();
-  status_.reset();  // so that the next picture checks the window
-  BlackenWindow(window);
-}
-
 // Returns whether the window can be used. Checking it takes round trips to the display server, so the result is kept
 // until the server reports a change, but for half a second at most. An unusable window is checked again for each new
 // picture. The output also checks the window before it paints.

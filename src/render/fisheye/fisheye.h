@@ -8,6 +8,7 @@
 #include <mutex>
 #include <optional>
 #include <utility>
+#include <vector>
 
 #include "base/media/effects.h"
 #include "base/media/frame_queue.h"
@@ -46,6 +47,7 @@ class Fisheye final : public IFisheye {
   void DrawViews();
   void Invalidate() { repaint_ = true; }  // the next DrawViews paints even if nothing has changed
   void ForgetPicture();
+  std::vector<WindowHandle> Windows();  // the windows of all views
 
  private:
   struct View {

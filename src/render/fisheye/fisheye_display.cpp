@@ -54,6 +54,14 @@ void Fisheye::DrawViews() {
   }
 }
 
+std::vector<WindowHandle> Fisheye::Windows() {
+  std::vector<WindowHandle> windows;
+  for (const std::optional<View>& view : views_) {
+    if (view && view->window != 0) windows.push_back(view->window);
+  }
+  return windows;
+}
+
 // Passes on the area that a PTZ view shows, which the other views mark. This is necessary in every outline mode,
 // because a click finds a view by its border even if the border isn't drawn.
 void Fisheye::PassMark(uint32_t sub_port, const View& view) {
