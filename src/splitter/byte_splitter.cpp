@@ -28,6 +28,7 @@ ResultCode ByteSplitter::ParseFrame(ParseRequest* request, ParsedFrame* frame) {
   if (!request->flush && !request->data) return TQ_ERR_PARAM;
   DropReady();
   pulling_ = true;
+  private_only_ = request->private_only;
   end_frame_ = 0;
   ResultCode result;
   if (request->flush) {
@@ -37,6 +38,7 @@ ResultCode ByteSplitter::ParseFrame(ParseRequest* request, ParsedFrame* frame) {
     result = ReadNext(&bytes);
     request->consumed = request->length - static_cast<uint32_t>(bytes.size());
   }
+  private_only_ = false;
   if (result == TQ_OK) TakeReady(frame);
   return result;
 }

@@ -17,6 +17,7 @@ struct ParseRequest {
   uint32_t length = 0;
   uint32_t consumed = 0;      // result: the number of bytes taken
   bool flush = false;         // no more data follows, so the last frame is complete
+  bool private_only = false;  // where the next picture begins, the result is usually TQ_ERR_END_OF_DATA
   uint32_t frame_number = 0;  // only for MP4: the frame to read, counted from 1
   bool reposition = false;    // only for MP4: start at frame_number instead of continuing
 };

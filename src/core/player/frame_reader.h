@@ -24,14 +24,14 @@ class FrameReader {
   // TQ_ERR_END_OF_DATA at the end, TQ_ERR_NOT_SUPPORTED if there is no decoder, TQ_ERR_VIDEO_OUT_FULL if the hardware
   // decoder remains busy or has failed, and TQ_ERR_DECODE if many key frames produced no picture.
   ResultCode Next(DecodedUnit* unit);
-  uint32_t LastUnit() const { return last_unit_; }  // the number of the last video frame that Next has read
 
-  // Reads the private data between the last video frame and the next one, which is kept for PassOn.
+  // Reads the private data between the last video frame and the next one. If the splitter had already read the next
+  // one, that is kept for PassOn.
   void ReadPrivateData();
   void PassOn();  // delivers the kept frame to the decoder, as the pump would
 
  private:
-  bool ParseFrame(ParsedFrame* frame);
+  bool ParseFrame(ParsedFrame* frame, bool private_only = false);
   bool PullFromMp4(ParsedFrame* frame);
   bool FetchMore();
 
@@ -40,7 +40,6 @@ class FrameReader {
   uint64_t left_;  // how many of the constructor's `max_bytes` are left
   SourceFetchRequest window_;
   uint32_t consumed_ = 0;  // how many bytes of `window_` have been parsed
-  uint32_t last_unit_ = 0;
   ParsedFrame kept_;
   bool flushing_ = false;  // the file has ended, and the splitter returns its last frames
   bool ended_ = false;     // the file has no further frame

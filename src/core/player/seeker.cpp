@@ -307,13 +307,7 @@ ResultCode Seeker::Search(const SeekTarget& target, std::optional<Start>* better
     *better = {start_.kind, start_.place, FramePlace(shown.record.frame_number, target)};
     return TQ_OK;
   }
-  // The private data of a picture may follow it in the file. Reading on for it slows down a user who drags the position
-  // slider, so it is avoided where possible. A picture before the target already has all of its data if a later unit
-  // has been read. The pump can then still deliver the data of the queued next picture in time, unless other pictures
-  // may follow that one at once: those of the same unit, or the last ones of the file.
-  const bool has_data = shows_before && shown.record.unit_number != reader.LastUnit();
-  const bool at_end = reader.LastUnit() + 1 == GetFileFrameCount(video_);
-  if (!has_data || at_end || (next && next->record.further_pictures != 0)) reader.ReadPrivateData();
+  reader.ReadPrivateData();  // in the file, it may follow its picture
   const ResultCode result = Queue(shown);
   if (result == TQ_OK) show();
   if (shows_before && next) Queue(*next);

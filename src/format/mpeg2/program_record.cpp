@@ -306,6 +306,12 @@ void PsTsProgramRecord::Restart() {
 
 // --- Frames ---
 
+bool PsTsProgramRecord::IsAtPicture() const {
+  const auto has_frame = [](const PsTsStreamRecord& stream) { return stream.HasFrame(); };
+  return Video().HasFrame() && queue_.empty() &&
+         std::none_of(streams_.begin() + kFirstPrivate, streams_.end(), has_frame);
+}
+
 PsTsOutputRecord* PsTsProgramRecord::Take() {
   for (;;) {
     PsTsStreamRecord* const stream = OldestComplete();

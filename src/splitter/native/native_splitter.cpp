@@ -21,6 +21,7 @@ ResultCode CZorSplitter::GetStreamValues(uint32_t* first_stamp_ms, uint32_t* fir
 }
 
 ResultCode CZorSplitter::Parse(ByteSpan* bytes) {
+  if (private_only()) return TQ_ERR_END_OF_DATA;  // private data is not played from this format
   if (!parser_.HasHeader()) {
     if (bytes->size() < kMediaHeaderSize) return TQ_ERR_NEED_DATA;
     if (!ZORPARSE_ParseHeader(*bytes, &parser_)) {
