@@ -13,6 +13,9 @@ namespace tessel {
 class FileWindow {
  public:
   static constexpr size_t kLongestUnit = 8u << 20;
+  // How much is read at once. This is small enough for the processor's cache. It must be the same for all drives,
+  // because it decides which zeros are taken for the end of the recording.
+  static constexpr uint32_t kAtOnce = 256u << 10;
 
   bool Open(const char* path);  // Seek must be called before reading
   // Moves to `offset`, dropping the unread bytes. Reading ends `length` bytes later.
