@@ -1,6 +1,7 @@
 #include "core/player/file_extent.h"
 
 #include <algorithm>
+#include <cstdlib>
 
 namespace tessel {
 
@@ -10,6 +11,12 @@ uint64_t GetFileFrameCount(const VideoTrackInfo& video) {
 }
 
 uint64_t GetFileDuration(const VideoTrackInfo& video) { return video.last_time_ms - video.first_time_ms; }
+
+bool DatesMatchStamps(const VideoTrackInfo& video) {
+  constexpr int64_t kRounded = 2000;  // dates are often rounded down to the second
+  const int64_t by_dates = Milliseconds(video.last_time) - Milliseconds(video.first_time);
+  return video.first_time.month != 0 && std::abs(by_dates - static_cast<int64_t>(GetFileDuration(video))) <= kRounded;
+}
 
 uint64_t CalculateFiletimeByGolbeTime(const _TQ_SYSTEM_TIME_& start, const _TQ_SYSTEM_TIME_& end) {
   return static_cast<uint64_t>(std::max<int64_t>(0, Milliseconds(end) - Milliseconds(start)));

@@ -14,6 +14,10 @@ uint64_t GetFileFrameCount(const VideoTrackInfo& video);
 // Returns the milliseconds from the first picture to the last one.
 uint64_t GetFileDuration(const VideoTrackInfo& video);
 
+// Whether the dates of the first and the last picture are as far apart as their stamps. If recordings were joined whose
+// stamps start over, they aren't, and neither if there are pauses that the stamps leave out.
+bool DatesMatchStamps(const VideoTrackInfo& video);
+
 // Returns the milliseconds from start to end, or 0 if the end is not after the start.
 uint64_t CalculateFiletimeByGolbeTime(const _TQ_SYSTEM_TIME_& start, const _TQ_SYSTEM_TIME_& end);
 

@@ -6,6 +6,8 @@
 
 namespace tessel {
 
+constexpr uint64_t kLongestGroup = 64u << 20;  // in bytes; limits searches in unused space after the recording
+
 class FrameReader {
  public:
   // Must be created right after the source has moved. After about `max_bytes`, the reader behaves as if the file had

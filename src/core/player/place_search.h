@@ -1,0 +1,59 @@
+// Finds where to begin reading a recording that has no index, so that a time or a frame follows soon.
+//
+// A place is a share of the file's bytes, from 0 to 1. It says little about the time, because quiet scenes take fewer
+// bytes. So the search reads the values of a few pictures, which are their times or their numbers. In a whole
+// recording, they ascend. If they don't, recordings were joined, and the values start over. The same value may then
+// occur several times, and the search gives up.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+namespace tessel {
+
+// Reads the recording for a search.
+class IPlaceReader {
+ public:
+  virtual ~IPlaceReader() = default;
+  // Moves to a place and returns the value of the next picture. Returns nothing if no picture follows.
+  virtual std::optional<double> ReadValueAt(double place) = 0;
+  // Reads on from that picture until a key frame comes, a picture beyond `limit`, or the end of the recording.
+  enum Found : uint8_t { kKeyFrame, kBeyondLimit, kEnd };
+  virtual Found ReadOn(double limit) = 0;
+};
+
+class PlaceSearch {
+ public:
+  struct Point {
+    double place = 0;
+    double value = 0;
+  };
+
+  // What is known about the values of the recording.
+  struct Range {
+    double last = 0;         // the last value; the first one is 0, and later ones may have been added since
+    double usual_group = 0;  // how long most groups of pictures are at most
+    bool ascends = false;    // whether it is certain that the values don't start over
+  };
+
+  PlaceSearch(IPlaceReader& reader, const Range& range);
+
+  // Returns a place after which the next key frame is the one before the target, or a slightly earlier one. That was
+  // then the last key frame that the reader has reached. Returns nothing if the search fails. It begins at `nearby`, if
+  // that is known.
+  std::optional<double> Find(double target, std::optional<Point> nearby = {});
+
+ private:
+  std::optional<Point> Approach(double aim, double tolerance);
+  bool FitsEarlierOnes(const Point& start);
+  std::optional<double> ReadAt(double place);
+
+  IPlaceReader& reader_;
+  const Range range_;
+  std::vector<Point> points_;  // what is known about the recording, in the order of places
+  std::optional<Point> nearby_;
+  int reads_ = 0;
+};
+
+}  // namespace tessel
