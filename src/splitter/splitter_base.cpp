@@ -30,6 +30,13 @@ ResultCode SplitterBase::Close() {
   return pre_recorder_.TurnOff();
 }
 
+ResultCode SplitterBase::GetStreamValues(uint32_t* first_stamp_ms, uint32_t* first_frame_number) {
+  constexpr uint32_t kNoneYet = UINT32_MAX;
+  *first_stamp_ms = timeline_.first_stamp_ms().value_or(kNoneYet);
+  *first_frame_number = timeline_.first_number().value_or(kNoneYet);
+  return TQ_OK;
+}
+
 ResultCode SplitterBase::ClearStreamValues() {
   timeline_ = Timeline(TicksPerMs(format_));
   return TQ_OK;

@@ -26,7 +26,8 @@ std::optional<double> PlaceSearch::Find(double target, std::optional<Point> near
     if (!start) return {};
     const IPlaceReader::Found found = reader_.ReadOn(searched);
     if (found == IPlaceReader::kKeyFrame) {
-      return FitsEarlierOnes(*start) ? std::optional(start->place) : std::nullopt;
+      const bool right = FitsEarlierOnes(*start) && (!has_leap_ || reader_.ReachesFrom(start->place, target));
+      return right ? std::optional(start->place) : std::nullopt;
     }
     const bool ends_early = found == IPlaceReader::kEnd && searched + range_.usual_group < range_.last;
     if (ends_early) return {};
@@ -45,7 +46,10 @@ std::optional<PlaceSearch::Point> PlaceSearch::Approach(double aim, double toler
     const auto after = std::ranges::upper_bound(points_, aim, {}, &Point::value);
     const Point from = *(after - 1), to = *after;
     const double width = to.place - from.place;
-    if (width < kNarrow || reads_ >= kMaxReads) return ReadAt(from.place) ? std::optional(from) : std::nullopt;
+    if (width < kNarrow || reads_ >= kMaxReads) {
+      has_leap_ = true;
+      return ReadAt(from.place) ? std::optional(from) : std::nullopt;
+    }
 
     double place = Between(from, to, aim);
     if (const std::optional<Point> nearby = std::exchange(nearby_, std::nullopt)) {

@@ -21,6 +21,9 @@ class IPlaceReader {
   // Reads on from that picture until a key frame comes, a picture beyond `limit`, or the end of the recording.
   enum Found : uint8_t { kKeyFrame, kBeyondLimit, kEnd };
   virtual Found ReadOn(double limit) = 0;
+  // Whether the player gets to a value soon if it begins at the next key frame after a place. It doesn't if the values
+  // leap ahead on the way, and it considers that as damage and counts on as before.
+  virtual bool ReachesFrom(double place, double value) = 0;
 };
 
 class PlaceSearch {
@@ -53,6 +56,7 @@ class PlaceSearch {
   const Range range_;
   std::vector<Point> points_;  // what is known about the recording, in the order of places
   std::optional<Point> nearby_;
+  bool has_leap_ = false;  // whether the values leap ahead near the target
   int reads_ = 0;
 };
 

@@ -13,13 +13,6 @@ ResultCode CZorSplitter::Close() {
   return ByteSplitter::Close();
 }
 
-ResultCode CZorSplitter::GetStreamValues(uint32_t* first_stamp_ms, uint32_t* first_frame_number) {
-  constexpr uint32_t kNoneYet = UINT32_MAX;
-  *first_stamp_ms = timeline_.first_stamp_ms().value_or(kNoneYet);
-  *first_frame_number = timeline_.first_number().value_or(kNoneYet);
-  return TQ_OK;
-}
-
 ResultCode CZorSplitter::Parse(ByteSpan* bytes) {
   if (private_only()) return TQ_ERR_END_OF_DATA;  // private data is not played from this format
   if (!parser_.HasHeader()) {

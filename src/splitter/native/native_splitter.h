@@ -14,8 +14,6 @@ class CZorSplitter final : public ByteSplitter {
   ResultCode ResetParser() override;
   ResultCode Close() override;
 
-  ResultCode GetStreamValues(uint32_t* first_stamp_ms, uint32_t* first_frame_number) override;
-
  private:
   ResultCode Parse(ByteSpan* bytes) override;
   AudioTrackInfo Sound() const override { return AudioTrackOf(parser_.header); }

@@ -52,6 +52,7 @@ class MadeUpRecording : public IPlaceReader {
     }
     return kEnd;
   }
+  bool ReachesFrom(double, double) override { return true; }
 
   std::vector<Picture> pictures;
   uint64_t size = 0;  // in bytes
