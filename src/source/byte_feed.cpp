@@ -44,14 +44,18 @@ KeyFrameEntry ByteFeed::Complete(const CKeyFrameList& list, size_t index) {
 
 ResultCode ByteFeed::MoveTo(float ratio) {
   const uint64_t data_start = description_.info.data_start;
-  const double share = ratio > 0 ? std::min(ratio, 1.0f) : 0;
-  const auto place = static_cast<uint64_t>(static_cast<double>(FileSize()) * share);
+  const uint64_t place = OffsetOf(ratio);
   // The number of the frame at that position is not known.
   if (place > data_start) return Start({place}, {}, TablesAt(place, nullptr));
   return Start({data_start}, {.frame_number = 1}, TablesAt(data_start, &description_.header));
 }
 
 ResultCode ByteFeed::MoveTo(const KeyFrameEntry& key_frame) { return Start(key_frame, kFileEnd); }
+
+// Looking for tables may take as long as reading many pictures.
+ResultCode ByteFeed::Peek(float ratio) {
+  return Start({std::max(OffsetOf(ratio), description_.info.data_start)}, {}, {});
+}
 
 ResultCode ByteFeed::BeginSegment(const KeyFrameEntry& key_frame, const KeyFrameEntry* next) {
   if (key_frame.reference.size != 0 && description_.needs_whole_group) return TQ_ERR_NOT_SUPPORTED;
@@ -198,6 +202,11 @@ uint32_t ByteFeed::ReadFile(std::span<uint8_t> room) {
   }
   reading_.position += read;
   return read;
+}
+
+uint64_t ByteFeed::OffsetOf(float ratio) const {
+  const double share = ratio > 0 ? std::min(ratio, 1.0f) : 0;
+  return static_cast<uint64_t>(static_cast<double>(FileSize()) * share);
 }
 
 uint64_t ByteFeed::FileSize() const {

@@ -25,6 +25,7 @@ class ByteFeed final : public FileFeed {
   KeyFrameEntry Complete(const CKeyFrameList& list, size_t index) override;
   ResultCode MoveTo(float ratio) override;
   ResultCode MoveTo(const KeyFrameEntry& key_frame) override;
+  ResultCode Peek(float ratio) override;
   ResultCode BeginSegment(const KeyFrameEntry& key_frame, const KeyFrameEntry* next) override;
   ResultCode ReadSegment() override { return ReadData(); }
 
@@ -51,6 +52,7 @@ class ByteFeed final : public FileFeed {
   std::span<uint8_t> MakeRoom();
   uint32_t ReadFile(std::span<uint8_t> room);
   uint64_t FileSize() const;
+  uint64_t OffsetOf(float ratio) const;
 
   IStageOwner& owner_;
   const FileHandle file_;

@@ -20,6 +20,7 @@ class FileFeed {
   virtual KeyFrameEntry Complete(const CKeyFrameList& list, size_t index) { return list[index]; }
   virtual ResultCode MoveTo(float ratio) = 0;  // a ratio of 0 moves to the first picture
   virtual ResultCode MoveTo(const KeyFrameEntry& key_frame) = 0;
+  virtual ResultCode Peek(float /*ratio*/) { return TQ_ERR_NOT_SUPPORTED; }  // see ISource
 
   // Begins a segment, which extends from `key_frame` to `next` and includes the leading pictures of `next`. If `next`
   // is null, it extends to the end of the file.

@@ -253,6 +253,12 @@ ResultCode CFileSource::SetPosition(_TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& pla
   return feed->MoveTo(feed->Complete(*key_frames, static_cast<size_t>(entry - key_frames->data())));
 }
 
+ResultCode CFileSource::Peek(float ratio) {
+  const std::shared_ptr<FileFeed> feed = Feed();
+  drive_->PauseScans();
+  return feed ? feed->Peek(ratio) : TQ_ERR_ORDER;
+}
+
 ResultCode CFileSource::SetBackPlayParams(_TQ_POS_TYPE_ kind, uint32_t value) {
   if (!IsTimeOrFrame(kind)) return TQ_ERR_PARAM;
   const SharedKeyFrames key_frames = KeyFrames();

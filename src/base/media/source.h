@@ -64,6 +64,9 @@ class ISource {
   // pictures in between. Times count from the first key frame, frame numbers from the track's first_frame. The splitter
   // learns its new position with the next bytes. Without an index, only ratios and time or frame 0 are possible.
   virtual ResultCode SetPosition(_TQ_POS_TYPE_ /*kind*/, const _TQ_POS_INFO_& /*place*/) { return TQ_OK; }
+  // Moves to a ratio of the file's bytes if only the times of the next pictures are needed. The splitter keeps its
+  // tables, although others may apply there.
+  virtual ResultCode Peek(float /*ratio*/) { return TQ_ERR_NOT_SUPPORTED; }
   virtual ResultCode GetPosition(_TQ_POS_TYPE_ /*kind*/, float* /*value*/) { return TQ_ERR_NOT_SUPPORTED; }
   // Returns the unread bytes to a caller that does its own parsing, and reads more from a file. TQ_ERR_END_OF_DATA
   // means that the file has ended. A live stream may return TQ_OK without any bytes.

@@ -17,6 +17,9 @@ class FrameReader {
   FrameReader(const FrameReader&) = delete;
   FrameReader& operator=(const FrameReader&) = delete;
 
+  // Replaces the constructor's `max_bytes`. Counts from the current position.
+  void SetLimit(uint64_t max_bytes) { left_ = max_bytes; }
+
   // Skips the next video frame without decoding it. Returns its record, which is valid until the next call, or null if
   // there is none.
   const ParsedFrameInfo* SkipFrame();

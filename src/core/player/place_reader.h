@@ -1,9 +1,11 @@
-// Reads pictures anywhere in a file for a PlaceSearch. The caller must hold the turns of display and pump.
+// Reads pictures anywhere in a file without an index. The caller must hold the turns of display and pump.
+//
+// Times and numbers are counted from the first picture by the container's own values. What the splitter has counted
+// depends on the pictures that it has read so far.
 #pragma once
 
-#include <functional>
+#include <cstdint>
 #include <optional>
-#include <utility>
 
 #include "core/player/frame_reader.h"
 #include "core/player/place_search.h"
@@ -12,23 +14,30 @@ namespace tessel {
 
 class PlaceReader final : public IPlaceReader {
  public:
-  using ValueOf = std::function<double(const ParsedFrameInfo&)>;
-  PlaceReader(ModuleChain& chain, bool by_time, ValueOf value_of)
-      : chain_(chain), by_time_(by_time), value_of_(std::move(value_of)) {}
+  PlaceReader(ModuleChain& chain, bool by_time);  // otherwise, the values are frame numbers
 
   std::optional<double> ReadValueAt(double place) override;
   Found ReadOn(double limit) override;
   bool ReachesFrom(double place, double value) override;
-  const ParsedFrameInfo& KeyFrame() const { return key_frame_; }  // the last one that ReadOn has found
+
+  ParsedFrameInfo KeyFrame() const;  // the last one that ReadOn has found
+  // Returns the time of the first picture from a date on. Reads from the next key frame after `place`, which must be
+  // before that date.
+  uint32_t FindDate(double place, const _TQ_SYSTEM_TIME_& date);
 
  private:
   bool Move(double place);
   bool ReadNext();
   bool ReadFrame();
+  int64_t TimeOf(const ParsedFrameInfo& frame) const;
+  int32_t NumberOf(const ParsedFrameInfo& frame) const;
+  double Value() const;  // that of the last frame
 
   ModuleChain& chain_;
   const bool by_time_;
-  const ValueOf value_of_;
+  int64_t duration_ms_ = 0;
+  int64_t wrap_ms_ = 0;  // the time after which stamps start at 0 again
+  uint32_t first_ms_ = 0, first_number_ = 0;
   std::optional<FrameReader> reader_;
   ParsedFrameInfo frame_;  // the last one that was read
   ParsedFrameInfo key_frame_;

@@ -21,12 +21,13 @@ PlaceSearch::PlaceSearch(IPlaceReader& reader, const Range& range)
 std::optional<double> PlaceSearch::Find(double target, std::optional<Point> nearby) {
   nearby_ = nearby;
   double searched = target;  // there is no key frame between this value and the target
-  for (double step = range_.usual_group; searched > step; step *= 2) {
+  for (double step = range_.usual_group; searched > step; step *= 1.5) {
     const std::optional<Point> start = Approach(searched - step, step / 2);
     if (!start) return {};
     const IPlaceReader::Found found = reader_.ReadOn(searched);
     if (found == IPlaceReader::kKeyFrame) {
-      const bool right = FitsEarlierOnes(*start) && (!has_leap_ || reader_.ReachesFrom(start->place, target));
+      const bool right =
+          FitsEarlierOnes(*start) && ((range_.ascends && !has_leap_) || reader_.ReachesFrom(start->place, target));
       return right ? std::optional(start->place) : std::nullopt;
     }
     const bool ends_early = found == IPlaceReader::kEnd && searched + range_.usual_group < range_.last;
@@ -58,6 +59,7 @@ std::optional<PlaceSearch::Point> PlaceSearch::Approach(double aim, double toler
       place = (place + (from.place + to.place) / 2) / 2;
     }
     last_width = width;
+    place = std::clamp(place, 0.0, 1.0);
     const std::optional<double> value = ReadAt(place);
     if (!value) return {};
     if (std::abs(*value - aim) < tolerance) return Point{place, *value};
@@ -83,11 +85,14 @@ bool PlaceSearch::FitsEarlierOnes(const Point& start) {
 // Returns the value of the next picture after a place. Returns nothing if it contradicts those of other places.
 std::optional<double> PlaceSearch::ReadAt(double place) {
   ++reads_;
-  const double value = reader_.ReadValueAt(place).value_or(points_.back().value);
-  points_.back().value = std::max(points_.back().value, value);  // the recording has grown
-  const auto next = std::ranges::upper_bound(points_, place, {}, &Point::place);
-  // Pictures may be decoded in another order than they are shown.
-  const bool fits = value > (next - 1)->value - range_.usual_group && value < next->value + range_.usual_group;
+  Point& end = points_.back();
+  const double value = reader_.ReadValueAt(place).value_or(end.value);
+  end.value = std::max(end.value, value);  // the recording has grown
+  // Pictures may be decoded in another order than they are shown. In a time-lapse recording, that is many seconds.
+  const double tolerance = range_.usual_group + range_.last / 8;
+  const auto next = std::upper_bound(points_.begin(), points_.end() - 1, place,
+                                     [](double left, const Point& right) { return left < right.place; });
+  const bool fits = value > (next - 1)->value - tolerance && value < next->value + tolerance;
   points_.insert(next, {place, value});
   return fits ? std::optional(value) : std::nullopt;
 }

@@ -21,8 +21,8 @@ class IPlaceReader {
   // Reads on from that picture until a key frame comes, a picture beyond `limit`, or the end of the recording.
   enum Found : uint8_t { kKeyFrame, kBeyondLimit, kEnd };
   virtual Found ReadOn(double limit) = 0;
-  // Whether the player gets to a value soon if it begins at the next key frame after a place. It doesn't if the values
-  // leap ahead on the way, and it considers that as damage and counts on as before.
+  // Whether the player gets to this value if it begins at the next key frame after a place. It doesn't if it counts on
+  // as before although the values leap or start over on the way.
   virtual bool ReachesFrom(double place, double value) = 0;
 };
 

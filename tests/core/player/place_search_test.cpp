@@ -117,8 +117,9 @@ TEST_P(WholeRecording, IsReadFromTheRightGroupOn) {
     const size_t target = i * count / kSeeks;
     ExpectStart(target, {});
     ExpectStart(target, shown);
-    const MadeUpRecording::Picture& picture = file_.pictures[target];
-    shown = {static_cast<double>(picture.offset) / static_cast<double>(file_.size), picture.time_ms};
+    // The player has read the whole picture on the screen, and may have reached the end of the file.
+    const uint64_t read = target + 1 < file_.pictures.size() ? file_.pictures[target + 1].offset : file_.size;
+    shown = {static_cast<double>(read) / static_cast<double>(file_.size), file_.pictures[target].time_ms};
   }
 }
 INSTANTIATE_TEST_SUITE_P(Recordings, WholeRecording,
