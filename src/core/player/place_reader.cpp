@@ -16,6 +16,7 @@ constexpr uint64_t kFarthestPicture = 8u << 20;
 
 PlaceReader::PlaceReader(ModuleChain& chain, bool by_time) : chain_(chain), by_time_(by_time) {
   const _TQ_MEDIA_INFO_ info = chain.MediaInfo();
+  first_date_ = info.video[0].first_time;
   duration_ms_ = static_cast<int64_t>(GetFileDuration(info.video[0]));
   wrap_ms_ = (int64_t{1} << 32) / std::max(1u, TicksPerMs(info.system_format));
   chain.splitter.GetStreamValues(&first_ms_, &first_number_);
@@ -36,7 +37,9 @@ IPlaceReader::Found PlaceReader::ReadOn(double limit) {
     const bool key = frame_.frame_type == kFrameI;
     if (key) key_frame_ = frame_;
     if (key && (by_time_ || Value() + kMaxLeading <= limit)) return kKeyFrame;
-    if (!ReadNext()) return key ? kKeyFrame : kEnd;
+    const ParsedFrameInfo last = frame_;
+    if (!ReadFrame()) return key ? kKeyFrame : kEnd;
+    if (IgnoresLeap(last)) return kEnd;
     // The pictures after a key frame may be shown before it, although they have higher numbers.
     if (key && TimeOf(frame_) >= TimeOf(key_frame_)) return kKeyFrame;
   }
@@ -46,7 +49,9 @@ IPlaceReader::Found PlaceReader::ReadOn(double limit) {
 bool PlaceReader::ReachesFrom(double place, double value) {
   if (!Move(place) || !ReadFrame()) return false;
   while (Value() < value) {
-    if (!ReadNext()) return false;
+    const ParsedFrameInfo last = frame_;
+    if (!ReadFrame()) return true;  // `value` is that of the last picture, but was rounded up
+    if (IgnoresLeap(last)) return false;
   }
   return true;
 }
@@ -58,16 +63,21 @@ ParsedFrameInfo PlaceReader::KeyFrame() const {
   return frame;
 }
 
-// Like the index, counts dates from that of the last key frame. Not all key frames have a date of their own.
+// Like the index, counts dates from that of the last key frame, which some recorders round down to the second. A key
+// frame without a date of its own has an old one.
 uint32_t PlaceReader::FindDate(double place, const _TQ_SYSTEM_TIME_& date) {
-  std::optional<_TQ_SYSTEM_TIME_> key_date;
-  int64_t wanted_ms = 0;
+  constexpr int64_t kLongestDriftMs = 3000;
+  const int64_t date_ms = Milliseconds(date) - Milliseconds(first_date_);
+  int64_t wanted_ms = date_ms;
+  _TQ_SYSTEM_TIME_ last_date;
   for (bool read = Move(place) && ReadFrame(); read; read = ReadFrame()) {
-    if (frame_.frame_type == kFrameI && frame_.time != key_date) {
-      key_date = frame_.time;
-      wanted_ms = TimeOf(frame_) + std::max<int64_t>(Milliseconds(date) - Milliseconds(frame_.time), 0);
+    const int64_t time_ms = TimeOf(frame_), key_date_ms = Milliseconds(frame_.time) - Milliseconds(first_date_);
+    const bool dated = frame_.frame_type == kFrameI && frame_.time != last_date;
+    if (dated && std::abs(key_date_ms - time_ms) <= kLongestDriftMs) {
+      last_date = frame_.time;
+      wanted_ms = time_ms + date_ms - key_date_ms;
     }
-    if (key_date && TimeOf(frame_) >= wanted_ms) return static_cast<uint32_t>(wanted_ms);
+    if (time_ms >= wanted_ms) return static_cast<uint32_t>(std::max(wanted_ms, dated ? time_ms : 0));
   }
   return static_cast<uint32_t>(duration_ms_);
 }
@@ -80,15 +90,12 @@ bool PlaceReader::Move(double place) {
   return true;
 }
 
-// Reads the next frame. Returns false at the end, and also if the splitter counts on as before although the container's
-// values leap. These have started over then, or seem damaged. Playback would reach any later value at another place.
-bool PlaceReader::ReadNext() {
-  const int64_t leap = by_time_ ? 1000 : 16;
-  const ParsedFrameInfo last = frame_;
-  if (!ReadFrame()) return false;
+// Whether the container's values leap from the last frame to this one, but the splitter counts on as before. They have
+// started over then, or seem damaged. Playback would reach any later value at another place.
+bool PlaceReader::IgnoresLeap(const ParsedFrameInfo& last) const {
   const int64_t own = by_time_ ? TimeOf(frame_) - TimeOf(last) : NumberOf(frame_) - NumberOf(last);
   const uint32_t counted = by_time_ ? frame_.stamp_ms - last.stamp_ms : frame_.frame_number - last.frame_number;
-  return std::abs(own - static_cast<int32_t>(counted)) < leap;
+  return std::abs(own - static_cast<int32_t>(counted)) > (by_time_ ? 1000 : 16);
 }
 
 bool PlaceReader::ReadFrame() {
@@ -100,7 +107,8 @@ bool PlaceReader::ReadFrame() {
 // Returns a negative time if the stamps have started over.
 int64_t PlaceReader::TimeOf(const ParsedFrameInfo& frame) const {
   const int64_t time_ms = int64_t{frame.absolute_stamp_ms} - first_ms_;
-  return time_ms < 0 && time_ms + wrap_ms_ <= duration_ms_ ? time_ms + wrap_ms_ : time_ms;
+  const bool wrapped = time_ms < 0 && time_ms + wrap_ms_ <= duration_ms_ + 1;  // may have been rounded up
+  return wrapped ? time_ms + wrap_ms_ : time_ms;
 }
 
 int32_t PlaceReader::NumberOf(const ParsedFrameInfo& frame) const {

@@ -27,14 +27,15 @@ class PlaceReader final : public IPlaceReader {
 
  private:
   bool Move(double place);
-  bool ReadNext();
   bool ReadFrame();
+  bool IgnoresLeap(const ParsedFrameInfo& last) const;
   int64_t TimeOf(const ParsedFrameInfo& frame) const;
   int32_t NumberOf(const ParsedFrameInfo& frame) const;
   double Value() const;  // that of the last frame
 
   ModuleChain& chain_;
   const bool by_time_;
+  _TQ_SYSTEM_TIME_ first_date_;
   int64_t duration_ms_ = 0;
   int64_t wrap_ms_ = 0;  // the time after which stamps start at 0 again
   uint32_t first_ms_ = 0, first_number_ = 0;

@@ -26,9 +26,7 @@ std::optional<double> PlaceSearch::Find(double target, std::optional<Point> near
     if (!start) return {};
     const IPlaceReader::Found found = reader_.ReadOn(searched);
     if (found == IPlaceReader::kKeyFrame) {
-      const bool right =
-          FitsEarlierOnes(*start) && ((range_.ascends && !has_leap_) || reader_.ReachesFrom(start->place, target));
-      return right ? std::optional(start->place) : std::nullopt;
+      return LeadsTo(target, *start) ? std::optional(start->place) : std::nullopt;
     }
     const bool ends_early = found == IPlaceReader::kEnd && searched + range_.usual_group < range_.last;
     if (ends_early) return {};
@@ -36,6 +34,11 @@ std::optional<double> PlaceSearch::Find(double target, std::optional<Point> near
   }
   const bool found = reader_.ReadValueAt(0) && reader_.ReadOn(points_.back().value) == IPlaceReader::kKeyFrame;
   return found ? std::optional(0.0) : std::nullopt;
+}
+
+bool PlaceSearch::LeadsTo(double target, const Point& start) {
+  if (range_.ascends && !has_leap_) return true;
+  return FitsEarlierOnes(start) && reader_.ReachesFrom(start.place, target);
 }
 
 // Reads the picture at a value, or one that is less than `tolerance` away. If there is none, because the recording has
@@ -48,7 +51,7 @@ std::optional<PlaceSearch::Point> PlaceSearch::Approach(double aim, double toler
     const Point from = *(after - 1), to = *after;
     const double width = to.place - from.place;
     if (width < kNarrow || reads_ >= kMaxReads) {
-      has_leap_ = true;
+      has_leap_ = true;  // from one side of the aim to the other
       return ReadAt(from.place) ? std::optional(from) : std::nullopt;
     }
 

@@ -49,6 +49,7 @@ class PlaceSearch {
 
  private:
   std::optional<Point> Approach(double aim, double tolerance);
+  bool LeadsTo(double target, const Point& start);
   bool FitsEarlierOnes(const Point& start);
   std::optional<double> ReadAt(double place);
 
@@ -56,7 +57,7 @@ class PlaceSearch {
   const Range range_;
   std::vector<Point> points_;  // what is known about the recording, in the order of places
   std::optional<Point> nearby_;
-  bool has_leap_ = false;  // whether the values leap ahead near the target
+  bool has_leap_ = false;  // whether the values seem to leap ahead near the target
   int reads_ = 0;
 };
 
