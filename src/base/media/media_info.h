@@ -17,6 +17,8 @@ struct VideoTrackInfo {
   uint64_t last_time_ms = 0;
   _TQ_SYSTEM_TIME_ first_time;
   _TQ_SYSTEM_TIME_ last_time;
+  // Whether the stamps start over in a part of the file that has been read, because recordings were joined.
+  bool starts_over = false;
 };
 
 struct AudioTrackInfo {

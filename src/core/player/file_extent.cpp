@@ -14,8 +14,9 @@ uint64_t GetFileDuration(const VideoTrackInfo& video) { return video.last_time_m
 
 bool DatesMatchStamps(const VideoTrackInfo& video) {
   constexpr int64_t kRounded = 2000;  // dates are often rounded down to the second
+  if (video.starts_over || video.first_time.month == 0) return false;
   const int64_t by_dates = Milliseconds(video.last_time) - Milliseconds(video.first_time);
-  return video.first_time.month != 0 && std::abs(by_dates - static_cast<int64_t>(GetFileDuration(video))) <= kRounded;
+  return std::abs(by_dates - static_cast<int64_t>(GetFileDuration(video))) <= kRounded;
 }
 
 uint64_t CalculateFiletimeByGolbeTime(const _TQ_SYSTEM_TIME_& start, const _TQ_SYSTEM_TIME_& end) {

@@ -133,6 +133,7 @@ ResultCode Seeker::Move(const Start& start) {
 // Searches a file without an index for the key frame before the target, or one shortly before that. Returns nothing if
 // the search fails, for example because recordings were joined and their stamps start over.
 std::optional<Seeker::GroupStart> Seeker::FindGroup(SeekTarget* target) {
+  if (video_.starts_over) return {};
   constexpr double kUsualGroupMs = 2000, kUsualGroupFrames = 50;
   constexpr double kRoundedMs = 1000;  // dates are often rounded down to the second
   const bool by_time = target->kind == kPosTime;

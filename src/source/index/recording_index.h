@@ -56,6 +56,8 @@ class RecordingIndex {
   Scale numbers_;
   IndexBuilder list_;
   std::optional<uint64_t> begin_;  // the offset of the first picture passed to Add
+  uint32_t last_key_stamp_ = 0;
+  uint64_t set_back_ = 0;  // the sum of all steps from a key frame's stamp to a lower one of the next key frame
   // The last picture. The next one may show that its time or number must be corrected.
   std::optional<IndexedPicture> last_;
 };

@@ -159,6 +159,24 @@ TEST(IndexOfRecordings, ListsUnmarkedIntraPicturesIfThatIsSafeOrNecessary) {
   }
 }
 
+// Stamps also wrap around within a recording, after 26 hours. If a camera's clock is set back a little, they go on.
+TEST(IndexOfRecordings, KnowsWhetherStampsStartOver) {
+  constexpr uint64_t kStep = 90'000, kWrap = uint64_t{1} << 33, kHour = 3600 * kStep;
+  const struct {
+    std::vector<uint64_t> stamps;
+    bool starts_over;
+  } kCases[] = {{{kStep, 2 * kStep, 3 * kStep}, false},
+                {{kStep, 2 * kStep, kStep, 2 * kStep}, true},
+                {{kWrap - kStep, kStep, 2 * kStep}, false},
+                {{kStep, 15 * kHour}, false},
+                {{kStep, 60 * kStep, 59 * kStep, 90 * kStep}, false}};
+  for (const auto& c : kCases) {
+    test::ProgramStream stream({.our_device = true});
+    for (const uint64_t stamp : c.stamps) stream.Video(Pictures()[0].bytes, true, stamp);
+    EXPECT_EQ(test::IndexOf(stream.bytes()).opened.video[0].starts_over, c.starts_over) << c.stamps.back();
+  }
+}
+
 TEST(IndexOfRecordings, CountsBPicturesWhateverTheirNumbers) {
   constexpr uint8_t kTwoBPictures = 0x40;
   constexpr uint32_t kPlaces[] = {0, 3, 1, 2, 6, 4, 5};
