@@ -20,15 +20,19 @@ FrameReader::~FrameReader() {
   if (consumed_ != 0) chain_.source.FetchData(&done);
 }
 
-// Returns false if the file has no more data, `max_bytes` have been read, or another thread is waiting to close the
-// port.
+// Returns false if the file has no more data, or another thread is waiting to close the port.
 bool FrameReader::FetchMore() {
-  if (PortLock::IsCloseAwaited() || left_ < consumed_) return false;
+  if (PortLock::IsCloseAwaited()) return false;
   left_ -= consumed_;
   const uint32_t had = window_.length;
   window_.skip = std::exchange(consumed_, 0);
   const bool fetched = chain_.source.FetchData(&window_) == TQ_OK;
   return fetched && (window_.skip != 0 || window_.length != had);
+}
+
+bool FrameReader::IsAtLimit() {
+  float place = 0;
+  return HasReadAll() || (end_ < 1 && chain_.source.GetPosition(kPosRatio, &place) == TQ_OK && place >= end_);
 }
 
 // Reads the next video frame or private packet. Returns false at the end. With `private_only`, that is where the next
@@ -46,7 +50,9 @@ bool FrameReader::ParseFrame(ParsedFrame* frame, bool private_only) {
     if (result == TQ_OK) return true;
     if (flushing_ || result == TQ_ERR_END_OF_DATA) return false;
     const bool unit_lost = result != TQ_ERR_NEED_DATA && request.consumed != 0;
-    if (!unit_lost) flushing_ = !FetchMore();
+    if (unit_lost) continue;
+    if (IsAtLimit()) return false;
+    flushing_ = !FetchMore();
   }
 }
 

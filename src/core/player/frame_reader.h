@@ -10,15 +10,20 @@ constexpr uint64_t kLongestGroup = 64u << 20;  // in bytes; limits searches in u
 
 class FrameReader {
  public:
-  // Must be created right after the source has moved. After about `max_bytes`, the reader behaves as if the file had
-  // ended. MP4 files have no such limit.
+  // Must be created right after the source has moved. After about `max_bytes`, SkipFrame finds no more frames. MP4
+  // files have no such limit.
   explicit FrameReader(ModuleChain& chain, uint64_t max_bytes = UINT64_MAX);
   ~FrameReader();  // makes the source skip the bytes that have been parsed
   FrameReader(const FrameReader&) = delete;
   FrameReader& operator=(const FrameReader&) = delete;
 
-  // Replaces the constructor's `max_bytes`. Counts from the current position.
-  void SetLimit(uint64_t max_bytes) { left_ = max_bytes; }
+  // Replaces the constructor's `max_bytes`, which now count from the current position. SkipFrame also stops near the
+  // place `end`, a share of the file from 0 to 1. With new limits, it reads on.
+  void SetLimits(uint64_t max_bytes, double end = 1) {
+    left_ = max_bytes;
+    end_ = end;
+  }
+  bool HasReadAll() const { return left_ < consumed_; }  // whether `max_bytes` have been read
 
   // Skips the next video frame without decoding it. Returns its record, which is valid until the next call, or null if
   // there is none.
@@ -39,10 +44,12 @@ class FrameReader {
   bool ParseFrame(ParsedFrame* frame, bool private_only = false);
   bool PullFromMp4(ParsedFrame* frame);
   bool FetchMore();
+  bool IsAtLimit();
 
   ModuleChain& chain_;
   const bool mp4_;
-  uint64_t left_;  // how many of the constructor's `max_bytes` are left
+  uint64_t left_;   // how many of the `max_bytes` are left
+  double end_ = 1;  // see SetLimits
   SourceFetchRequest window_;
   uint32_t consumed_ = 0;  // how many bytes of `window_` have been parsed
   ParsedFrame kept_;

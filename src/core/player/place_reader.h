@@ -16,7 +16,7 @@ class PlaceReader final : public IPlaceReader {
  public:
   PlaceReader(ModuleChain& chain, bool by_time);  // otherwise, the values are frame numbers
 
-  std::optional<double> ReadValueAt(double place) override;
+  std::optional<double> ReadValueAt(double place, const KnownPlace& next) override;
   Found ReadOn(double limit) override;
   bool ReachesFrom(double place, double value) override;
 
@@ -40,7 +40,8 @@ class PlaceReader final : public IPlaceReader {
   int64_t wrap_ms_ = 0;  // the time after which stamps start at 0 again
   uint32_t first_ms_ = 0, first_number_ = 0;
   std::optional<FrameReader> reader_;
-  ParsedFrameInfo frame_;  // the last one that was read
+  ParsedFrameInfo frame_;   // the last one that was read
+  bool has_frame_ = false;  // whether one was read since the last move
   ParsedFrameInfo key_frame_;
 };
 

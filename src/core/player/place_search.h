@@ -12,12 +12,18 @@
 
 namespace tessel {
 
+struct KnownPlace {
+  double place = 0;
+  double value = 0;  // that of the next picture
+};
+
 // Reads the recording for a search.
 class IPlaceReader {
  public:
   virtual ~IPlaceReader() = default;
-  // Moves to a place and returns the value of the next picture. Returns nothing if no picture follows.
-  virtual std::optional<double> ReadValueAt(double place) = 0;
+  // Moves to a place and returns the value of the next picture. If none begins before `next`, that is the value there,
+  // and needn't be read again. Returns nothing if the place can't be read, or reading takes too long.
+  virtual std::optional<double> ReadValueAt(double place, const KnownPlace& next) = 0;
   // Reads on from that picture until a key frame comes, a picture beyond `limit`, or the end of the recording.
   enum Found : uint8_t { kKeyFrame, kBeyondLimit, kEnd };
   virtual Found ReadOn(double limit) = 0;
@@ -28,11 +34,6 @@ class IPlaceReader {
 
 class PlaceSearch {
  public:
-  struct Point {
-    double place = 0;
-    double value = 0;
-  };
-
   // What is known about the values of the recording.
   struct Range {
     double last = 0;         // the last value; the first one is 0, and later ones may have been added since
@@ -45,18 +46,18 @@ class PlaceSearch {
   // Returns a place after which the next key frame is the one before the target, or a slightly earlier one. That was
   // then the last key frame that the reader has reached. Returns nothing if the search fails. It begins at `nearby`, if
   // that is known.
-  std::optional<double> Find(double target, std::optional<Point> nearby = {});
+  std::optional<double> Find(double target, std::optional<KnownPlace> nearby = {});
 
  private:
-  std::optional<Point> Approach(double aim, double tolerance);
-  bool LeadsTo(double target, const Point& start);
-  bool FitsEarlierOnes(const Point& start);
+  std::optional<KnownPlace> Approach(double aim, double tolerance);
+  bool LeadsTo(double target, const KnownPlace& start);
+  bool FitsEarlierOnes(const KnownPlace& start);
   std::optional<double> ReadAt(double place);
 
   IPlaceReader& reader_;
   const Range range_;
-  std::vector<Point> points_;  // what is known about the recording, in the order of places
-  std::optional<Point> nearby_;
+  std::vector<KnownPlace> known_;  // what is known about the recording, in the order of places
+  std::optional<KnownPlace> nearby_;
   bool has_leap_ = false;  // whether the values seem to leap ahead near the target
   int reads_ = 0;
 };

@@ -139,20 +139,20 @@ std::optional<Seeker::GroupStart> Seeker::FindGroup(SeekTarget* target) {
                               .usual_group = by_time ? kUsualGroupMs : kUsualGroupFrames,
                               .ascends = DatesMatchStamps(video_)});
   const std::optional<double> place =
-      search.Find(target->place.value - (target->by_date ? kRoundedMs : 0), PointOnScreen(by_time));
+      search.Find(target->place.value - (target->by_date ? kRoundedMs : 0), PlaceOnScreen(by_time));
   if (!place) return {};
   if (target->by_date) target->place.value = reader.FindDate(*place, target->place.time);
   return GroupStart{{static_cast<float>(*place), 0, {}}, reader.KeyFrame()};
 }
 
 // Returns what is known about the picture on the screen. While a user drags the position slider, the target is near it.
-std::optional<PlaceSearch::Point> Seeker::PointOnScreen(bool by_time) {
+std::optional<KnownPlace> Seeker::PlaceOnScreen(bool by_time) {
   _TQ_FRAME_INFO_ shown;
   float place = 0;
   if (chain_.renderer.GetCurrentFrameInfo(&shown) != TQ_OK || chain_.source.GetPosition(kPosRatio, &place) != TQ_OK) {
     return {};
   }
-  return PlaceSearch::Point{place, static_cast<double>(by_time ? shown.stamp_ms : shown.frame_number)};
+  return KnownPlace{place, static_cast<double>(by_time ? shown.stamp_ms : shown.frame_number)};
 }
 
 // Moves to a ratio of the file's bytes. Without an index, only the next key frame says which frame number that is. If

@@ -40,10 +40,13 @@ class MadeUpRecording : public IPlaceReader {
     return index;
   }
 
-  std::optional<double> ReadValueAt(double place) override {
+  std::optional<double> ReadValueAt(double place, const KnownPlace& next) override {
     ++places_read;
     next_ = After(place);
-    return next_ < pictures.size() ? std::optional(pictures[next_].time_ms) : std::nullopt;
+    const double end = next.place * static_cast<double>(size);
+    const double found = next_ < pictures.size() ? static_cast<double>(pictures[next_].offset) : end;
+    bytes_skipped += std::min(found, end) - place * static_cast<double>(size);
+    return found < end ? pictures[next_].time_ms : next.value;
   }
   Found ReadOn(double limit) override {
     for (; next_ < pictures.size(); ++next_, ++pictures_read) {
@@ -57,6 +60,7 @@ class MadeUpRecording : public IPlaceReader {
   std::vector<Picture> pictures;
   uint64_t size = 0;  // in bytes
   int places_read = 0, pictures_read = 0;
+  double bytes_skipped = 0;  // to find the next picture
 
  private:
   size_t next_ = 0;
@@ -80,7 +84,7 @@ void PrintTo(const Case& row, std::ostream* out) { *out << row.name; }
 
 class WholeRecording : public testing::TestWithParam<Case> {
  protected:
-  void ExpectStart(size_t target, const std::optional<PlaceSearch::Point>& nearby) {
+  void ExpectStart(size_t target, const std::optional<KnownPlace>& nearby) {
     const double target_ms = file_.pictures[target].time_ms;
     SCOPED_TRACE(target_ms);
     file_.places_read = file_.pictures_read = 0;
@@ -112,7 +116,7 @@ TEST_P(WholeRecording, IsReadFromTheRightGroupOn) {
   last_ms_ = file_.pictures[count - 1].time_ms;
 
   constexpr size_t kSeeks = 499;
-  std::optional<PlaceSearch::Point> shown;
+  std::optional<KnownPlace> shown;
   for (size_t i = 0; i < kSeeks; ++i) {
     const size_t target = i * count / kSeeks;
     ExpectStart(target, {});
@@ -131,6 +135,22 @@ INSTANTIATE_TEST_SUITE_P(Recordings, WholeRecording,
                                          Case{"FewPictures", {{1}}, 1}, Case{"EmptyEnd", {{600}}, 20, 2, 1'000'000'000},
                                          Case{"StillGrowing", {{600, 2000}, {600}}, 10, 2, 0, 0.2}),
                          [](const auto& row) { return row.param.name; });
+
+// Sound may go on for hours while there are no pictures.
+TEST(LongSound, IsNotReadAgainAndAgain) {
+  constexpr uint64_t kSound = 1'000'000'000;
+  constexpr double kPauseMs = 600'000;
+  MadeUpRecording file;
+  file.Add(0, 60, 2, 20'000);
+  file.size += kSound;
+  file.Add(60'000 + kPauseMs, 60, 2, 20'000);
+  for (const double target_ms : {30'000., 59'000., 61'000., 300'000., 659'000., 661'000., 700'000.}) {
+    SCOPED_TRACE(target_ms);
+    file.bytes_skipped = 0;
+    EXPECT_TRUE(PlaceSearch(file, {file.pictures.back().time_ms, 2000}).Find(target_ms));
+    EXPECT_LE(file.bytes_skipped, 2.5 * kSound);
+  }
+}
 
 // If the times start over, most of them exist several times. Only the first recording has the right ones.
 TEST(JoinedRecordings, AreRarelySearchedInTheWrongPart) {
