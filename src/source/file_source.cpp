@@ -255,8 +255,9 @@ ResultCode CFileSource::SetPosition(_TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& pla
 
 ResultCode CFileSource::Peek(float ratio) {
   const std::shared_ptr<FileFeed> feed = Feed();
+  if (!feed) return TQ_ERR_ORDER;
   drive_->PauseScans();
-  return feed ? feed->Peek(ratio) : TQ_ERR_ORDER;
+  return feed->Peek(ratio);
 }
 
 ResultCode CFileSource::SetBackPlayParams(_TQ_POS_TYPE_ kind, uint32_t value) {
