@@ -23,6 +23,8 @@ void BlackenWindow(uintptr_t window) {
   if (server && state.visible) server->Blacken(static_cast<uint32_t>(window), state);
 }
 
+void OnPictureShown(uintptr_t window) { XServer::OnPictureShown(window); }
+
 bool WindowsAreRemote() { return XServer::IsRemote(); }
 
 }  // namespace tessel

@@ -23,6 +23,8 @@ bool WindowsUnchangedSince(std::chrono::steady_clock::time_point time);
 // Makes a window black, unless a picture was shown there in the last two seconds. Another player is then using it, for
 // example because the application closes the old one only when the new one has a picture.
 void BlackenWindow(uintptr_t window);
+// Must be called for each picture that another library shows, so that BlackenWindow leaves its window alone.
+void OnPictureShown(uintptr_t window);
 
 // Whether sending pictures to the windows can be slow, because the display server is on another machine or can't read
 // our memory.

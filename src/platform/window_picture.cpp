@@ -120,7 +120,7 @@ void WindowPicture::Show(uintptr_t window, const XWindowStatus& state) {
   }
   server_->Ignore(xcb_free_gc_checked(connection, context_));
   xcb_flush(connection);
-  server_->OnPictureSent(id);
+  XServer::OnPictureShown(window);
 }
 
 }  // namespace tessel

@@ -176,18 +176,20 @@ bool XServer::IsSilent() {
   return false;
 }
 
-void XServer::OnPictureSent(xcb_window_t window) {
+void XServer::OnPictureShown(uintptr_t window) {
+  const std::shared_ptr<XServer> server = Get();
+  if (!server) return;
   const Clock::time_point now = Clock::now();
-  const std::lock_guard lock(mutex_);
-  const auto [sent, is_new] = pictures_sent_.insert_or_assign(window, now);
-  if (is_new) std::erase_if(pictures_sent_, [=](const auto& other) { return now - other.second > kInUse; });
+  const std::lock_guard lock(server->mutex_);
+  const auto [shown, is_new] = server->pictures_shown_.insert_or_assign(window, now);
+  if (is_new) std::erase_if(server->pictures_shown_, [=](const auto& other) { return now - other.second > kInUse; });
 }
 
 void XServer::Blacken(xcb_window_t window, const XWindowStatus& state) {
   {
     const std::lock_guard lock(mutex_);
-    const auto sent = pictures_sent_.find(window);
-    if (sent != pictures_sent_.end() && Clock::now() - sent->second < kInUse) return;
+    const auto shown = pictures_shown_.find(window);
+    if (shown != pictures_shown_.end() && Clock::now() - shown->second < kInUse) return;
   }
   const NoBrokenPipe guard(connection_);
   const uint32_t black = state.depth == 32 ? 0xFF000000 : 0;  // opaque
