@@ -14,8 +14,8 @@ class ArrivalStamps {
   explicit ArrivalStamps(const _TQ_MEDIA_INFO_& stream);
 
   // Returns the first complete video stamp in the bytes, if there is one. It is in milliseconds and has the device's
-  // own origin, like a picture's absolute stamp.
-  std::optional<uint32_t> Find(ByteSpan bytes);
+  // own origin, like a picture's absolute stamp. `rest` receives the bytes in which the next one can be found.
+  std::optional<uint32_t> Find(ByteSpan bytes, ByteSpan* rest = nullptr);
 
   SystemFormat Format() const { return format_; }
 

@@ -70,6 +70,11 @@ void LatencyControl::OnNativeFormatArrival(const Arrival& arrival) {
   state_.last = arrival;
 }
 
+void LatencyControl::OnSameArrival(const Arrival& arrival) {
+  std::lock_guard lock(mutex_);
+  state_.bursts.OnArrival(arrival);
+}
+
 void LatencyControl::OnRefused() {
   std::lock_guard lock(mutex_);
   state_.backlog.OnRefused();

@@ -7,6 +7,7 @@
 #include <deque>
 #include <functional>
 #include <random>
+#include <utility>
 
 #include "base/media/place_counter.h"
 #include "core/player/arrival_stamp.h"
@@ -285,10 +286,16 @@ TEST(LatencyControl, DetectsBursts) {
                           {"outages", 40, 10000, 9960, false}}) {
     LatencyControl latency;
     int pause_ms = 0;
+    LatencyControl::Arrival last{0, UINT32_MAX};
     for (uint32_t taken_ms = 0; taken_ms < kMinute; taken_ms += row.interval_ms) {
       const uint32_t since_ms = taken_ms % row.every_ms;
       const auto late_until_ms = static_cast<uint32_t>(taken_ms - since_ms + row.late_ms + row.slow * since_ms);
-      latency.OnArrival({taken_ms, std::max(taken_ms, late_until_ms)});
+      const LatencyControl::Arrival arrival{taken_ms, std::max(taken_ms, late_until_ms)};
+      if (std::exchange(last, arrival).time_ms == arrival.time_ms) {
+        latency.OnSameArrival(arrival);  // the application passes in all that has arrived at once
+      } else {
+        latency.OnArrival(arrival);
+      }
       pause_ms = std::max(pause_ms, latency.BurstPauseMs());
     }
     EXPECT_EQ(pause_ms > 0, row.bursts) << row.name << ": " << pause_ms;
@@ -394,6 +401,25 @@ TEST(ArrivalStamps, AreReadFromPicturesOnly) {
   EXPECT_EQ(StampsOf(kFormatRtp).Find(RtpTrack(kCodecG711A, 8).Packets(kSlice, 90).back()), std::nullopt);
   // In a stream of only sound, packets of type 0 are not mistaken for pictures either.
   EXPECT_EQ(StampsOf(kFormatRtp, kCodecNone).Find(RtpTrack(kCodecG711Mu, 0).Packets(kSlice, 90).back()), std::nullopt);
+}
+
+TEST(ArrivalStamps, AreFoundForEachPictureOfABlock) {
+  ProgramStream program({.audio_type = 0x90});
+  NativeStream native({});
+  for (uint32_t i = 0; i < 3; ++i) {
+    program.Audio(kSlice, 90000 * i);
+    program.Video(kSlice, false, 90000 * i);
+    native.Audio(kSlice);
+    native.Video(kSlice, kFrameI, 25 * i);
+  }
+  for (const bool is_native : {false, true}) {
+    ArrivalStamps stamps = StampsOf(is_native ? kFormatNative : kFormatProgramStream);
+    ByteSpan rest = is_native ? ByteSpan(native.bytes()) : ByteSpan(program.bytes());
+    const uint32_t first = stamps.Find(rest, &rest).value();
+    for (const uint32_t since_first : {1000, 2000})
+      EXPECT_EQ(stamps.Find(rest, &rest), first + since_first) << is_native;
+    EXPECT_EQ(stamps.Find(rest, &rest), std::nullopt) << is_native;
+  }
 }
 
 TEST(ArrivalStamps, AreAlsoFoundUnderTheLastStreamIdOfVideo) {
