@@ -59,7 +59,7 @@ class IRenderer {
   virtual ResultCode Repaint() { return kNo; }  // redraws the last picture in every window that may have lost it
   // The next Repaint draws in this region even if its window has lost nothing.
   virtual ResultCode Invalidate(uint32_t /*region*/) { return kNo; }
-  // Blackens the last picture and shows it. If there is none, makes the windows black nevertheless, but fails.
+  // Blackens the last picture and shows it. If there is none, returns an error, but still makes the windows black.
   virtual ResultCode ShowBlackFrame() { return kNo; }
   virtual void PopFrame() {}
   virtual bool HasFrame() { return false; }

@@ -15,9 +15,11 @@ namespace tessel {
 struct ParseRequest {
   const uint8_t* data = nullptr;  // unused for MP4, whose splitter reads the file itself
   uint32_t length = 0;
-  uint32_t consumed = 0;      // result: the number of bytes taken
-  bool flush = false;         // no more data follows, so the last frame is complete
-  bool private_only = false;  // where the next picture begins, the result is usually TQ_ERR_END_OF_DATA
+  uint32_t consumed = 0;  // result: the number of bytes taken
+  bool flush = false;     // no more data follows, so the last frame is complete
+  // Only private data is wanted. The result is TQ_ERR_END_OF_DATA where the next picture begins, unless the splitter
+  // has already read that picture.
+  bool private_only = false;
   uint32_t frame_number = 0;  // only for MP4: the frame to read, counted from 1
   bool reposition = false;    // only for MP4: start at frame_number instead of continuing
 };

@@ -9,14 +9,14 @@ constexpr int kLeastPauseMs = 200;     // a shorter one is jitter
 constexpr int kLongestPauseMs = 2500;  // a longer one is an outage
 constexpr int kForgottenMs = 10;       // by how much the longest pause becomes shorter with each burst
 
-// A burst has at least five pictures, and arrives faster than it was taken until its end. So nearly all of its pictures
-// are later than the last one.
+// A burst has at least five pictures, which arrive faster than they were taken. So nearly all of them are more
+// delayed than the last one.
 constexpr int kLeastIntervals = 4;
 constexpr double kMaxInTime = 1.0 / 8;  // the share of a burst that may be as punctual as its last picture
 constexpr int kJitterMs = 10;           // a smaller difference in punctuality is ignored
 
-constexpr int kLeastInARow = 4;  // so many bursts show that the network delivers in bursts
-constexpr int kSteadyMs = 500;   // if pictures arrive in time for longer than this, it no longer does
+constexpr int kLeastInARow = 4;  // how many bursts must follow each other before LongestPauseMs reports them
+constexpr int kSteadyMs = 500;   // if pictures arrive in time for longer than this, the bursts are over
 
 }  // namespace
 

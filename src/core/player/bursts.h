@@ -16,7 +16,7 @@ class Bursts {
 
  private:
   Backlog::Arrival first_, newest_;  // the first and the newest arrival since the last pause
-  Backlog::Arrival in_time_;         // the first one since then that was as punctual as the newest
+  Backlog::Arrival in_time_;         // the first arrival since the last pause that was as punctual as the newest one
   int longest_pause_ms_ = 0;
   int in_a_row_ = 0;  // how many bursts have followed each other
 };

@@ -28,8 +28,8 @@ class Display : private CatchUp::Queues {
   Display(ModuleChain& chain, const PlayStatus& status, LatencyControl& latency, const Pump& pump);
 
   ResultCode StartDisplay(DisplayMode mode, uint32_t timer_type);
-  // Turns the window black in time while the format of a stream is still unknown. StartDisplay or StopDisplay ends
-  // this. Calls no application code.
+  // Starts a thread that turns the window black if the format of a stream is still unknown after five seconds.
+  // StartDisplay or StopDisplay ends the thread. It calls no application code.
   bool AwaitFormat();
   void StopDisplay();
   Turn& GetTurn() { return turn_; }

@@ -63,7 +63,7 @@ class DisplayClock {
   uint32_t timed_stamp_ms_ = 0;  // the stamp last passed to TimeUntilPicture
   int64_t interval_ms_ = 0;      // the last step from one picture's stamp to the next
   std::optional<uint32_t> shown_stamp_ms_;
-  bool waited_ = false;  // no picture was queued since the last call of TimeUntilPicture
+  bool waited_ = false;  // the queue has been empty since the last call of TimeUntilPicture
 };
 
 }  // namespace tessel
