@@ -45,5 +45,23 @@ TEST(Sound, AfterASeekIsOnlyFromTheNewPosition) {
   for (const Heard& block : blocks) EXPECT_TRUE(block.stamp_ms < 5500 || block.peak <= 1) << block.stamp_ms;
 }
 
+TEST(Sound, AfterASeekDoesNotWaitForTheNextPicture) {
+  const std::string file = MakeFile(
+      "ffmpeg -nostdin -y -v error -f lavfi -i testsrc2=size=96x64:rate=1 -f lavfi -i sine -t 9 -c:v libx264 -bf 0 "
+      "-g 2 -c:a mp2 -f mpegts {out}",
+      "ts");
+  Recorder<Heard> heard;
+  Calls indexed;
+  Port port;
+  ASSERT_TRUE(Kavra_SetFileRefCallBack(port, Calls::Count, &indexed));
+  ASSERT_TRUE(Kavra_OpenFile(port, file.c_str()) && indexed.Reach());
+  ASSERT_TRUE(Kavra_SetDecCallBackExMend(port, Listen, nullptr, 0, &heard));
+  ASSERT_TRUE(Kavra_PlaySound(port) && Kavra_Play(port, 0) && Kavra_Pause(port, 1));
+  ASSERT_TRUE(Kavra_SetPlayedTimeEx(port, 5000));
+  heard.Clear();
+  ASSERT_TRUE(Kavra_Pause(port, 0) && heard.WaitFor(1));
+  EXPECT_LT(heard.Entries()[0].stamp_ms, 5300u);
+}
+
 }  // namespace
 }  // namespace tessel::test

@@ -35,8 +35,8 @@ bool FrameReader::IsAtLimit() {
   return HasReadAll() || (end_ < 1 && chain_.source.GetPosition(kPosRatio, &place) == TQ_OK && place >= end_);
 }
 
-// Reads the next video frame or private packet. Returns false at the end. With `private_only`, that is where the next
-// video frame begins, unless the splitter has already read it.
+// Reads the next video frame or private packet. Returns false at the end. With `private_only`, also returns false once
+// there is no more private data before the next video frame, unless the splitter has already read that frame.
 bool FrameReader::ParseFrame(ParsedFrame* frame, bool private_only) {
   if (mp4_) return PullFromMp4(frame);
   if (!window_.data && !flushing_) flushing_ = !FetchMore();

@@ -13,7 +13,7 @@ void ReadRecord(PsTsDemuxIo* io, PsTsDemuxContext* context) {
   io->damaged = false;
   io->record = nullptr;
   do {
-    if (io->private_only && program.IsAtPicture()) return;
+    if (io->private_only && program.IsPastPrivateData()) return;
     if (!program.HasNews()) continue;
     io->record = program.Take();
     if (io->record || (io->damaged = program.TakeLoss())) return;

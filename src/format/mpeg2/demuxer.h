@@ -24,7 +24,7 @@ struct PsTsDemuxIo {
   bool flush = false;  // no more data follows for now, so the current frames are treated as complete
   TrackChoice tracks;
   bool keeps_damaged = false;  // also delivers frames with missing parts
-  bool private_only = false;   // reads on only until PsTsProgramRecord::IsAtPicture returns true
+  bool private_only = false;   // reads on only until PsTsProgramRecord::IsPastPrivateData returns true
 
   // The demuxer sets the members below. If it sets neither, it needs more bytes.
   PsTsOutputRecord* record = nullptr;  // valid until the next call

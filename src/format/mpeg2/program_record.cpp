@@ -306,9 +306,10 @@ void PsTsProgramRecord::Restart() {
 
 // --- Frames ---
 
-bool PsTsProgramRecord::IsAtPicture() const {
+bool PsTsProgramRecord::IsPastPrivateData() const {
   const auto has_frame = [](const PsTsStreamRecord& stream) { return stream.HasFrame(); };
-  return Video().HasFrame() && queue_.empty() &&
+  const auto is_private = [](const Queued& queued) { return queued.frame.codec == kCodecPrivate; };
+  return (Video().HasFrame() || Audio().IsComplete() || !queue_.empty()) && std::ranges::none_of(queue_, is_private) &&
          std::none_of(streams_.begin() + kFirstPrivate, streams_.end(), has_frame);
 }
 

@@ -76,8 +76,8 @@ class PsTsProgramRecord {
   // --- Frames ---
 
   bool HasNews() const { return news_; }  // a frame may be complete, or something was lost
-  // Whether a picture has begun, and all private data before it has been taken.
-  bool IsAtPicture() const;
+  // Whether a picture or sound comes next, and all private data before it has been taken.
+  bool IsPastPrivateData() const;
   // Returns the oldest complete frame, or null if none is ready. The frame is valid until Release, which must be called
   // before more input is read.
   PsTsOutputRecord* Take();

@@ -42,7 +42,7 @@ ResultCode CMPEG2Splitter::Demultiplex(ByteSpan* bytes, bool flush) {
     } else if (io.damaged) {
       MarkLoss();
     } else {
-      result = io.private_only && demuxer_->program.IsAtPicture() ? TQ_ERR_END_OF_DATA : TQ_ERR_NEED_DATA;
+      result = io.private_only && demuxer_->program.IsPastPrivateData() ? TQ_ERR_END_OF_DATA : TQ_ERR_NEED_DATA;
     }
   }
   *bytes = io.data;
