@@ -96,7 +96,7 @@ bool PlaceReader::Move(double place) {
 // Whether the container's values leap from the last frame to this one, but the splitter counts on as before. They have
 // started over then, or seem damaged. Playback would reach any later value at another place.
 bool PlaceReader::IgnoresLeap(const ParsedFrameInfo& last) const {
-  const int64_t own = by_time_ ? TimeOf(frame_) - TimeOf(last) : NumberOf(frame_) - NumberOf(last);
+  const int64_t own = by_time_ ? TimeOf(frame_) - TimeOf(last) : int64_t{NumberOf(frame_)} - NumberOf(last);
   const uint32_t counted = by_time_ ? frame_.stamp_ms - last.stamp_ms : frame_.frame_number - last.frame_number;
   return std::abs(own - static_cast<int32_t>(counted)) > (by_time_ ? 1000 : 16);
 }

@@ -37,15 +37,15 @@ class PlaceSearch {
   // What is known about the values of the recording.
   struct Range {
     double last = 0;         // the last value; the first one is 0, and later ones may have been added since
-    double usual_group = 0;  // how long most groups of pictures are at most
+    double usual_group = 0;  // most groups of pictures are no longer than this
     bool ascends = false;    // whether it is certain that the values don't start over
   };
 
   PlaceSearch(IPlaceReader& reader, const Range& range);
 
   // Returns a place after which the next key frame is the one before the target, or a slightly earlier one. That was
-  // then the last key frame that the reader has reached. Returns nothing if the search fails. It begins at `nearby`, if
-  // that is known.
+  // then the last key frame that the reader has reached. Returns nothing if the search fails. The search begins at
+  // `nearby`, if that is known.
   std::optional<double> Find(double target, std::optional<KnownPlace> nearby = {});
 
  private:
