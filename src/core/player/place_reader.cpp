@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <utility>
 
 #include "core/player/file_extent.h"
 #include "format/stamp_ticks.h"
@@ -39,9 +40,8 @@ IPlaceReader::Found PlaceReader::ReadOn(double limit) {
     const bool key = frame_.frame_type == kFrameI;
     if (key) key_frame_ = frame_;
     if (key && (by_time_ || Value() + kMaxLeading <= limit)) return kKeyFrame;
-    const ParsedFrameInfo last = frame_;
     if (!ReadFrame()) return key ? kKeyFrame : kEnd;
-    if (IgnoresLeap(last)) return kEnd;
+    if (IgnoresLeap()) return kEnd;
     // The pictures after a key frame may be shown before it, although they have higher numbers.
     if (key && TimeOf(frame_) >= TimeOf(key_frame_)) return kKeyFrame;
   }
@@ -50,18 +50,16 @@ IPlaceReader::Found PlaceReader::ReadOn(double limit) {
 
 bool PlaceReader::ReachesFrom(double place, double value) {
   if (!Move(place) || !ReadFrame()) return false;
-  while (Value() < value) {
-    const ParsedFrameInfo last = frame_;
+  while (Value() < value || since_leap_ > 0) {
     if (!ReadFrame()) return true;  // `value` is that of the last picture, but was rounded up
-    if (IgnoresLeap(last)) return false;
+    if (IgnoresLeap()) return false;
   }
   return true;
 }
 
-ParsedFrameInfo PlaceReader::KeyFrame() const {
-  ParsedFrameInfo frame = key_frame_;
-  frame.stamp_ms = static_cast<uint32_t>(TimeOf(key_frame_));
-  frame.frame_number = static_cast<uint32_t>(NumberOf(key_frame_));
+ParsedFrameInfo PlaceReader::Recount(ParsedFrameInfo frame) const {
+  frame.stamp_ms = static_cast<uint32_t>(TimeOf(frame));
+  frame.frame_number = static_cast<uint32_t>(NumberOf(frame));
   return frame;
 }
 
@@ -93,19 +91,26 @@ bool PlaceReader::Move(double place) {
   return true;
 }
 
-// Whether the container's values leap from the last frame to this one, but the splitter counts on as before. They have
-// started over then, or seem damaged. Playback would reach any later value at another place.
-bool PlaceReader::IgnoresLeap(const ParsedFrameInfo& last) const {
-  const int64_t own = by_time_ ? TimeOf(frame_) - TimeOf(last) : int64_t{NumberOf(frame_)} - NumberOf(last);
-  const uint32_t counted = by_time_ ? frame_.stamp_ms - last.stamp_ms : frame_.frame_number - last.frame_number;
-  return std::abs(own - static_cast<int32_t>(counted)) > (by_time_ ? 1000 : 16);
+// Whether the container's values have leapt, but the splitter counts on as before. They have started over then, or seem
+// damaged. Playback would reach any later value at another place. After a pause, the splitter may need some pictures
+// until it knows.
+bool PlaceReader::IgnoresLeap() const {
+  constexpr int kMostReordered = 16;
+  return since_leap_ > kMostReordered;
 }
 
 bool PlaceReader::ReadFrame() {
   const ParsedFrameInfo* const frame = reader_->SkipFrame();
-  has_frame_ = frame != nullptr;
-  if (frame) frame_ = *frame;
-  return has_frame_;
+  const bool is_first = !std::exchange(has_frame_, frame != nullptr);
+  if (!frame) return false;
+  frame_ = *frame;
+  const uint32_t counted = by_time_ ? frame->stamp_ms : frame->frame_number;
+  const uint32_t lead = static_cast<uint32_t>(by_time_ ? TimeOf(frame_) : NumberOf(frame_)) - counted;
+  const int64_t change = static_cast<int32_t>(lead - lead_);
+  const bool leaps = !is_first && std::abs(change) > (by_time_ ? 1000 : 16);
+  since_leap_ = leaps ? since_leap_ + 1 : 0;
+  if (!leaps) lead_ = lead;
+  return true;
 }
 
 // Returns a negative time if the stamps have started over.

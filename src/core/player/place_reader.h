@@ -20,7 +20,9 @@ class PlaceReader final : public IPlaceReader {
   Found ReadOn(double limit) override;
   bool ReachesFrom(double place, double value) override;
 
-  ParsedFrameInfo KeyFrame() const;  // the last one that ReadOn has found
+  ParsedFrameInfo KeyFrame() const { return Recount(key_frame_); }  // the last one that ReadOn has found
+  // Replaces the time and number that the splitter has counted by those of the container.
+  ParsedFrameInfo Recount(ParsedFrameInfo frame) const;
   // Returns the time of the first picture from a date on. Reads from the next key frame after `place`, which must be
   // before that date.
   uint32_t FindDate(double place, const _TQ_SYSTEM_TIME_& date);
@@ -28,7 +30,7 @@ class PlaceReader final : public IPlaceReader {
  private:
   bool Move(double place);
   bool ReadFrame();
-  bool IgnoresLeap(const ParsedFrameInfo& last) const;
+  bool IgnoresLeap() const;
   int64_t TimeOf(const ParsedFrameInfo& frame) const;
   int32_t NumberOf(const ParsedFrameInfo& frame) const;
   double Value() const;  // that of the last frame
@@ -42,6 +44,8 @@ class PlaceReader final : public IPlaceReader {
   std::optional<FrameReader> reader_;
   ParsedFrameInfo frame_;   // the last one that was read
   bool has_frame_ = false;  // whether one was read since the last move
+  uint32_t lead_ = 0;       // how far the container's values are ahead of what the splitter has counted
+  int since_leap_ = 0;      // for how many pictures they have been ahead by another amount
   ParsedFrameInfo key_frame_;
 };
 
