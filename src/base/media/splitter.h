@@ -17,8 +17,8 @@ struct ParseRequest {
   uint32_t length = 0;
   uint32_t consumed = 0;  // result: the number of bytes taken
   bool flush = false;     // no more data follows, so the last frame is complete
-  // Only private data is wanted. Once there is no more before the next picture, the result is TQ_ERR_END_OF_DATA, or
-  // the picture itself if the splitter has already read it.
+  // Only private data is wanted. If a picture or sound comes next, the result is TQ_ERR_END_OF_DATA, or the picture
+  // itself if the splitter has already read it.
   bool private_only = false;
   uint32_t frame_number = 0;  // only for MP4: the frame to read, counted from 1
   bool reposition = false;    // only for MP4: start at frame_number instead of continuing

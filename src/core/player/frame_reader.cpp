@@ -32,11 +32,11 @@ bool FrameReader::FetchMore() {
 
 bool FrameReader::IsAtLimit() {
   float place = 0;
-  return HasReadAll() || (end_ < 1 && chain_.source.GetPosition(kPosRatio, &place) == TQ_OK && place >= end_);
+  return HasReadMaxBytes() || (end_ < 1 && chain_.source.GetPosition(kPosRatio, &place) == TQ_OK && place >= end_);
 }
 
-// Reads the next video frame or private packet. Returns false at the end. With `private_only`, also returns false once
-// there is no more private data before the next video frame, unless the splitter has already read that frame.
+// Reads the next video frame or private packet. Returns false at the end. With `private_only`, also returns false if a
+// video frame or sound comes next, unless the splitter has already read that frame.
 bool FrameReader::ParseFrame(ParsedFrame* frame, bool private_only) {
   if (mp4_) return PullFromMp4(frame);
   if (!window_.data && !flushing_) flushing_ = !FetchMore();

@@ -23,7 +23,7 @@ class FrameReader {
     left_ = max_bytes;
     end_ = end;
   }
-  bool HasReadAll() const { return left_ < consumed_; }  // whether `max_bytes` have been read
+  bool HasReadMaxBytes() const { return left_ < consumed_; }
 
   // Skips the next video frame without decoding it. Returns its record, which is valid until the next call, or null if
   // there is none.
@@ -35,8 +35,8 @@ class FrameReader {
   // decoder remains busy or has failed, and TQ_ERR_DECODE if many key frames produced no picture.
   ResultCode Next(DecodedUnit* unit);
 
-  // Reads the private data between the last video frame and the next one. If the splitter had already read the next
-  // one, that is kept for PassOn.
+  // Reads the private data after the last video frame, up to the next one or to sound. If the splitter had already read
+  // the next video frame, that is kept for PassOn.
   void ReadPrivateData();
   void PassOn();  // delivers the kept frame to the decoder, as the pump would
 

@@ -14,7 +14,7 @@ namespace tessel {
 
 class PlaceReader final : public IPlaceReader {
  public:
-  PlaceReader(ModuleChain& chain, bool by_time);  // otherwise, the values are frame numbers
+  explicit PlaceReader(ModuleChain& chain, bool by_time = true);  // otherwise, the values are frame numbers
 
   std::optional<double> ReadValueAt(double place, const KnownPlace& next) override;
   Found ReadOn(double limit) override;

@@ -226,13 +226,12 @@ TEST(UnevenRecording, IsSearchedForTimesWithoutAnIndex) {
 
 // A pause of 100 s follows a picture that is shown before its key frame, but decoded after it. Only later pictures show
 // that the key frame's stamp is right.
-TEST(Pause, AmongLeadingPicturesDoesNotEndASearch) {
+TEST(InterruptedRecording, IsSearchedBeyondAPauseInAnOpenGroup) {
   Clip clip;
   clip.file = MakeFile(
       "ffmpeg -nostdin -y -v error -f lavfi -i "
-      "'testsrc2=size=96x64:rate=25:duration=8,setpts=PTS+gte(N\\,104)*100/TB' -fps_mode passthrough -c:v libx264 -bf "
-      "2 "
-      "-g 21 -x264-params open-gop=1:scenecut=0:b-adapt=0:b-pyramid=none -f mpegts {out}",
+      "'testsrc2=size=96x64:rate=25:duration=8,setpts=PTS+gte(N\\,104)*100/TB' -fps_mode passthrough "
+      "-c:v libx264 -bf 2 -g 21 -x264-params open-gop=1:scenecut=0:b-adapt=0:b-pyramid=none -f mpegts {out}",
       "ts");
   TestPlayer player(clip);
   player.OpenFile(TestPlayer::kNoIndex);
