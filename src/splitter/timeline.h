@@ -25,8 +25,8 @@ class Timeline {
   // uses the same clock.
   void BeginAtZero() { video_zero_ms_ = first_number_ = audio_zero_ms_ = 0; }
 
-  // Must be called when the next bytes don't follow the last ones.
-  void Interrupt() { interrupted_ = sound_interrupted_ = true; }
+  // Must be called when the next bytes don't follow the last ones. In a live view, the camera may have started again.
+  void Interrupt(bool live = false);
   // Announces a jump to the key frame with this number and stamp.
   void JumpTo(uint32_t number, uint32_t stamp_ms) { jump_ = {number, stamp_ms}; }
 
@@ -86,6 +86,8 @@ class Timeline {
   int64_t counted_ms_ = 0;  // the time of the last picture, without an unconfirmed pause
   bool interrupted_ = false;
   bool sound_interrupted_ = false;
+  bool live_ = false;         // see Interrupt
+  bool restarted_ = false;    // see CheckRestart
   std::optional<Jump> jump_;  // set until the key frame of the jump arrives
 };
 
