@@ -26,7 +26,8 @@ class WaitingData {
   // second and a frame interval, but not later. If `first_ms` is given, data of pictures before it is excluded.
   void AttachTo(FrameNode& picture, std::optional<uint32_t> first_ms);
   // Attaches data to the picture that a seek has found: the newest record that isn't later than the picture, the
-  // lasting sections of all earlier records, and raw data with the picture's own stamp.
+  // lasting sections of all earlier records, and raw data with the picture's own stamp. If the data is earlier than the
+  // picture by more than a second and a frame interval, only lasting sections without temperatures are attached.
   void AttachToFound(FrameNode& picture);
 
  private:
