@@ -50,8 +50,8 @@ class SyncGroupTable {
       int32_t speed = 1;                 // the member's speed at its last report
       std::optional<int64_t> head_ms;    // the date of the member's next picture
       std::optional<int64_t> offset_ms;  // the difference between the member's dates and its stamps
-      // How far the member's clock has been set back, counted like Group::set_back_ms. Empty after a jump and while the
-      // member is far ahead. It is then assumed to agree with the group's clock.
+      // How far the member's clock has been set back, counted like Group::set_back_ms. Empty after a jump, when it is
+      // assumed to agree with the group's clock.
       std::optional<int64_t> set_back_ms;
       std::optional<ClockChange> absence;  // the clock change during which the member is timed by its own clock
     };
