@@ -46,7 +46,7 @@ class CStreamSource final : public ISource {
   IStageOwner& owner_;
   std::mutex mutex_;  // a leaf lock; guards stream_
   Stream stream_;
-  std::atomic<bool> header_delivered_{false};
+  bool header_delivered_ = false;   // used only by the pump, and by OpenStream while no pump is running
   std::atomic<bool> ended_{false};  // the application has reported the end of the input
   // Whether the low-buffer callback has been called. The application must reset this before the next call.
   std::atomic<bool> low_reported_{false};
