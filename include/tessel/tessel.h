@@ -505,8 +505,8 @@ KAVRA_API KAVRA_BOOL Kavra_SetPrivateDataKeys(const uint8_t* watermark_key, cons
  * function, Kavra_Fast and Kavra_Slow succeed, but nothing plays: seek or stop first.
  *
  * If no picture arrives for five seconds while the port is playing, the window and snapshots turn black (not in display
- * mode 0). Before its first picture, a port leaves the window as it is for these five seconds, and also while another
- * port shows pictures there.
+ * mode 0). Before the port's first picture, the window turns black only if it still shows an earlier one, for example
+ * that of another port, and not while another port is using it.
  */
 KAVRA_API KAVRA_BOOL Kavra_Play(int32_t port, uintptr_t window);
 

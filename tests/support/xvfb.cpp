@@ -109,7 +109,8 @@ void Xvfb::ResizeWindow(uintptr_t window, int width, int height) {
   Finish();
 }
 
-void Xvfb::FillWindow(uintptr_t window) {
+void Xvfb::FillWindow(uintptr_t window, uint32_t colour) {
+  xcb_change_window_attributes(connection_, Id(window), XCB_CW_BACK_PIXEL, &colour);
   xcb_clear_area(connection_, /*exposures=*/0, Id(window), 0, 0, 0, 0);
   Finish();
 }

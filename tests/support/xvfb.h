@@ -36,7 +36,8 @@ class Xvfb {
   // Opens a black window without a border. It is on the screen when the function returns.
   uintptr_t OpenWindow(int width, int height, int x = 0, int y = 0);
   void ResizeWindow(uintptr_t window, int width, int height);
-  void FillWindow(uintptr_t window);  // fills the window with black, as if the application had drawn in it
+  // Fills the window with a colour (0xRRGGBB), as if the application had drawn in it.
+  void FillWindow(uintptr_t window, uint32_t colour = 0);
   void HideWindow(uintptr_t window);
   void ShowWindow(uintptr_t window);
   void CloseWindow(uintptr_t window);

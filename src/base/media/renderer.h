@@ -59,7 +59,8 @@ class IRenderer {
   virtual ResultCode Repaint() { return kNo; }  // redraws the last picture in every window that may have lost it
   // The next Repaint draws in this region even if its window has lost nothing.
   virtual ResultCode Invalidate(uint32_t /*region*/) { return kNo; }
-  // Blackens the last picture and shows it. If there is none, returns an error, but still makes the windows black.
+  // Blackens the last picture and shows it. If there is none, returns an error, but still removes the last picture of
+  // another player from the windows.
   virtual ResultCode ShowBlackFrame() { return kNo; }
   virtual void PopFrame() {}
   virtual bool HasFrame() { return false; }

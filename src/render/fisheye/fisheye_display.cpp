@@ -50,7 +50,7 @@ void Fisheye::DrawViews() {
       const std::optional<View>& view = views_[sub_port];
       if (!view || view->window == 0 || IsPtz(view->kind) != ptz) continue;
       library_->Call(view->kind, &Entries::display, sub_port, view->window, repaint, 0);
-      OnPictureShown(view->window);
+      if (picture_number_) OnPictureShown(view->window);
       if (ptz) PassMark(sub_port, *view);
     }
   }
