@@ -16,8 +16,9 @@ constexpr uint32_t kDrawnSections = kSectionTargets | kSectionRuleList | kSectio
                                     kSectionGrid | kSectionPolygons | kSectionItems | kSectionThermal | kSectionBoxes |
                                     kSectionBoxes2 | kSectionRegion;
 
-// For how long before its own picture, and after a jump, data about the scene is still drawn. A step back may start
-// decoding after the data that applies to its picture, and slightly newer data is then better than none.
+// Data about the scene is also drawn on pictures that are up to this much earlier than its own, because a step back may
+// start decoding after the data that applies to its picture. After a jump, it is drawn on pictures that are up to this
+// much later than the last one that it is known to apply to.
 constexpr int32_t kSameSceneMs = 1000;
 
 // How many more pictures a section is drawn on if no newer one arrives.
