@@ -288,9 +288,7 @@ TEST_F(AllOverlays, OnlySettingsStayAfterAMoveToAnotherMoment) {
     ASSERT_TRUE(Kavra_ReversePlay(port) && Eventually([&] { return Kavra_GetCurrentFrameNum(port) < kSeen - 25; }));
     ASSERT_TRUE(Kavra_Pause(port, 1));
   };
-  const auto start_again = [&] {
-    ASSERT_TRUE(Kavra_Stop(port) && Kavra_Play(port, window_) && ShowsAPicture(port) && Kavra_Pause(port, 1));
-  };
+  const auto start_again = [&] { ASSERT_TRUE(Kavra_Stop(port) && Kavra_Play(port, window_) && Kavra_OneByOne(port)); };
   const struct {
     const char* name;
     std::function<void()> move;
