@@ -45,7 +45,7 @@ std::optional<uint64_t> FindWritten(SysFile* file, uint64_t offset, uint64_t siz
 bool IsEmptyFrom(SysFile* file, uint64_t offset) {
   Block block;
   const uint64_t size = SizeOf(file);
-  return EndsEmpty(file, size, &block) && !FindWritten(file, offset, size, &block);
+  return (offset >= size || EndsEmpty(file, size, &block)) && !FindWritten(file, offset, size, &block);
 }
 
 uint64_t FindWrittenEnd(SysFile* file) {

@@ -56,6 +56,10 @@ void ExpectAll(const Bytes& recording, uint32_t pictures, uint32_t length_ms) {
     EXPECT_EQ(chain.PlayToEnd(), std::vector(from, frames.end())) << key.frame_number;
   }
   ExpectAllBackwards(&chain, frames);
+
+  Chain again;
+  again.OpenWithStored(file.path(), chain.StoredIndex());
+  EXPECT_EQ(again.Range().last_frame, chain.Range().last_frame);
 }
 
 }  // namespace tessel::test

@@ -144,7 +144,7 @@ inline Bytes Recording(Container container, const ClipContent& content) {
 Bytes Joined(std::initializer_list<ByteSpan> parts);
 
 // Plays a recording and expects this many pictures. Expects the same ones after a seek to each key frame, and in
-// reverse.
+// reverse. Its stored index must fit it.
 void ExpectAll(const Bytes& recording, uint32_t pictures, uint32_t length_ms);
 inline void ExpectAll(const Bytes& recording, uint32_t pictures) {
   ExpectAll(recording, pictures, (pictures - 1) * 40);

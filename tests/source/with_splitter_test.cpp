@@ -8,7 +8,9 @@
 #include "source/media_probe.h"
 #include "source/scratch_file.h"
 #include "source/source_and_splitter.h"
+#include "support/access_units.h"
 #include "support/repacked_stream.h"
+#include "support/transport_stream.h"
 
 namespace tessel {
 namespace {
@@ -209,6 +211,27 @@ TEST_P(SourceAndSplitter, NeedNoScanWithAStoredIndex) {
   const TQ_FRAME_POS key = chain_.KeyFrames()[2];
   ASSERT_EQ(chain.source.SetPosition(kPosTime, {.value = key.time_ms + 1, .time = {}}), TQ_OK);
   EXPECT_EQ(chain.PlayToEnd(), From(key));
+}
+
+// Encrypted key frames are recognised by the map before them. The index of a layered recording may end with a P frame.
+TEST(StoredIndex, FitsEncryptedAndLayeredRecordings) {
+  const Bytes pictures = test::ElementaryStream(kPlain);
+  test::TransportStream transport({.our_device = true});
+  test::ProgramStream program({.our_device = true});
+  uint64_t stamp = 0;
+  for (const test::AccessUnit& unit : test::CutAccessUnits(pictures, kCodecH264)) {
+    transport.Video(unit.bytes, unit.key, stamp += 3600);
+    program.Video(unit.bytes, unit.key, stamp);
+  }
+  constexpr auto Encrypted = &With<0xE0, 0x9C, 6>;  // sets PES_scrambling_control
+  constexpr auto Layered = &With<0xBC, 0x18, 62>;   // says that P frames need only the last key frame
+  for (const Bytes& bytes : {Encrypted(transport.bytes()), Layered(program.bytes())}) {
+    const test::ScratchFile file(bytes);
+    Chain chain, again;
+    EXPECT_EQ(chain.OpenWithScan(file.path()), kFrames);
+    again.OpenWithStored(file.path(), chain.StoredIndex());
+    EXPECT_EQ(again.Range().last_frame, chain.Range().last_frame);
+  }
 }
 
 // An application may play a file again, for example after a stop.

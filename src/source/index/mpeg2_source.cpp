@@ -51,18 +51,25 @@ void Mpeg2Source::FindLastFrame() {
   if (!first_.number) Video().last_frame = Video().first_frame;
 }
 
-bool Mpeg2Source::ReadLastGroup(const CKeyFrameList& list) {
-  uint64_t begin = list.back().offset;
+bool Mpeg2Source::FindListed(const CKeyFrameList& list, size_t index) {
+  constexpr uint64_t kMapNear = 350 * kTsPacketSize;
+  const uint64_t offset = list[index].offset;
+  uint64_t begin = offset;
   if (Info().system_format == kFormatTransportStream) {
-    std::vector<uint8_t> tables = FindTables(file_.File(), begin);
+    std::vector<uint8_t> tables = FindTables(file_.File(), offset);
     if (!tables.empty()) description_.tables = std::move(tables);
+    begin -= std::min(begin, kMapNear);  // encrypted key frames are recognised by the map before them
   } else {
-    begin -= FindMapDistance(file_.File(), begin);
+    begin -= FindMapDistance(file_.File(), offset);
   }
-  if (!FindKeyFrame(begin)) return false;
-  Info().data_start = begin;
+  Restart();
+  started_ = true;  // the list may also end with a P frame at which playback can begin
+  file_.Seek(begin, kHead);
+  do {
+    if (!NextPicture(&first_) || first_.place.packet > offset) return false;
+  } while (first_.place.packet < offset || first_.access < IndexedPicture::kSeekPoint);
+  Info().data_start = first_.place.lead;
   Video().first_time_ms = first_.stamp / kMpeg2TicksPerMs;
-  IndexScan();
   return true;
 }
 

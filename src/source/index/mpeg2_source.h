@@ -34,7 +34,7 @@ class Mpeg2Source : public IIndexSource {
   };
 
   void IndexScan() override;
-  bool ReadLastGroup(const CKeyFrameList& list) override;
+  bool FindListed(const CKeyFrameList& list, size_t index) override;
   bool FindKeyFrame(uint64_t from);  // searches from `from` on, and stores the result in first_
   void FindLastFrame();
   void DescribeAudio();

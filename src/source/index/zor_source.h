@@ -9,7 +9,7 @@ namespace tessel {
 class CZorSource final : public IIndexSource {
   ResultCode GetFileInfo() override;
   void IndexScan() override;
-  bool ReadLastGroup(const CKeyFrameList& list) override;
+  bool FindListed(const CKeyFrameList& list, size_t index) override;
 
   CKeyFrameList ReadToEnd();  // also records the last picture's number and time
 
