@@ -2,7 +2,6 @@
 #pragma once
 
 #include <memory>
-#include <optional>
 #include <thread>
 
 #include "source/file_demux.h"

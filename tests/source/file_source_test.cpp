@@ -245,6 +245,11 @@ TEST(FileSource, RefusesAnIndexThatDoesNotFitTheFile) {
          for (auto& key : *list) key.offset += 1000;
        },
        0},
+      {"same offsets on another day",
+       [](auto* list) {
+         for (auto& key : *list) ++key.time.day;
+       },
+       0},
       {"last key frame damaged", [](auto* list) { list->back().offset -= 1000; }, 5},
       {"damaged number", [](auto* list) { (*list)[4].frame_number |= 1 << 20; }, 0},
       {"recordings joined",

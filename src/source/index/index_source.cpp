@@ -1,6 +1,7 @@
 #include "source/index/index_source.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <new>
 #include <utility>
 
@@ -54,8 +55,16 @@ void IIndexSource::Scan(const IndexDoneCallback& on_done) {
 
 ResultCode IIndexSource::DescribeLastGroup(CKeyFrameList* list) {
   constexpr int kMaxDamaged = 2;
+  constexpr int64_t kMostApartMs = 60'000;
   size_t last = list->size() - 1;
-  for (int damaged = 0; !FindListed(*list, last); ++damaged, --last) {
+  const auto is_found = [&] {
+    if (!FindListed(*list, last)) return false;
+    // If a recorder fills whole sectors, another file may have a key frame at the same offset, but with another date.
+    const _TQ_SYSTEM_TIME_ &stored = (*list)[last].time, &found = Video().first_time;
+    const bool dated = stored.month != 0 && found.month != 0;
+    return !dated || std::abs(Milliseconds(stored) - Milliseconds(found)) <= kMostApartMs;
+  };
+  for (int damaged = 0; !is_found(); ++damaged, --last) {
     // The first key frame of the list would prove nothing, because its offset is the same in most files.
     if (damaged == kMaxDamaged || last <= 1) return TQ_ERR_NO_KEY_FRAME;
   }

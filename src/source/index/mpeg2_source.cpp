@@ -70,6 +70,7 @@ bool Mpeg2Source::FindListed(const CKeyFrameList& list, size_t index) {
   } while (first_.place.packet < offset || first_.access < IndexedPicture::kSeekPoint);
   Info().data_start = first_.place.lead;
   Video().first_time_ms = first_.stamp / kMpeg2TicksPerMs;
+  Video().first_time = first_.date;
   return true;
 }
 

@@ -46,6 +46,7 @@ bool CZorSource::FindListed(const CKeyFrameList& list, size_t index) {
   if (!NextPicture(&first) || OffsetOf(first) != Info().data_start || !first.key_frame) return false;
   first_ = {first.stamp_ms, first.frame_number};
   Video().first_time_ms = first.stamp_ms;
+  Video().first_time = first.time;
   return true;
 }
 
