@@ -1141,10 +1141,15 @@ KAVRA_API KAVRA_BOOL Kavra_SetCheckWatermarkCallBack(int32_t port, KAVRA_WATERMA
 
 /*
  * Pre-record makes a recording that begins before its alarm. Kavra_SetPreRecordFlag(port, 1), called between opening
- * and Kavra_Play, keeps the last seconds of a live stream. When the alarm is raised, set the function; a key frame must
- * have been shown. The function receives a media header and then the stream as an MPEG-2 program stream, beginning with
- * the key frame of the group of pictures on the screen. Write all blocks to the file, in order. Removing the function
- * ends the recording, and setting it again starts a new one. The function must not change the flag or close its port.
+ * and Kavra_Play, keeps the last two groups of pictures of a live stream in memory. When the alarm is raised, set the
+ * function; a key frame must have been shown. The function receives a media header and then the stream as an MPEG-2
+ * program stream, beginning with the key frame of the group of pictures on the screen. Write all blocks to the file, in
+ * order. The function must not change the flag or close its port.
+ *
+ * Removing the function ends the recording. Unless the function does this itself, the call returns once it has received
+ * everything up to now, which takes a while if the disk is slow. Closing the port ends the recording at once. Setting
+ * the function again starts a new recording, which may begin with pictures that the last one has too. While a port is
+ * paused, its recording pauses. If more than 64 MB are waiting for a slow function, pictures are lost.
  *
  * To record more than one group of pictures before the alarm, set the function early and keep the blocks that it
  * receives. A block that contains a stream map (00 00 01 BC) starts a group. Sound is recorded only while the port's

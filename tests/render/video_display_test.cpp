@@ -182,6 +182,27 @@ TEST_F(VideoDisplay, ReportsNewSizesAndIntervalsOnce) {
   EXPECT_EQ((std::vector<uint32_t>{40, 100, 40}), player_.intervals);
 }
 
+// Recordings begin with this group. Another thread may start one while a callback runs.
+TEST_F(VideoDisplay, ReturnsTheOldGroupUntilTheNewOneIsOnTheScreen) {
+  struct Groups {
+    CVideoDisplay& display;
+    std::vector<uint32_t> stamps;
+  } groups{display_, {}};
+  player_.callbacks.display[0].Set(
+      [](PlayerHandle, const _TQ_FRAME_INFO_*, void* user, int32_t, int32_t) {
+        auto* all = static_cast<Groups*>(user);
+        all->display.GetLastFlaggedStamp(&all->stamps.emplace_back());
+      },
+      &groups);
+  for (uint32_t i = 0; i < 4; ++i) {
+    DecodedFrameRecord record = RecordOf(64, 48, i);
+    record.play_can_begin = i % 2 == 0;
+    ASSERT_EQ(TQ_OK, Put(small_, record));
+    ASSERT_EQ(TQ_OK, display_.DisplayFrame(0));
+  }
+  EXPECT_EQ((std::vector<uint32_t>{0, 0, 0, 80}), groups.stamps);
+}
+
 TEST_F(VideoDisplay, ReturnsStampsForTheClock) {
   uint32_t stamp = 7;
   EXPECT_EQ(TQ_ERR_NO_OBJECT, display_.GetNextFrameStamp(&stamp));

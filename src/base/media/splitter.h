@@ -63,7 +63,7 @@ class ISplitter {
   virtual ResultCode StorePreRecordFrame() { return TQ_OK; }
   virtual ResultCode SetPreRecordFlag(bool /*on*/) { return TQ_OK; }
   // Passes the stream to the application's pre-record callback from this stamp on. Without a stamp, ends the recording,
-  // because the callback was removed.
+  // because the callback is to be removed.
   virtual ResultCode SetPreRecordStart(std::optional<uint32_t> /*start_stamp_ms*/) { return TQ_ERR_ORDER; }
 
   virtual ResultCode GetExtraInfo(uint8_t* /*twelve_bytes*/) { return TQ_ERR_NOT_SUPPORTED; }
