@@ -190,6 +190,11 @@ TEST(SideData, ARecordingBeginsBeforeItWasRequested) {
   EXPECT_EQ(got[1].begin, 0x000001BAu);
   EXPECT_EQ(got[1].info.time.year, 2024u);
   EXPECT_TRUE(Kavra_SetPreRecordCallBack(port, nullptr, nullptr));
+
+  pieces.Clear();
+  EXPECT_TRUE(Kavra_SetPreRecordCallBack(port, take, &pieces));
+  EXPECT_TRUE(Kavra_SetPreRecordCallBack(port, nullptr, nullptr));
+  EXPECT_GE(pieces.size(), 2u);  // the function receives everything up to its removal
 }
 
 // When pre-record is switched on, the format of the sound is not known yet. Each recording must be a complete file.
