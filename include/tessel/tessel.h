@@ -1146,10 +1146,10 @@ KAVRA_API KAVRA_BOOL Kavra_SetCheckWatermarkCallBack(int32_t port, KAVRA_WATERMA
  * program stream, beginning with the key frame of the group of pictures on the screen. Write all blocks to the file, in
  * order. The function must not change the flag or close its port.
  *
- * Removing the function ends the recording. Unless the function does this itself, the call returns once it has received
- * everything up to now, which takes a while if the disk is slow. Closing the port ends the recording at once. Setting
- * the function again starts a new recording, which may begin with pictures that the last one has too. While a port is
- * paused, its recording pauses. If more than 64 MB are waiting for a slow function, pictures are lost.
+ * Removing the function ends the recording. The call returns once the function has received everything up to now, which
+ * takes a while if the disk is slow. If the call is made in a callback, or the port is closed, the recording ends at
+ * once. Setting the function again starts a new recording, which may begin with pictures that the last one has too.
+ * While a port is paused, its recording pauses. If more than 64 MB are waiting for a slow function, pictures are lost.
  *
  * To record more than one group of pictures before the alarm, set the function early and keep the blocks that it
  * receives. A block that contains a stream map (00 00 01 BC) starts a group. Sound is recorded only while the port's

@@ -233,12 +233,11 @@ KAVRA_BOOL Kavra_SetTextCallBack(int32_t port, KAVRA_TEXT_CB function, void* use
   });
 }
 KAVRA_BOOL Kavra_SetPreRecordCallBack(int32_t port, KAVRA_PRE_RECORD_CB function, void* user) {
-  return Do(port, kRegister, [&](CPortRecord& record) {
-    // The old function must still be set while it receives the rest of its recording.
-    if (!function) TQ_RegisterPreRecordCB(record.player, nullptr, nullptr);
-    return Set(record, record.callbacks->pre_record, {function, user}, OnPreRecord,
-               WithValuesAfter(record, TQ_RegisterPreRecordCB));
-  });
+  // Before the old function is removed, it receives the rest of its recording. The port isn't locked meanwhile, so that
+  // its input continues. In a callback, the pre-record thread might be waiting for this one.
+  const CPortRecord* const record = CPortTable::Get().Record(port);
+  if (!function && record && !InCallback::Any()) AwaitPreRecord(record->player);
+  return SetPlain(port, &AppCallbacks::pre_record, {function, user}, OnPreRecord, TQ_RegisterPreRecordCB);
 }
 
 KAVRA_BOOL Kavra_SetRunTimeInfoCallBack(int32_t port, KAVRA_RUNTIME_INFO_CB function, void* user) {

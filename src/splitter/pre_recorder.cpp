@@ -84,16 +84,20 @@ ResultCode PreRecorder::StartAt(uint32_t start_stamp_ms) {
   return TQ_OK;
 }
 
-ResultCode PreRecorder::EndRecording() {
+ResultCode PreRecorder::AwaitCallback() {
   std::unique_lock lock(mutex_);
   const uint64_t end = first_ + nodes_.size();
-  const auto has_received_all = [&] { return state_ != kOn || next_ > end || (!busy_ && !HasNext()); };
-  if (thread_.get_id() != std::this_thread::get_id() && !has_received_all()) {
-    PortLock::Waits lends;  // the callback may be waiting for a port
-    changed_.wait(lock, has_received_all);
+  changed_.wait(lock, [&] { return state_ != kOn || next_ > end || (!busy_ && !HasNext()); });
+  return TQ_OK;
+}
+
+ResultCode PreRecorder::EndRecording() {
+  {
+    std::lock_guard lock(mutex_);
+    ++recording_;
+    wanted_ = false;
   }
-  ++recording_;
-  wanted_ = false;
+  changed_.notify_all();
   return TQ_OK;
 }
 
@@ -173,7 +177,7 @@ bool PreRecorder::HasNext() const {
 std::optional<uint32_t> PreRecorder::WaitForFrame(Node* reference, Node* node) {
   std::unique_lock lock(mutex_);
   busy_ = false;
-  changed_.notify_all();  // EndRecording may be waiting
+  changed_.notify_all();  // for AwaitCallback
   do {
     changed_.wait(lock, [&] { return state_ != kOn || HasNext(); });
     if (state_ != kOn) return {};

@@ -28,8 +28,9 @@ class PreRecorder {
   // Called when a callback is registered. Output begins with the key frame that has this stamp. In a layered stream, it
   // may also begin with a picture that refers only to a key frame. A recording that has already started continues.
   ResultCode StartAt(uint32_t start_stamp_ms);
-  // Must be called before the callback is removed. Returns once the callback has received everything stored so far,
-  // unless it is the callback that calls. The next callback gets a new recording.
+  // Returns once the callback has received everything stored so far, or pre-record is turned off.
+  ResultCode AwaitCallback();
+  // Called when the callback is removed. The next callback gets a new recording.
   ResultCode EndRecording();
 
   bool IsOn() const;
@@ -64,7 +65,7 @@ class PreRecorder {
   IStageOwner& owner_;
   const uint32_t channel_;
 
-  // Guards the members below. Under it, only the lock of the callback slot is taken, and ports are lent.
+  // Guards the members below. Only the lock of the callback slot is taken under it.
   mutable std::mutex mutex_;
   std::condition_variable changed_;
   State state_ = kOff;

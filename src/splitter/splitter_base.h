@@ -35,6 +35,7 @@ class SplitterBase : public ISplitter {
   ResultCode SetPreRecordStart(std::optional<uint32_t> start_stamp_ms) override {
     return start_stamp_ms ? pre_recorder_.StartAt(*start_stamp_ms) : pre_recorder_.EndRecording();
   }
+  ResultCode AwaitPreRecord() override { return pre_recorder_.AwaitCallback(); }
 
  protected:
   bool Skips(SkipType type) const { return (owner_.Settings().Get(&PlayerSettings::skip) & 1u << type) != 0; }

@@ -156,8 +156,9 @@ class KeptFramesTest : public LayeredStreamTest {
     ASSERT_EQ(splitter_.SetPreRecordStart(start_), TQ_OK);
   }
   void Remove() {
-    ASSERT_EQ(splitter_.SetPreRecordStart({}), TQ_OK);
+    splitter_.AwaitPreRecord();
     owner_.Callbacks().pre_record.Set(nullptr, nullptr);
+    ASSERT_EQ(splitter_.SetPreRecordStart({}), TQ_OK);
   }
   // Returns the header of the first NAL unit of each recorded picture.
   std::vector<uint8_t> Recorded() {

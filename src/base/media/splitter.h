@@ -63,8 +63,10 @@ class ISplitter {
   virtual ResultCode StorePreRecordFrame() { return TQ_OK; }
   virtual ResultCode SetPreRecordFlag(bool /*on*/) { return TQ_OK; }
   // Passes the stream to the application's pre-record callback from this stamp on. Without a stamp, ends the recording,
-  // because the callback is to be removed.
+  // because the callback was removed.
   virtual ResultCode SetPreRecordStart(std::optional<uint32_t> /*start_stamp_ms*/) { return TQ_ERR_ORDER; }
+  // Returns once the pre-record callback has received everything stored so far. Thread-safe.
+  virtual ResultCode AwaitPreRecord() { return TQ_OK; }
 
   virtual ResultCode GetExtraInfo(uint8_t* /*twelve_bytes*/) { return TQ_ERR_NOT_SUPPORTED; }
 };

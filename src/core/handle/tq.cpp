@@ -387,6 +387,7 @@ ResultCode TQ_RegisterVideoDimensionCB(PlayerHandle handle, VideoDimensionCB fun
 ResultCode TQ_RegisterPreRecordCB(PlayerHandle handle, PreRecordCB function, void* user) {
   return Forward(handle, kRegister, &CPlayer::RegisterPreRecordCB, function, user);
 }
+ResultCode AwaitPreRecord(PlayerHandle handle) { return Forward(handle, kUnlocked, &CSplitter::AwaitPreRecord); }
 ResultCode TQ_RegisterAdditionDataCB(PlayerHandle handle, uint32_t type, AdditionDataCB function, void* user) {
   const bool from_renderer = type == 7 || type == 2049;  // types of text data; the splitter reports all other types
   return RegisterIn(handle, function, user, [&](PlayerCallbacks& all) {

@@ -136,6 +136,9 @@ TQ_API ResultCode TQ_RegisterDrawCB(PlayerHandle handle, DrawCB function, void* 
 TQ_API ResultCode TQ_RegisterIVSDrawFunCB(PlayerHandle handle, IVSDrawCB function, void* user, uint32_t region);
 TQ_API ResultCode TQ_RegisterVideoDimensionCB(PlayerHandle handle, VideoDimensionCB function, void* user);
 TQ_API ResultCode TQ_RegisterPreRecordCB(PlayerHandle handle, PreRecordCB function, void* user);
+// Returns once the pre-record callback has received everything recorded so far. Other calls may be made meanwhile. Not
+// exported.
+ResultCode AwaitPreRecord(PlayerHandle handle);
 TQ_API ResultCode TQ_RegisterAdditionDataCB(PlayerHandle handle, uint32_t type, AdditionDataCB function, void* user);
 TQ_API ResultCode TQ_RegisterRunTimeInfoCB(PlayerHandle handle, RunTimeInfoCB function, void* user);
 TQ_API ResultCode TQ_RegisterRunTimeInfoCBEx(PlayerHandle handle, int32_t module, RunTimeInfoCB function, void* user);

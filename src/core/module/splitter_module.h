@@ -51,6 +51,7 @@ class CSplitter final : public StageModule<CSplitter, ISplitter, CSplitterInput>
   ResultCode SetPreRecordStart(std::optional<uint32_t> start_stamp_ms) {
     return Call(kChannel, TQ_OK, &ISplitter::SetPreRecordStart, start_stamp_ms);
   }
+  ResultCode AwaitPreRecord() { return Call(kChannel, TQ_OK, &ISplitter::AwaitPreRecord); }
   ResultCode GetExtraInfo(uint8_t* twelve_bytes) {
     return Call(kChannel, TQ_OK, &ISplitter::GetExtraInfo, twelve_bytes);
   }

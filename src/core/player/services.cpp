@@ -253,9 +253,9 @@ ResultCode CPlayer::RegisterPreRecordCB(PreRecordCB function, void* user) {
   uint32_t start_ms = kNoneYet;
   chain_.renderer.GetLastFlaggedStamp(&start_ms);
   if (function && start_ms == kNoneYet) return TQ_ERR_ORDER;
-  if (!function) chain_.splitter.SetPreRecordStart({});  // first, so that the old function receives the rest
   chain_.link.callbacks.pre_record.Set(function, user);
-  return function ? chain_.splitter.SetPreRecordStart(start_ms) : TQ_OK;
+  const ResultCode result = chain_.splitter.SetPreRecordStart(function ? std::optional(start_ms) : std::nullopt);
+  return function ? result : TQ_OK;
 }
 
 ResultCode CPlayer::SetPreRecordFlag(uint32_t on) {
