@@ -58,6 +58,12 @@ class DecodeQueue {
   bool HoldsKey() const { return holds_key_; }
 
   void Push(VideoUnit unit);
+  // Drops the units that the codec has not got yet. Must be followed by Push with a key frame.
+  void SkipWaiting() {
+    if (waiting_.empty()) return;
+    waiting_.clear();
+    MarkLoss();
+  }
   // Called instead of Push for a unit that is not decoded. `missed` says that other pictures may refer to this one. A
   // picture that would have been shown before one already pushed still passes through the cache to be counted, unless
   // the order is final.

@@ -48,6 +48,9 @@ class IDecoder {
   // result changes. Units passed in before then are copied, so there should be few of them.
   virtual ResultCode Decode(const uint8_t* data, uint32_t length, const UnitInfo& info) = 0;
   virtual WaitingUnits GetWaitingUnits() { return {}; }
+  // Whether further units should be passed in before any is decoded, because pictures are skipped if a later key frame
+  // has already arrived.
+  virtual bool LooksAhead() { return false; }
   // Whether the hardware decoder was too busy to take the last unit. It rings no bell when it has room again, so it
   // must be polled. Thread-safe.
   virtual bool IsBusy() { return false; }

@@ -42,6 +42,8 @@ class CDecoder final : public StageModule<CDecoder, IDecoder, CDecoderInput> {
   // TQ_ERR_VIDEO_OUT_FULL or TQ_ERR_AUDIO_OUT_FULL.
   ResultCode Flush(Pin channel);
   WaitingUnits GetWaitingUnits(Pin channel);
+  // See IDecoder. During a change of codec, only one unit can be kept.
+  bool LooksAhead() { return !next_picture_ && Call(kPinVideo, false, &IDecoder::LooksAhead); }
   // Passes the analysis data read so far to the renderer, without waiting for the next frame.
   void EndPrivateData() { Call(kPinPrivate, TQ_OK, &IDecoder::EndOfFrame); }
 

@@ -91,8 +91,11 @@ Ms Pump::Run() {
 
 // Makes the decoders deliver their finished output. Then reads one unit, unless the pump must wait first.
 Ms Pump::Step() {
-  const bool pictures_held = chain_.decoder.Flush(kPinVideo) == TQ_ERR_VIDEO_OUT_FULL;
   if (sound_held_) sound_held_ = chain_.decoder.Flush(kPinAudio) == TQ_ERR_AUDIO_OUT_FULL;
+  const bool looks_ahead = !sound_held_ && status_.state == kPlaying && chain_.decoder.LooksAhead();
+  if (looks_ahead && ReadStep() == kAtOnce) return kAtOnce;
+  const bool pictures_held = chain_.decoder.Flush(kPinVideo) == TQ_ERR_VIDEO_OUT_FULL;
+  decoder_full_ = pictures_held;
   if (sound_held_ && (pictures_held || !ReadsOnForPictures())) return kPoll;
   if (pictures_held && !ReadsOnForSound()) return kUntilRung;
   if (KeyFrameWaits()) return kUntilRung;

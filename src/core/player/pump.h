@@ -6,6 +6,9 @@
 // number of units waits in the held decoder. It never does this in a live view, nor while pictures are held in a stream
 // with private data, because that data would not wait with its picture.
 //
+// If the decoder is too slow for a live view, the pump reads everything that has arrived before the next picture is
+// decoded. The decoder can then skip to the newest key frame.
+//
 // A file has ended once the source is exhausted and the decoders and queues are empty. If fast play has skipped
 // pictures at the end, their duration must also have passed.
 #pragma once
@@ -31,6 +34,7 @@ class Pump {
   Turn& GetTurn() { return turn_; }
   bool IsRunning() const { return loop_.IsRunning(); }
   bool EndReported() const { return end_reported_; }
+  bool IsDecoderFull() const { return decoder_full_; }
   Ms OutageEnd() const { return outage_end_; }  // when data last arrived after a wait of more than kOutage
 
   // The caller of Restart and ReadBackwards must hold the turn, unless the thread is not running.
@@ -73,6 +77,7 @@ class Pump {
   const PlayStatus& status_;
   Turn turn_;
   std::atomic<bool> end_reported_{false};
+  std::atomic<bool> decoder_full_{false};  // in the last step, the video decoder could not take another unit
   std::atomic<Ms> outage_end_{Ms(0)};
 
   // The fields from here to reverse_from_ms_ are guarded by the turn.
