@@ -27,9 +27,10 @@ void SlowDecoder::OnDisplayStep(const View& view, bool has_more, bool camera_wai
   const Ms shown = Between(nearest_.shown_stamp_ms, view.shown_stamp_ms);
   const Ms lost = view.time - nearest_.time - shown;
   const Ms growth = camera_waits ? lost : Between(nearest_.sent_stamp_ms, view.sent_stamp_ms) - shown;
-  const bool recording = ahead_ > kMostAhead;
-  if (recording) ahead_ = Ms(0);
-  if (!has_more || recording || lost <= Ms(0) || growth <= Ms(0)) {
+  // The stamps only step back if the camera's clock was set back or the camera has started again.
+  const bool other_input = shown < Ms(0) || ahead_ > kMostAhead;
+  if (other_input) ahead_ = Ms(0);
+  if (!has_more || other_input || lost <= Ms(0) || growth <= Ms(0)) {
     nearest_ = view;
   } else if ((lost > kMostLost && growth > kMostGrowth) ||
              (too_slow_ && Between(view.shown_stamp_ms, view.sent_stamp_ms) > kLate)) {
