@@ -73,6 +73,12 @@ bool SplitterBase::AcceptAudio(uint32_t sound_ms, bool sound_only) {
   return !skipped_sound_;
 }
 
+void SplitterBase::SkipAudio(uint32_t stamp) {
+  if (!timeline_.SharesClock()) return;
+  read_ms_ = stamp / TicksPerMs(format_);
+  skipped_sound_ = true;
+}
+
 bool SplitterBase::Plays(Pin pin) const {
   static constexpr SkipType kSkipOfPin[] = {kSkipVideo, kSkipAudio, kSkipPrivate};
   return !Skips(kSkipOfPin[pin]) && HasStarted(pin);
@@ -144,7 +150,7 @@ void SplitterBase::CorrectLastPicture(int32_t late_ms, bool key) {
 }
 
 void SplitterBase::TakeReady(ParsedFrame* frame) {
-  Connect(ready_.pin, ready_.codec);  // a seek may read units before the first one is delivered
+  if (HasReady()) Connect(ready_.pin, ready_.codec);  // a seek may read units before the first one is delivered
   *frame = {ready_.bytes.data(), static_cast<uint32_t>(ready_.bytes.size()), ready_.info};
   DropReady();
 }

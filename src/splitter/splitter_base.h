@@ -48,6 +48,8 @@ class SplitterBase : public ISplitter {
   // Fills the stamp of audio_. `sound_ms` is the result of Timeline::SoundMs, or the container's equivalent. Returns
   // false if the sound isn't played. `sound_only` says that the stream has no pictures to wait for.
   bool AcceptAudio(uint32_t sound_ms, bool sound_only);
+  // Must be called for sound that a seek skips, so that the seek knows how far it has read. `stamp` is the container's.
+  void SkipAudio(uint32_t stamp);
   // Whether units of the pin are delivered now: their kind is not skipped, and the stream has started.
   bool Plays(Pin pin) const;
   // Whether the stream has started for the pin, even if its units are skipped.

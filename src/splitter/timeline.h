@@ -46,6 +46,7 @@ class Timeline {
   // Converts a sound stamp to the pictures' time in milliseconds. Some cameras count pictures and sound from different
   // origins.
   uint32_t SoundMs(uint32_t stamp);
+  bool SharesClock() const { return shares_clock_; }  // whether sound is known to have the stamps of its pictures
   void PlaceAudio(uint32_t sound_ms, AudioFrameInfo* info);
   uint32_t PlacePrivate(uint32_t stamp) const;  // `stamp` is that of the data's picture, or close to it
 
@@ -77,6 +78,7 @@ class Timeline {
   PlaceCounter sound_;
   int64_t sound_shift_ms_ = 0;  // add it to the sound's own time to get the pictures' time
   int64_t shifted_ms_ = 0;      // when sound_shift_ms_ was last determined, in the sound's own time
+  bool shares_clock_ = false;
 
   std::optional<int64_t> video_zero_ms_;   // the time of the first picture that was not skipped
   std::optional<int64_t> second_zero_ms_;  // the time of the very first picture, even if it was skipped

@@ -28,6 +28,8 @@ class FrameReader {
   // Skips the next video frame without decoding it. Returns its record, which is valid until the next call, or null if
   // there is none.
   const ParsedFrameInfo* SkipFrame();
+  // Like SkipFrame, but may stop after sound, and `frame` is then null. Returns false if there is no further frame.
+  bool SkipUnit(const ParsedFrameInfo** frame);
 
   // Reads the next picture in display order, which is valid until the next call. A picture far before the place of the
   // seek may have only a record, without data. Private data read on the way is passed on to the renderer. The result is

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <limits>
 #include <optional>
 
 #include "core/player/frame_reader.h"
@@ -18,6 +19,7 @@ class PlaceReader final : public IPlaceReader {
 
   std::optional<double> ReadValueAt(double place, const KnownPlace& next) override;
   Found ReadOn(double limit) override;
+  std::optional<double> ReadPastPause() override;
   bool ReachesFrom(double place, double value) override;
 
   ParsedFrameInfo KeyFrame() const { return Recount(key_frame_); }  // the last one that ReadOn has found
@@ -29,9 +31,12 @@ class PlaceReader final : public IPlaceReader {
 
  private:
   bool Move(double place);
-  bool ReadFrame();
+  // Reads the next picture. Returns false if there is none, or if sound has gone on without one until after
+  // `latest_ms`.
+  bool ReadFrame(double latest_ms = std::numeric_limits<double>::infinity());
   bool IgnoresLeap() const;
-  int64_t TimeOf(const ParsedFrameInfo& frame) const;
+  int64_t TimeOf(uint32_t stamp_ms) const;
+  int64_t TimeOf(const ParsedFrameInfo& frame) const { return TimeOf(frame.absolute_stamp_ms); }
   int32_t NumberOf(const ParsedFrameInfo& frame) const;
   double Value() const;  // that of the last frame
 
@@ -42,10 +47,12 @@ class PlaceReader final : public IPlaceReader {
   int64_t wrap_ms_ = 0;  // the time after which stamps start at 0 again
   uint32_t first_ms_ = 0, first_number_ = 0;
   std::optional<FrameReader> reader_;
-  ParsedFrameInfo frame_;   // the last one that was read
-  bool has_frame_ = false;  // whether one was read since the last move
-  uint32_t lead_ = 0;       // how far the container's values are ahead of what the splitter has counted
-  int since_leap_ = 0;      // for how many pictures they have been ahead by another amount
+  ParsedFrameInfo frame_;            // the last one that was read
+  bool has_frame_ = false;           // whether one was read since the last move
+  std::optional<int64_t> sound_ms_;  // the time of the first sound since the last picture or move
+  bool pauses_ = false;              // whether ReadFrame has stopped because sound goes on without a picture
+  uint32_t lead_ = 0;                // how far the container's values are ahead of what the splitter has counted
+  int since_leap_ = 0;               // for how many pictures they have been ahead by another amount
   ParsedFrameInfo key_frame_;
 };
 

@@ -14,7 +14,7 @@ namespace tessel {
 
 struct KnownPlace {
   double place = 0;
-  double value = 0;  // that of the next picture
+  double value = 0;  // that of the next picture, or the time of the sound before it
 };
 
 // Reads the recording for a search.
@@ -22,11 +22,15 @@ class IPlaceReader {
  public:
   virtual ~IPlaceReader() = default;
   // Moves to a place and returns the value of the next picture. If none begins before `next`, that is the value there,
-  // and needn't be read again. Returns nothing if the place can't be read, or reading takes too long.
+  // and needn't be read again. If there is only sound for a while, its time may be returned. Returns nothing if the
+  // place can't be read, or reading takes too long.
   virtual std::optional<double> ReadValueAt(double place, const KnownPlace& next) = 0;
-  // Reads on from that picture until a key frame comes, a picture beyond `limit`, or the end of the recording.
-  enum Found : uint8_t { kKeyFrame, kBeyondLimit, kEnd };
+  // Reads on from there until a key frame comes, a picture beyond `limit`, or the end of the recording. kPause means
+  // that there is no picture until after `limit`, only sound.
+  enum Found : uint8_t { kKeyFrame, kBeyondLimit, kPause, kEnd };
   virtual Found ReadOn(double limit) = 0;
+  // Reads on to the picture after the pause. Returns its value if it is a key frame.
+  virtual std::optional<double> ReadPastPause() = 0;
   // Whether the player gets to this value if it begins at the next key frame after a place. It doesn't if it counts on
   // as before although the values leap or start over on the way.
   virtual bool ReachesFrom(double place, double value) = 0;
@@ -51,6 +55,7 @@ class PlaceSearch {
   std::optional<double> Find(double target, std::optional<KnownPlace> nearby = {});
 
  private:
+  std::optional<double> FindBefore(double key_frame);
   std::optional<KnownPlace> Approach(double aim, double tolerance);
   bool CountsOn();
   bool LeadsTo(double target, const KnownPlace& start);

@@ -55,6 +55,7 @@ class MadeUpRecording : public IPlaceReader {
     }
     return kEnd;
   }
+  std::optional<double> ReadPastPause() override { return {}; }
   bool ReachesFrom(double, double) override { return true; }
 
   std::vector<Picture> pictures;
