@@ -329,6 +329,13 @@ ResultCode CFileSource::GetMediaInfo(_TQ_MEDIA_INFO_* info) {
   return TQ_OK;
 }
 
+ResultCode CFileSource::SetVideoInfo(const VideoTrackInfo& video) {
+  std::lock_guard lock(mutex_);
+  if (key_frames_) return TQ_ERR_ORDER;  // the index, which has been completed meanwhile, knows better
+  description_.info.video[0] = video;
+  return TQ_OK;
+}
+
 ResultCode CFileSource::GetPictureSize(uint32_t* width, uint32_t* height) {
   std::lock_guard lock(mutex_);
   if (width) *width = description_.info.width;

@@ -39,6 +39,7 @@ class CFileSource final : public ISource {
   ResultCode GetPictureSize(uint32_t* width, uint32_t* height) override;
   ResultCode GetPosition(_TQ_POS_TYPE_ kind, float* value) override;
   bool HasKeyFrameIndex() override { return KeyFrames() != nullptr; }
+  ResultCode SetVideoInfo(const VideoTrackInfo& video) override;
   bool LocateKeyFrame(_TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place, KeyFrameLocation* found) override;
   ResultCode GetKeyFramePos(_TQ_POS_TYPE_ kind, uint32_t value, TQ_FRAME_POS* found) override;
   ResultCode GetNextKeyFramePos(_TQ_POS_TYPE_ kind, uint32_t value, TQ_FRAME_POS* found) override;

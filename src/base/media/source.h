@@ -60,6 +60,8 @@ class ISource {
   virtual void StartIndex() {}
   virtual bool IsFileSource() const { return false; }
   virtual bool HasKeyFrameIndex() { return false; }
+  // Replaces the description of the pictures after a seek without an index has learned more about them.
+  virtual ResultCode SetVideoInfo(const VideoTrackInfo& /*video*/) { return TQ_ERR_NOT_SUPPORTED; }
   // Moves to where decoding must begin in order to show `place`. This may be well before it, and the caller drops the
   // pictures in between. Times count from the first key frame, frame numbers from the track's first_frame. The splitter
   // learns its new position with the next bytes. Without an index, only ratios and time or frame 0 are possible.

@@ -43,6 +43,7 @@ class CSource final : public CBaseModule {
   ResultCode ResetSourceBufFlag() { return Call(TQ_ERR_ORDER, &ISource::ResetSourceBufFlag); }
   void StartIndex();
   bool HasKeyFrameIndex() { return Call(false, &ISource::HasKeyFrameIndex); }
+  ResultCode SetVideoInfo(const VideoTrackInfo& video) { return Call(TQ_ERR_ORDER, &ISource::SetVideoInfo, video); }
   ResultCode SetPosition(_TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place) {
     return Call(TQ_ERR_ORDER, &ISource::SetPosition, kind, place);
   }

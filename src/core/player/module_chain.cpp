@@ -18,7 +18,6 @@ void ModuleChain::FlushModules(const SeekPlace& place) {
 }
 
 void ModuleChain::ReleaseChannels() {
-  counts_on = false;
   source.ReleaseChannels();
   splitter.CloseChannel();  // before the release, so that the splitter's own thread can't hold the last reference
   splitter.ReleaseChannels();

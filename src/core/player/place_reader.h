@@ -22,7 +22,10 @@ class PlaceReader final : public IPlaceReader {
   std::optional<double> ReadPastPause() override;
   bool ReachesFrom(double place, double value) override;
 
-  ParsedFrameInfo KeyFrame() const { return Recount(key_frame_); }  // the last one that ReadOn has found
+  // Whether the frame numbers of a few pictures rise from the beginning to the end of the file, up to `last`.
+  bool NumbersRise(uint64_t last);
+  float FrameRate() const { return FrameRateOrDefault(frame_.frame_rate); }  // that of the last picture
+  ParsedFrameInfo KeyFrame() const { return Recount(key_frame_); }           // the last one that ReadOn has found
   // Replaces the time and number that the splitter has counted by those of the container.
   ParsedFrameInfo Recount(ParsedFrameInfo frame) const;
   // Returns the time of the first picture from a date on. Reads from the next key frame after `place`, which must be
