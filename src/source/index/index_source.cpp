@@ -8,6 +8,11 @@
 #include "source/written_part.h"
 
 namespace tessel {
+namespace {
+
+constexpr uint64_t kTail = 8u << 20;  // the part of a file in which the last picture is looked for
+
+}  // namespace
 
 ResultCode IIndexSource::Open(const char* path, const MediaHeaderBytes& header, int32_t video_track) {
   FileDescription file;
@@ -91,9 +96,16 @@ bool IIndexSource::ReadMore() {
 }
 
 void IIndexSource::SeekToTail(uint64_t not_before) {
-  constexpr uint64_t kTail = 8u << 20;
   const uint64_t end = FindWrittenEnd(file_.File());
   file_.Seek(std::max(not_before, end - std::min(end, kTail)));
+}
+
+void IIndexSource::AssumeEnd(uint32_t since_ms) {
+  VideoTrackInfo& video = Video();
+  const bool has_picture = video.last_time_ms != video.first_time_ms || file_.FileSize() <= kTail;
+  if (has_picture) return;
+  video.last_time_ms += since_ms;
+  if (video.first_time.month != 0) AdvanceSystemTime(since_ms, &video.last_time);
 }
 
 float IIndexSource::GetScanProgress() const {

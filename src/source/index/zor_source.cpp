@@ -27,7 +27,8 @@ ResultCode CZorSource::GetFileInfo() {
   SeekToTail(Info().data_start);
   Restart(true);
   ReadToEnd();
-  if (!has_audio_) Info().audio[0] = {};
+  if (sound_ms_ > first_.stamp) AssumeEnd(*sound_ms_ - first_.stamp);
+  if (!sound_ms_) Info().audio[0] = {};
   return TQ_OK;
 }
 
@@ -83,7 +84,7 @@ bool CZorSource::NextPicture(ZorPayload* picture) {
       *picture = *io.payload;
       if (counts_all_ || !picture->IsSkipped()) return true;
     } else if (io.payload) {
-      has_audio_ = true;
+      sound_ms_ = io.payload->stamp_ms;
     } else if (!ReadMore()) {
       // Intact groups may follow one whose damaged length extends beyond the window or the file.
       if (file_.Unread().size() < ZorGroupHeader::kSize) return false;

@@ -19,8 +19,8 @@ class CZorSource final : public IIndexSource {
   uint64_t OffsetOf(const ZorPayload& picture) const { return file_.Position() - picture.group_size; }
 
   ZorParseContext parser_;
-  PictureMarks first_;  // stamp and number of the first key frame
-  bool has_audio_ = false;
+  PictureMarks first_;                // stamp and number of the first key frame
+  std::optional<uint32_t> sound_ms_;  // the stamp of the last sound
   // Whether NextPicture also returns pictures that playback skips. This is needed to find the last one, because the
   // header of its recording may be unknown.
   bool counts_all_ = false;

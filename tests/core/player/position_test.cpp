@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 #include <tuple>
+#include <utility>
 
 #include "base/bytes/annex_b.h"
 #include "core/player/test_player.h"
@@ -247,16 +248,16 @@ TEST(InterruptedRecording, IsSearchedBeyondAPauseInAnOpenGroup) {
 
 // A recorder stores sound all the time, but pictures only for four seconds from 10:00:30, 10:20:30 and 10:40:30 on.
 // Most places of the file are therefore megabytes away from the next picture. Only the times of the sound show where
-// they are, unless it has a clock of its own.
+// they are, unless it has a clock of its own. The sound may also go on after the last picture.
 TEST(SoundBetweenEvents, LeadsASeekWithoutAnIndex) {
   constexpr uint32_t kEvent = 100, kIntervalMs = 40, kPauseMs = 1'200'000, kSoundMs = 2000;
   const auto video = ElementaryStream({.width = 128, .height = 96, .frames = kEvent, .key_distance = 50});
   const auto units = CutAccessUnits(video, kCodecH264);
-  for (const bool own_clock : {false, true}) {
-    SCOPED_TRACE(own_clock);
+  for (const auto& [own_clock, goes_on] : {std::pair(false, false), {false, true}, {true, false}}) {
+    SCOPED_TRACE(own_clock ? "own clock" : goes_on ? "goes on" : "ends");
     std::vector<uint8_t> bytes;
     for (const uint16_t minute : {0, 20, 40}) {
-      const std::vector<uint8_t> sound(minute == 0 ? 50'000 : 5000, 0xD5);
+      const std::vector<uint8_t> sound(minute == 20 ? 5000 : 50'000, 0xD5);
       const uint64_t ahead = own_clock ? uint64_t{36'000'000} * 90 : 0;
       ProgramStream stream({.audio_type = 0x90,
                             .our_device = true,
@@ -269,7 +270,7 @@ TEST(SoundBetweenEvents, LeadsASeekWithoutAnIndex) {
         stream.Video(units[i].bytes, units[i].key, begin + uint64_t{i} * kIntervalMs * 90);
         if (i == 0) stream.Audio(sound, begin + ahead);
       }
-      for (uint32_t ms = kEvent * kIntervalMs; minute != 40 && ms < kPauseMs; ms += kSoundMs) {
+      for (uint32_t ms = kEvent * kIntervalMs; (minute != 40 || goes_on) && ms < kPauseMs; ms += kSoundMs) {
         stream.Audio(sound, begin + ahead + uint64_t{ms} * 90);
       }
       bytes.insert(bytes.end(), stream.bytes().begin(), stream.bytes().end());
