@@ -19,6 +19,8 @@ struct VideoTrackInfo {
   _TQ_SYSTEM_TIME_ last_time;
   // Whether the stamps start over in a part of the file that has been read, because recordings were joined.
   bool starts_over = false;
+  // Whether the stamps may occur several times because they wrap around. Dates then tell which time is meant.
+  bool counts_by_dates = false;
   // Whether the frame numbers rise to the end of the file. If a camera starts again, they start over, although the
   // stamps may go on. Without an index, only a seek finds this out, and last_frame is then estimated.
   enum Numbers : uint8_t { kUnchecked, kRise, kStartOver } numbers = kUnchecked;

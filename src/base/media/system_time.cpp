@@ -1,6 +1,8 @@
 #include "base/media/system_time.h"
 
+#include <algorithm>
 #include <chrono>
+#include <cstdlib>
 
 namespace tessel {
 namespace {
@@ -16,6 +18,12 @@ milliseconds TimeOfDay(const _TQ_SYSTEM_TIME_& time) {
 
 int64_t Milliseconds(const _TQ_SYSTEM_TIME_& time) {
   return (sys_days(DateOf(time)) + TimeOfDay(time)).time_since_epoch().count();
+}
+
+bool IsClockChange(int64_t difference_ms) {
+  constexpr int64_t kHour = 3'600'000, kCorrection = kHour / 6;
+  const int64_t distance = std::abs(difference_ms);
+  return std::min(distance, std::abs(distance - kHour)) <= kCorrection;
 }
 
 void AdvanceSystemTime(int64_t delta_ms, _TQ_SYSTEM_TIME_* time) {

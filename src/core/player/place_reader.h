@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <limits>
+#include <map>
 #include <optional>
 
 #include "core/player/frame_reader.h"
@@ -25,7 +26,7 @@ class PlaceReader final : public IPlaceReader {
   // Whether the frame numbers of a few pictures rise from the beginning to the end of the file, up to `last`.
   bool NumbersRise(uint64_t last);
   float FrameRate() const { return FrameRateOrDefault(frame_.frame_rate); }  // that of the last picture
-  ParsedFrameInfo KeyFrame() const { return Recount(key_frame_); }           // the last one that ReadOn has found
+  ParsedFrameInfo KeyFrame() const { return key_frame_; }                    // the last one that ReadOn has found
   // Replaces the time and number that the splitter has counted by those of the container.
   ParsedFrameInfo Recount(ParsedFrameInfo frame) const;
   // Returns the time of the first picture from a date on. Reads from the next key frame after `place`, which must be
@@ -37,9 +38,12 @@ class PlaceReader final : public IPlaceReader {
   // Reads the next picture. Returns false if there is none, or if sound has gone on without one until after
   // `latest_ms`.
   bool ReadFrame(double latest_ms = std::numeric_limits<double>::infinity());
+  int64_t TimeNear(double place, const KnownPlace& next);
   bool IgnoresLeap() const;
+  bool IsAmbiguous(uint32_t stamp_ms) const;
+  int64_t TimeClosestTo(int64_t near_ms, uint32_t stamp_ms) const;
   int64_t TimeOf(uint32_t stamp_ms) const;
-  int64_t TimeOf(const ParsedFrameInfo& frame) const { return TimeOf(frame.absolute_stamp_ms); }
+  int64_t TimeOf(const ParsedFrameInfo& frame) const;
   int32_t NumberOf(const ParsedFrameInfo& frame) const;
   double Value() const;  // that of the last frame
 
@@ -47,7 +51,11 @@ class PlaceReader final : public IPlaceReader {
   const bool by_time_;
   _TQ_SYSTEM_TIME_ first_date_;
   int64_t duration_ms_ = 0;
-  int64_t wrap_ms_ = 0;  // the time after which stamps start at 0 again
+  int64_t wrap_ms_ = 0;           // the time after which stamps start at 0 again
+  bool counts_by_dates_ = false;  // see VideoTrackInfo
+  // A time near that of the next picture, which tells how often the stamps have wrapped around.
+  std::optional<int64_t> near_ms_;
+  std::map<double, double> values_{{0, 0}};  // what ReadValueAt has returned for each place
   uint32_t first_ms_ = 0, first_number_ = 0;
   std::optional<FrameReader> reader_;
   ParsedFrameInfo frame_;            // the last one that was read

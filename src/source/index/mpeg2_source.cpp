@@ -110,7 +110,8 @@ CKeyFrameList Mpeg2Source::ReadToEnd() {
                 .date = picture.date},
                {picture.stamp, picture.number}, &index);
   }
-  return index.Finish(file_.Position(), &Video());
+  const bool dated = dated_.place.packet != first_.place.packet;
+  return index.Finish(file_.Position(), &Video(), dated);
 }
 
 // --- Pictures ---

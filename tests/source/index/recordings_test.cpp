@@ -274,6 +274,36 @@ TEST(IndexOfRecordings, KnowsTheLengthWithoutAScan) {
   }
 }
 
+// Stamps wrap around after 26 hours, and those of some recorders after 13. The dates tell how often they have done so,
+// even if the clock was set in the meantime. All pictures but the first one are from the last two minutes.
+TEST(IndexOfRecordings, KnowsTheLengthFromDatesIfStampsHaveWrappedAround) {
+  constexpr uint64_t kSecond = 90'000, kPictures = 100;
+  constexpr int64_t kHourMs = 3'600'000;
+  const struct {
+    int bits;  // of the stamps
+    uint64_t first_hour, hours;
+    int64_t clock_change_ms = 0;
+  } kCases[] = {{33, 20, 20}, {33, 5, 60},          {33, 5, 60, -kHourMs},
+                {32, 5, 20},  {32, 5, 24, 300'000}, {33, 0, 5, 13 * kHourMs}};  // the time zone was set
+  Bytes large(Pictures()[1].bytes.begin(), Pictures()[1].bytes.end());
+  large.resize(100'000, 0x55);
+  for (const auto& c : kCases) {
+    const auto stamp = [&c](uint64_t second) { return second * kSecond % (uint64_t{1} << c.bits); };
+    const uint64_t first = c.first_hour * 3600, last = first + c.hours * 3600;
+    test::ProgramStream::Settings settings{.our_device = true};
+    test::ProgramStream stream(settings);
+    stream.Video(Pictures()[0].bytes, true, stamp(first));
+    for (uint64_t i = kPictures; i > 0; --i) stream.Video(large, false, stamp(last - i));
+    AdvanceSystemTime(static_cast<int64_t>(c.hours) * kHourMs + c.clock_change_ms, &settings.start);
+    test::ProgramStream end(settings);
+    end.Video(Pictures()[0].bytes, true, stamp(last));
+    Bytes bytes = stream.bytes();
+    bytes.insert(bytes.end(), end.bytes().begin(), end.bytes().end());
+    const VideoTrackInfo video = test::IndexOf(bytes).opened.video[0];
+    EXPECT_EQ(video.last_time_ms - video.first_time_ms, c.hours * 3'600'000) << c.bits << " bits, " << c.first_hour;
+  }
+}
+
 TEST(IndexOfRecordings, IgnoresABlockLengthPastTheEnd) {
   Recording native = Native();
   StoreLe32(&native.bytes[native.packs[20] + ZorGroupHeader::kSize + 16], 352 * 288 * 3 / 2);
