@@ -23,6 +23,7 @@ class ByteFeed final : public FileFeed {
   ResultCode FetchData(SourceFetchRequest* request) override;
   void ResetBuffer() override { buffer_->Clear(); }
   KeyFrameEntry Complete(const CKeyFrameList& list, size_t index) override;
+  void BeginSeek() override { whole_ = FileSize(); }
   ResultCode MoveTo(float ratio) override;
   ResultCode MoveTo(const KeyFrameEntry& key_frame) override;
   ResultCode Peek(float ratio) override;

@@ -18,6 +18,7 @@ class FileFeed {
 
   // Returns an entry of the list. Details that a seek needs but stored index data lacks are read from the file.
   virtual KeyFrameEntry Complete(const CKeyFrameList& list, size_t index) { return list[index]; }
+  virtual void BeginSeek() {}                  // see ISource
   virtual ResultCode MoveTo(float ratio) = 0;  // a ratio of 0 moves to the first picture
   virtual ResultCode MoveTo(const KeyFrameEntry& key_frame) = 0;
   virtual ResultCode Peek(float /*ratio*/) { return TQ_ERR_NOT_SUPPORTED; }  // see ISource

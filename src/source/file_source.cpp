@@ -270,6 +270,11 @@ ResultCode CFileSource::ResetBuffer() {
   return TQ_OK;
 }
 
+ResultCode CFileSource::BeginSeek() {
+  if (const std::shared_ptr<FileFeed> feed = Feed()) feed->BeginSeek();
+  return TQ_OK;
+}
+
 ResultCode CFileSource::SetPosition(_TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place) {
   const std::shared_ptr<FileFeed> feed = Feed();
   if (!feed || kind > kPosAbsoluteTime) return TQ_ERR_PARAM;

@@ -28,6 +28,7 @@ class CFileSource final : public ISource {
   ResultCode FetchData(SourceFetchRequest* request) override;
   ResultCode ResetBuffer() override;
   ResultCode SetPosition(_TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place) override;
+  ResultCode BeginSeek() override;
   ResultCode Peek(float ratio) override;
   ResultCode SetBackPlayParams(_TQ_POS_TYPE_ kind, uint32_t value) override;
   ResultCode ReadDataReverse() override;

@@ -182,6 +182,29 @@ TEST_F(ByteFeedTest, ReturnsUnreadBytesDuringASeek) {
   EXPECT_THAT(Play(), ElementsAre(7, 8, 9));
 }
 
+// A seek moves to the same ratio several times, while a recorder may be writing the file. Only the next seek reaches
+// the new part.
+TEST_F(ByteFeedTest, KeepsThePlaceOfASeekIfTheFileGrows) {
+  const Recording recording;
+  Recording begun = recording;
+  begun.bytes.resize(begun.bytes.size() / 2);
+  Open(begun, 51200);
+  const auto picture_in_the_middle = [this] {
+    EXPECT_EQ(feed_->Peek(0.5f), TQ_OK);
+    SourceFetchRequest request;
+    EXPECT_EQ(feed_->FetchData(&request), TQ_OK);
+    const ByteSpan bytes(request.data, request.length);
+    ByteReader group(bytes.subspan(FindGroup(bytes, 0)));
+    return ReadGroupHeader(&group).frame_number;
+  };
+  feed_->BeginSeek();
+  EXPECT_EQ(picture_in_the_middle(), 3u);
+  test::WriteAll(file_->path(), recording.bytes);
+  EXPECT_EQ(picture_in_the_middle(), 3u);
+  feed_->BeginSeek();
+  EXPECT_EQ(picture_in_the_middle(), 5u);
+}
+
 TEST_F(ByteFeedTest, ReadsGroupsBackwards) {
   const Recording recording;
   Open(recording, 51200);

@@ -62,6 +62,8 @@ class ISource {
   virtual bool HasKeyFrameIndex() { return false; }
   // Replaces the description of the pictures after a seek without an index has learned more about them.
   virtual ResultCode SetVideoInfo(const VideoTrackInfo& /*video*/) { return TQ_ERR_NOT_SUPPORTED; }
+  // Called before a seek. All ratios of a seek refer to the size that the file has now, even if it grows meanwhile.
+  virtual ResultCode BeginSeek() { return TQ_OK; }
   // Moves to where decoding must begin in order to show `place`. This may be well before it, and the caller drops the
   // pictures in between. Times count from the first key frame, frame numbers from the track's first_frame. The splitter
   // learns its new position with the next bytes. Without an index, only ratios and time or frame 0 are possible.

@@ -47,6 +47,7 @@ class CSource final : public CBaseModule {
   ResultCode SetPosition(_TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place) {
     return Call(TQ_ERR_ORDER, &ISource::SetPosition, kind, place);
   }
+  ResultCode BeginSeek() { return Call(TQ_ERR_ORDER, &ISource::BeginSeek); }
   ResultCode Peek(float ratio) { return Call(TQ_ERR_ORDER, &ISource::Peek, ratio); }
   ResultCode GetPosition(_TQ_POS_TYPE_ kind, float* value) {
     return Call(TQ_ERR_ORDER, &ISource::GetPosition, kind, value);
