@@ -177,8 +177,8 @@ bool PreRecorder::HasNext() const {
 std::optional<uint32_t> PreRecorder::WaitForFrame(Node* reference, Node* node) {
   std::unique_lock lock(mutex_);
   busy_ = false;
-  changed_.notify_all();  // for AwaitCallback
   do {
+    changed_.notify_all();  // for AwaitCallback
     changed_.wait(lock, [&] { return state_ != kOn || HasNext(); });
     if (state_ != kOn) return {};
     // If the callback was too slow and frames were lost, the recording continues with the next group.
