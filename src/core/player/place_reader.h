@@ -40,7 +40,7 @@ class PlaceReader final : public IPlaceReader {
   bool ReadFrame(double latest_ms = std::numeric_limits<double>::infinity());
   int64_t TimeNear(double place, const KnownPlace& next);
   bool IgnoresLeap() const;
-  bool IsAmbiguous(uint32_t stamp_ms) const;
+  bool UsesAllBits();
   int64_t TimeClosestTo(int64_t near_ms, uint32_t stamp_ms) const;
   int64_t TimeOf(uint32_t stamp_ms) const;
   int64_t TimeOf(const ParsedFrameInfo& frame) const;
