@@ -102,7 +102,7 @@ void CZorSplitter::Describe(const ZorPayload& payload) {
 
 ResultCode CZorSplitter::TakeAudio(const ZorPayload& payload) {
   const MediaHeader& header = parser_.header;
-  if (pictures_only()) SkipAudio(payload.stamp_ms);
+  if (stops_at_sound()) SkipAudio(payload.stamp_ms);
   if (pulling() || payload.data().empty()) return TQ_OK;
   if (!AcceptAudio(timeline_.SoundMs(payload.stamp_ms), header.video_codec == kCodecNone)) return TQ_OK;
   if (!Keep(payload.data())) return TQ_ERR_ALLOC;
