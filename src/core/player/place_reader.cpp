@@ -47,8 +47,20 @@ std::optional<double> PlaceReader::ReadValueAt(double place, const KnownPlace& n
     value = next.value;
   }
   reader_->SetLimits(kLongestGroup);
+  if (!value && !hears_ && LearnClock()) return ReadValueAt(place, next);
   if (value) values_[place] = *value;
   return value;
+}
+
+// Reads the beginning of the file, because the splitter must have seen pictures and sound together before it can tell
+// whether they have the same clock. Returns true if they do.
+bool PlaceReader::LearnClock() {
+  constexpr int kEnoughPictures = 50;
+  if (!Move(0)) return false;
+  reader_->SetLimits(kFarthestPicture);
+  for (int i = 0; i < kEnoughPictures && !hears_ && ReadFrame(); ++i) {
+  }
+  return hears_;
 }
 
 IPlaceReader::Found PlaceReader::ReadOn(double limit) {
@@ -178,6 +190,7 @@ bool PlaceReader::ReadFrame(double latest_ms) {
   pauses_ = false;
   while (!frame && !pauses_ && reader_->SkipUnit(&frame)) {
     if (frame) continue;
+    hears_ = true;
     const int64_t heard_ms = TimeOf(chain_.splitter.GetReadStamp().value_or(0));
     if (!sound_ms_) sound_ms_ = heard_ms;
     pauses_ = by_time_ && static_cast<double>(heard_ms) > latest_ms && heard_ms - *sound_ms_ > kLongestIntervalMs;

@@ -35,6 +35,7 @@ class PlaceReader final : public IPlaceReader {
 
  private:
   bool Move(double place);
+  bool LearnClock();
   // Reads the next picture. Returns false if there is none, or if sound has gone on without one until after
   // `latest_ms`.
   bool ReadFrame(double latest_ms = std::numeric_limits<double>::infinity());
@@ -61,6 +62,7 @@ class PlaceReader final : public IPlaceReader {
   ParsedFrameInfo frame_;            // the last one that was read
   bool has_frame_ = false;           // whether one was read since the last move
   std::optional<int64_t> sound_ms_;  // the time of the first sound since the last picture or move
+  bool hears_ = false;               // whether any sound has told its time
   bool pauses_ = false;              // whether ReadFrame has stopped because sound goes on without a picture
   uint32_t lead_ = 0;                // how far the container's values are ahead of what the splitter has counted
   int since_leap_ = 0;               // for how many pictures they have been ahead by another amount

@@ -125,7 +125,9 @@ ResultCode Seeker::SetPositionDirect(SeekTarget* target) {
     if (group) return StartAt(*group, PlaceOf(*target));
     if (target->by_date) {
       *target = {kPosTime, {static_cast<float>(shown.place), static_cast<uint32_t>(shown.value), {}}};
-      const ResultCode result = SetPositionDirect(target);
+      group = FindGroup(target, shown);
+      if (!group) target->kind = kPosRatio;
+      const ResultCode result = group ? StartAt(*group, PlaceOf(*target)) : MoveByBytes(target->place, {});
       return result == TQ_OK ? TQ_ERR_NOT_FOUND : result;
     }
     target->kind = kPosRatio;
@@ -143,7 +145,7 @@ ResultCode Seeker::Move(const Start& start) {
 
 // Searches a file without an index for the key frame before the target, or one shortly before that. Returns nothing if
 // the search fails, for example because recordings were joined and their stamps start over.
-std::optional<Seeker::GroupStart> Seeker::FindGroup(SeekTarget* target) {
+std::optional<Seeker::GroupStart> Seeker::FindGroup(SeekTarget* target, std::optional<KnownPlace> nearby) {
   if (video_.starts_over) return {};
   if (target->kind == kPosFrame && video_.numbers == VideoTrackInfo::kStartOver) {
     // Looks for the time in the middle of the frame.
@@ -160,8 +162,8 @@ std::optional<Seeker::GroupStart> Seeker::FindGroup(SeekTarget* target) {
   PlaceSearch search(reader, {.last = static_cast<double>(last),
                               .usual_group = by_time ? kUsualGroupMs : kUsualGroupFrames,
                               .ascends = DatesMatchStamps(video_)});
-  const std::optional<double> place =
-      search.Find(target->place.value - (target->by_date ? kRoundedMs : 0), PlaceOnScreen(by_time));
+  if (!nearby) nearby = PlaceOnScreen(by_time);
+  const std::optional<double> place = search.Find(target->place.value - (target->by_date ? kRoundedMs : 0), nearby);
   if (!place) return {};
   if (target->by_date) target->place.value = reader.FindDate(*place, target->place.time);
   return GroupStart{{static_cast<float>(*place), 0, {}}, reader.KeyFrame()};

@@ -68,7 +68,7 @@ class Seeker {
   };
 
   ResultCode Move(const Start& start);
-  std::optional<GroupStart> FindGroup(SeekTarget* target);
+  std::optional<GroupStart> FindGroup(SeekTarget* target, std::optional<KnownPlace> nearby = {});
   bool FitsNumber(const GroupStart& group) const;
   void CheckNumbers();
   std::optional<KnownPlace> PlaceOnScreen(bool by_time);

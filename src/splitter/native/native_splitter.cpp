@@ -102,9 +102,10 @@ void CZorSplitter::Describe(const ZorPayload& payload) {
 
 ResultCode CZorSplitter::TakeAudio(const ZorPayload& payload) {
   const MediaHeader& header = parser_.header;
+  const uint32_t sound_ms = timeline_.SoundMs(payload.stamp_ms);
   if (stops_at_sound()) SkipAudio(payload.stamp_ms);
   if (pulling() || payload.data().empty()) return TQ_OK;
-  if (!AcceptAudio(timeline_.SoundMs(payload.stamp_ms), header.video_codec == kCodecNone)) return TQ_OK;
+  if (!AcceptAudio(sound_ms, header.video_codec == kCodecNone)) return TQ_OK;
   if (!Keep(payload.data())) return TQ_ERR_ALLOC;
   audio_.channels = header.channels;
   audio_.bits_per_sample = header.bits_per_sample;
