@@ -30,7 +30,7 @@ std::optional<double> PlaceSearch::Find(double target, std::optional<KnownPlace>
     }
     // The last picture is too old to be shown for this target, and may be hours away.
     if (found == IPlaceReader::kPause && searched == target) {
-      if (const std::optional<double> next = reader_.ReadPastPause()) return FindBefore(*next);
+      if (const std::optional<double> place = FindAfterPause(target)) return place;
     }
     const bool ends_early = found == IPlaceReader::kEnd && searched + range_.usual_group < range_.last;
     if (ends_early) return {};
@@ -41,10 +41,17 @@ std::optional<double> PlaceSearch::Find(double target, std::optional<KnownPlace>
   return found ? std::optional(0.0) : std::nullopt;
 }
 
-// Returns a place shortly before a key frame that follows a pause.
-std::optional<double> PlaceSearch::FindBefore(double key_frame) {
-  const std::optional<KnownPlace> start = Approach(key_frame - range_.usual_group, range_.usual_group / 2);
-  return start && LeadsTo(key_frame, *start) ? std::optional(start->place) : std::nullopt;
+// Returns a place shortly before the key frame that follows a pause. Returns nothing if a picture may have been taken
+// shortly before the target.
+std::optional<double> PlaceSearch::FindAfterPause(double target) {
+  constexpr double kFarthestMs = 10'000;  // the longest distance between a picture and its sound
+  const auto approach = [&](double value) { return Approach(value - kFarthestMs, range_.usual_group / 2); };
+  if (target <= kFarthestMs || !approach(target) || reader_.ReadOn(target) != IPlaceReader::kPause) return {};
+  const std::optional<double> next = reader_.ReadPastPause();
+  if (!next) return {};
+  const std::optional<KnownPlace> start = approach(*next);
+  const bool found = start && reader_.ReadOn(*next) == IPlaceReader::kKeyFrame && LeadsTo(*next, *start);
+  return found ? std::optional(start->place) : std::nullopt;
 }
 
 bool PlaceSearch::LeadsTo(double target, const KnownPlace& start) {

@@ -53,7 +53,7 @@ class PlaceSearch {
   std::optional<double> Find(double target, std::optional<KnownPlace> nearby = {});
 
  private:
-  std::optional<double> FindBefore(double key_frame);
+  std::optional<double> FindAfterPause(double target);
   std::optional<KnownPlace> Approach(double aim, double tolerance);
   bool LeadsTo(double target, const KnownPlace& start);
   bool FitsEarlierOnes(const KnownPlace& start);

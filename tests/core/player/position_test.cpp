@@ -5,7 +5,6 @@
 #include <cmath>
 #include <fstream>
 #include <tuple>
-#include <utility>
 
 #include "base/bytes/annex_b.h"
 #include "core/player/test_player.h"
@@ -292,25 +291,32 @@ TEST(SoundBetweenEvents, LeadsASeekWithoutAnIndex) {
   constexpr uint32_t kEvent = 100, kIntervalMs = 40, kPauseMs = 1'200'000, kSoundMs = 2000;
   const auto video = ElementaryStream({.width = 128, .height = 96, .frames = kEvent, .key_distance = 50});
   const auto units = CutAccessUnits(video, kCodecH264);
-  for (const auto& [own_clock, goes_on] : {std::pair(false, false), {false, true}, {true, false}}) {
-    SCOPED_TRACE(own_clock ? "own clock" : goes_on ? "goes on" : "ends");
+  struct Case {
+    const char* name;
+    int sound_ahead_ms = 0;
+    bool goes_on = false;
+  };
+  for (const auto& [name, ahead_ms, goes_on] :
+       {Case{"ends"}, Case{"goes on", 0, true}, Case{"has late stamps", -3000}, Case{"own clock", 36'000'000}}) {
+    SCOPED_TRACE(name);
+    const bool own_clock = ahead_ms > 0;
     std::vector<uint8_t> bytes;
     for (const uint16_t minute : {0, 20, 40}) {
       const std::vector<uint8_t> sound(minute == 20 ? 5000 : 50'000, 0xD5);
-      const uint64_t ahead = own_clock ? uint64_t{36'000'000} * 90 : 0;
       ProgramStream stream({.audio_type = 0x90,
                             .our_device = true,
                             .width = 128,
                             .height = 96,
                             .start = {2024, 5, 0, 17, 10, minute, 30, 0},
                             .largest_packet = 60'000});
-      const uint64_t begin = 90'000 + uint64_t{minute} * 60'000 * 90;
+      const uint64_t begin = 900'000 + uint64_t{minute} * 60'000 * 90;
+      const uint64_t sound_begin = begin + static_cast<uint64_t>(int64_t{ahead_ms} * 90);
       for (uint32_t i = 0; i < kEvent; ++i) {
         stream.Video(units[i].bytes, units[i].key, begin + uint64_t{i} * kIntervalMs * 90);
-        if (i == 0) stream.Audio(sound, begin + ahead);
+        if (i == 0) stream.Audio(sound, sound_begin);
       }
       for (uint32_t ms = kEvent * kIntervalMs; (minute != 40 || goes_on) && ms < kPauseMs; ms += kSoundMs) {
-        stream.Audio(sound, begin + ahead + uint64_t{ms} * 90);
+        stream.Audio(sound, sound_begin + uint64_t{ms} * 90);
       }
       bytes.insert(bytes.end(), stream.bytes().begin(), stream.bytes().end());
     }
