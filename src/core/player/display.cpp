@@ -220,9 +220,11 @@ bool Display::MustCatchUp() {
 bool Display::IsDecoderTooSlow() {
   _TQ_FRAME_INFO_ shown;
   if (chain_.renderer.GetCurrentFrameInfo(&shown) != TQ_OK) return false;
+  // With a decode callback, the view works as if the decoder were fast enough, because no picture may be skipped.
+  const bool may_skip =
+      status_.IsDisplayActive() && status_.speed == 1 && !chain_.link.callbacks.decode[kPinVideo].IsSet();
   const bool has_more = HasUnreadInput() || pump_.IsDecoderFull();
-  return latency_.IsDecoderTooSlow(GetPerfMs(), shown.absolute_stamp_ms,
-                                   has_more && status_.IsDisplayActive() && status_.speed == 1);
+  return latency_.IsDecoderTooSlow(GetPerfMs(), shown.absolute_stamp_ms, may_skip && has_more);
 }
 
 Ms Display::CatchUpStep(Ms now) { return catch_up_.Step(now - no_picture_since_); }
