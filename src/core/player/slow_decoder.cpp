@@ -7,7 +7,7 @@ namespace tessel {
 namespace {
 
 // The decoder is too slow once the view has lost this much time, and this much more input is waiting.
-constexpr Ms kMostLost{1000}, kMostGrowth{2000};
+constexpr Ms kMostLost{1000}, kMostGrowth{1500};
 constexpr Ms kMostAhead{1000};    // input that runs further ahead of the clock is a recording
 constexpr Ms kLongestStep{1000};  // what is longer was a stall of the display, for instance in a callback
 // The decoder is fast enough again if the view has not been later than this for so long.
