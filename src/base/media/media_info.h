@@ -21,9 +21,9 @@ struct VideoTrackInfo {
   bool starts_over = false;
   // Whether the stamps may occur several times because they wrap around. Dates then tell which time is meant.
   bool counts_by_dates = false;
-  // Whether the frame numbers rise to the end of the file. If a camera starts again, they start over, although the
-  // stamps may go on. Without an index, only a seek finds this out, and last_frame is then estimated.
-  enum Numbers : uint8_t { kUnchecked, kRise, kStartOver } numbers = kUnchecked;
+  // Whether the frame numbers rise to the end of the file. If a camera starts again, they start over, but the stamps
+  // may go on; last_frame is then estimated. Without an index, only a seek finds this out.
+  enum Numbers : uint8_t { kUnchecked, kRise, kStartOver, kStartOverWithStamps } numbers = kUnchecked;
 };
 
 struct AudioTrackInfo {

@@ -97,16 +97,28 @@ bool PlaceReader::ReachesFrom(double place, double value) {
   return true;
 }
 
-bool PlaceReader::NumbersRise(uint64_t last) {
-  constexpr int64_t kMostReordered = 16;
-  int64_t highest = 0;
+std::optional<int32_t> PlaceReader::ReadNumberAt(double place) {
+  ReadValueAt(place, {1, static_cast<double>(duration_ms_)});
+  return has_frame_ ? std::optional(NumberOf(frame_)) : std::nullopt;
+}
+
+VideoTrackInfo::Numbers PlaceReader::CheckNumbers(uint32_t last) {
+  const int64_t most_back_ms = duration_ms_ / 32;  // clocks may be set back a little
+  bool rise = true, stamps_rise = true;
+  int64_t latest_ms = 0;
+  int32_t highest = 0;
   for (const double place : {1. / 16, 1. / 8, 1. / 4, 1. / 2, 3. / 4, 15. / 16, 255. / 256}) {
-    ReadValueAt(place, {1, 0});
-    if (!has_frame_) continue;  // there is only sound
-    if (NumberOf(frame_) < highest - kMostReordered) return false;
-    highest = std::max<int64_t>(highest, NumberOf(frame_));
+    const std::optional<int32_t> number = ReadNumberAt(place);
+    if (!number) continue;
+    rise &= *number >= highest - kMostReordered;
+    stamps_rise &= TimeOf(frame_) >= latest_ms - most_back_ms;
+    highest = std::max(highest, *number);
+    latest_ms = std::max(latest_ms, TimeOf(frame_));
   }
-  return highest <= static_cast<int64_t>(last) + kMostReordered;
+  // Higher numbers than the last one mean that the file has grown, or that the camera has started again after the last
+  // place. In that case, only a few pictures follow.
+  if (rise && highest / 64 <= int64_t{last}) return VideoTrackInfo::kRise;
+  return stamps_rise ? VideoTrackInfo::kStartOver : VideoTrackInfo::kStartOverWithStamps;
 }
 
 ParsedFrameInfo PlaceReader::Recount(ParsedFrameInfo frame) const {
@@ -179,10 +191,7 @@ bool PlaceReader::UsesAllBits() {
 // Whether the container's values have leapt, but the splitter counts on as before. They have started over then, or seem
 // damaged. Playback would reach any later value at another place. After a pause, the splitter may need some pictures
 // until it trusts the values.
-bool PlaceReader::IgnoresLeap() const {
-  constexpr int kMostReordered = 16;
-  return since_leap_ > kMostReordered;
-}
+bool PlaceReader::IgnoresLeap() const { return since_leap_ > kMostReordered; }
 
 bool PlaceReader::ReadFrame(double latest_ms) {
   constexpr int64_t kLongestIntervalMs = 1000;  // between pictures

@@ -23,8 +23,12 @@ class PlaceReader final : public IPlaceReader {
   std::optional<double> ReadPastPause() override;
   bool ReachesFrom(double place, double value) override;
 
-  // Whether the frame numbers of a few pictures rise from the beginning to the end of the file, up to `last`.
-  bool NumbersRise(uint64_t last);
+  static constexpr int32_t kMostReordered = 16;  // the numbers of pictures may step back by this much
+  // Returns the frame number of the next picture after a place. Returns nothing if there is only sound for a while.
+  std::optional<int32_t> ReadNumberAt(double place);
+  // Checks whether the frame numbers of a few pictures rise from the beginning to the end of the file. `last` is that
+  // of the last picture.
+  VideoTrackInfo::Numbers CheckNumbers(uint32_t last);
   float FrameRate() const { return FrameRateOrDefault(frame_.frame_rate); }  // that of the last picture
   ParsedFrameInfo KeyFrame() const { return key_frame_; }                    // the last one that ReadOn has found
   // Replaces the time and number that the splitter has counted by those of the container.

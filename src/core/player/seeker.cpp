@@ -69,7 +69,8 @@ ResultCode Seeker::FindTarget(_TQ_POS_TYPE_ kind, const _TQ_POS_INFO_& place, Se
     case kPosRatio:
       if (!(place.ratio >= 0.0f && place.ratio <= 1.0f)) return TQ_ERR_PARAM;  // NaN fails too
       // If recordings were joined, only an index knows how many pictures there are.
-      if (indexed || (last_frame > 0 && DatesMatchStamps(video_))) {
+      if (indexed ||
+          (last_frame > 0 && DatesMatchStamps(video_) && video_.numbers != VideoTrackInfo::kStartOverWithStamps)) {
         target->kind = kPosFrame;
         target->place.value = PartOf(last_frame, place.ratio);
         target->by_ratio = true;
@@ -116,11 +117,12 @@ ResultCode Seeker::SetPositionDirect(SeekTarget* target) {
   if (target->kind != kPosRatio) {
     const KnownPlace shown = PlaceOnScreen(true).value_or(KnownPlace());
     std::optional<GroupStart> group = FindGroup(target);
-    const bool doubtful = target->kind == kPosFrame && !(group && FitsNumber(*group));
-    if (doubtful && video_.numbers == VideoTrackInfo::kUnchecked) {
+    const bool unchecked = target->kind == kPosFrame && video_.numbers == VideoTrackInfo::kUnchecked;
+    if (unchecked && !(group && FitsNumber(*group))) {
       CheckNumbers();  // reads several places, so it is done only once, and not for most recordings
       if (target->by_ratio) target->place.value = PartOf(GetFileFrameCount(video_) - 1, target->place.ratio);
       if (video_.numbers == VideoTrackInfo::kStartOver) group = FindGroup(target);
+      if (video_.numbers == VideoTrackInfo::kStartOverWithStamps && target->by_ratio) group.reset();
     }
     if (group) return StartAt(*group, PlaceOf(*target));
     if (target->by_date) {
@@ -169,23 +171,35 @@ std::optional<Seeker::GroupStart> Seeker::FindGroup(SeekTarget* target, std::opt
   return GroupStart{{static_cast<float>(*place), 0, {}}, reader.KeyFrame()};
 }
 
-// Whether a group is about where its frame number says, either by its time or by its place in the file.
-bool Seeker::FitsNumber(const GroupStart& group) const {
+// Whether a group is about where its frame number says, either by its place in the file or by its time. If only its
+// time fits, the stamps may have started over together with the numbers, so one more picture is checked.
+bool Seeker::FitsNumber(const GroupStart& group) {
   constexpr double kMostOff = 1.0 / 32;
   const ParsedFrameInfo& frame = group.key_frame;
-  const double by_number = frame.frame_number / static_cast<double>(GetFileFrameCount(video_));
+  const auto count = static_cast<double>(GetFileFrameCount(video_)), number = static_cast<double>(frame.frame_number);
   const double by_time = frame.stamp_ms / static_cast<double>(std::max<uint64_t>(1, GetFileDuration(video_)));
-  return std::abs(by_time - by_number) <= kMostOff || std::abs(group.place.ratio - by_number) <= kMostOff;
+  const double place = group.place.ratio;
+  if (std::abs(place - number / count) <= kMostOff) return true;
+  if (std::abs(by_time - number / count) > kMostOff) return false;
+  const bool later = place < 0.5;  // that picture is in the middle of the longer part, before or after the group
+  const double other = PlaceReader(chain_).ReadNumberAt(later ? (1 + place) / 2 : place / 2).value_or(number);
+  const double lowest = later ? number : 0, highest = later ? count : number;
+  if (other < lowest - PlaceReader::kMostReordered || other > highest + PlaceReader::kMostReordered) return false;
+  video_.numbers = VideoTrackInfo::kRise;  // so that this is checked only once
+  chain_.source.SetVideoInfo(video_);
+  return true;
 }
 
 // Checks whether the frame numbers start over because the camera has started again. If they do, their count is
-// estimated from the duration, and frames are found by their time.
+// estimated from the duration, and frames are found by their time. If the stamps start over too, only the place in the
+// file says where a ratio is.
 void Seeker::CheckNumbers() {
   PlaceReader reader(chain_);
-  const bool rise = reader.NumbersRise(GetFileFrameCount(video_) - 1);
-  video_.numbers = rise ? VideoTrackInfo::kRise : VideoTrackInfo::kStartOver;
+  video_.numbers = reader.CheckNumbers(static_cast<uint32_t>(GetFileFrameCount(video_) - 1));
   const double frames = static_cast<double>(GetFileDuration(video_)) / 1000 * reader.FrameRate();
-  if (!rise) video_.last_frame = video_.first_frame + static_cast<uint64_t>(frames);
+  if (video_.numbers == VideoTrackInfo::kStartOver) {
+    video_.last_frame = video_.first_frame + static_cast<uint64_t>(frames);
+  }
   chain_.source.SetVideoInfo(video_);
 }
 
