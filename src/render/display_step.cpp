@@ -35,8 +35,8 @@ ResultCode CVideoDisplay::DisplayFrame(uint32_t region) {
     return TQ_OK;
   }
 
-  // A recording begins with the group on the screen, which is the last one until this picture has been painted. The
-  // application may already ask for a recording in the callbacks of the first picture.
+  // Recordings begin with the group on the screen, which is the previous one until this picture has been painted. Only
+  // the very first group counts at once, so that the application can ask for a recording in the callbacks.
   const bool begins_group = frame->record.play_can_begin;
   if (begins_group && group_stamp_ms_ == kNoStamp) group_stamp_ms_ = frame->record.stamp_ms;
   Report(*frame, region);

@@ -21,8 +21,8 @@ struct VideoTrackInfo {
   bool starts_over = false;
   // Whether the stamps may occur several times because they wrap around. Dates then tell which time is meant.
   bool counts_by_dates = false;
-  // Whether the frame numbers rise to the end of the file. If a camera starts again, they start over, but the stamps
-  // may go on; last_frame is then estimated. Without an index, only a seek finds this out.
+  // Whether the frame numbers rise to the end of the file. They start over if the camera has started again, sometimes
+  // together with the stamps. Without an index, only a seek finds this out.
   enum Numbers : uint8_t { kUnchecked, kRise, kStartOver, kStartOverWithStamps } numbers = kUnchecked;
 };
 

@@ -22,7 +22,8 @@ static_assert(sizeof(_TQ_SYSTEM_TIME_) == 16);
 // Returns the milliseconds from the beginning of 1970 to `time`, without regard to time zones.
 int64_t Milliseconds(const _TQ_SYSTEM_TIME_& time);
 
-// Whether a clock that was set may explain this difference between a time and a date. Summer time is one hour.
+// Whether a difference between dates and stamps may result from a clock that was corrected or changed for daylight
+// saving.
 bool IsClockChange(int64_t difference_ms);
 
 // Moves the time by a signed number of milliseconds, and the date if necessary. Doesn't change the day of the week.

@@ -6,7 +6,6 @@
 
 #include <cstdint>
 #include <limits>
-#include <map>
 #include <optional>
 
 #include "core/player/frame_reader.h"
@@ -18,7 +17,7 @@ class PlaceReader final : public IPlaceReader {
  public:
   explicit PlaceReader(ModuleChain& chain, bool by_time = true);  // otherwise, the values are frame numbers
 
-  std::optional<double> ReadValueAt(double place, const KnownPlace& next) override;
+  std::optional<double> ReadValueAt(double place, const KnownPlace& previous, const KnownPlace& next) override;
   Found ReadOn(double limit) override;
   std::optional<double> ReadPastPause() override;
   bool ReachesFrom(double place, double value) override;
@@ -43,7 +42,7 @@ class PlaceReader final : public IPlaceReader {
   // Reads the next picture. Returns false if there is none, or if sound has gone on without one until after
   // `latest_ms`.
   bool ReadFrame(double latest_ms = std::numeric_limits<double>::infinity());
-  int64_t TimeNear(double place, const KnownPlace& next);
+  int64_t TimeNear(double place, const KnownPlace& previous, const KnownPlace& next);
   bool IgnoresLeap() const;
   bool UsesAllBits();
   int64_t TimeClosestTo(int64_t near_ms, uint32_t stamp_ms) const;
@@ -60,7 +59,6 @@ class PlaceReader final : public IPlaceReader {
   bool counts_by_dates_ = false;  // see VideoTrackInfo
   // A time near that of the next picture, which tells how often the stamps have wrapped around.
   std::optional<int64_t> near_ms_;
-  std::map<double, double> values_{{0, 0}};  // what ReadValueAt has returned for each place
   uint32_t first_ms_ = 0, first_number_ = 0;
   std::optional<FrameReader> reader_;
   ParsedFrameInfo frame_;            // the last one that was read

@@ -36,8 +36,8 @@ std::optional<double> PlaceSearch::Find(double target, std::optional<KnownPlace>
     if (ends_early) return {};
     searched = start->value;
   }
-  const bool found =
-      reader_.ReadValueAt(0, known_.back()) && reader_.ReadOn(known_.back().value) == IPlaceReader::kKeyFrame;
+  const bool found = reader_.ReadValueAt(0, known_.front(), known_.back()) &&
+                     reader_.ReadOn(known_.back().value) == IPlaceReader::kKeyFrame;
   return found ? std::optional(0.0) : std::nullopt;
 }
 
@@ -109,7 +109,7 @@ std::optional<double> PlaceSearch::ReadAt(double place) {
   ++reads_;
   const auto next = std::upper_bound(known_.begin(), known_.end() - 1, place,
                                      [](double left, const KnownPlace& right) { return left < right.place; });
-  const std::optional<double> value = reader_.ReadValueAt(place, *next);
+  const std::optional<double> value = reader_.ReadValueAt(place, *(next - 1), *next);
   if (!value) return {};
   known_.back().value = std::max(known_.back().value, *value);  // the recording has grown
   // Pictures may be decoded in another order than they are shown. In a time-lapse recording, that is many seconds.

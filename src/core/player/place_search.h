@@ -21,10 +21,10 @@ struct KnownPlace {
 class IPlaceReader {
  public:
   virtual ~IPlaceReader() = default;
-  // Moves to a place and returns the value of the next picture. If none begins before `next`, that is the value there,
-  // and needn't be read again. If there is only sound for a while, its time may be returned. Returns nothing if the
-  // place can't be read, or reading takes too long.
-  virtual std::optional<double> ReadValueAt(double place, const KnownPlace& next) = 0;
+  // Moves to a place between two known ones, and returns the value of the next picture. If none begins before `next`,
+  // that is the value there, and needn't be read again. If there is only sound for a while, its time may be returned.
+  // Returns nothing if the place can't be read, or reading takes too long.
+  virtual std::optional<double> ReadValueAt(double place, const KnownPlace& previous, const KnownPlace& next) = 0;
   // Reads on from there until a key frame comes, a picture beyond `limit`, or the end of the recording. kPause means
   // that there is no picture until after `limit`, only sound.
   enum Found : uint8_t { kKeyFrame, kBeyondLimit, kPause, kEnd };

@@ -69,6 +69,8 @@ class Seeker {
 
   ResultCode Move(const Start& start);
   std::optional<GroupStart> FindGroup(SeekTarget* target, std::optional<KnownPlace> nearby = {});
+  std::optional<GroupStart> FindCheckedGroup(SeekTarget* target);
+  ResultCode ReturnTo(const KnownPlace& shown, SeekTarget* target);
   bool FitsNumber(const GroupStart& group);
   void CheckNumbers();
   std::optional<KnownPlace> PlaceOnScreen(bool by_time);

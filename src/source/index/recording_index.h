@@ -27,7 +27,7 @@ class RecordingIndex {
   // or any later picture.
   void Add(const IndexedPicture& picture, const PictureMarks& marks);
   // Like IndexBuilder::Finish. If stamps or numbers restarted in a part of the file that was skipped, those of the last
-  // picture are estimated. `dated` says that the last date does not only result from a stamp.
+  // picture are estimated. `dated` is false if the last date was only calculated from the first one.
   CKeyFrameList Finish(uint64_t end, VideoTrackInfo* range, bool dated = true);
 
  private:

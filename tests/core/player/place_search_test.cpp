@@ -40,7 +40,7 @@ class MadeUpRecording : public IPlaceReader {
     return index;
   }
 
-  std::optional<double> ReadValueAt(double place, const KnownPlace& next) override {
+  std::optional<double> ReadValueAt(double place, const KnownPlace& /*previous*/, const KnownPlace& next) override {
     ++places_read;
     next_ = After(place);
     const double end = next.place * static_cast<double>(size);
