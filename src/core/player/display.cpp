@@ -213,18 +213,19 @@ void Display::DisplayOneFrame() {
 // pass in a recording, which cannot fall behind.
 bool Display::MustCatchUp() {
   const bool from_camera = status_.IsLive() && !chain_.link.callbacks.source_buffer.IsSet();
-  chain_.link.settings.Set(&PlayerSettings::too_slow, from_camera && IsDecoderTooSlow());
+  chain_.link.settings.Set(&PlayerSettings::too_slow, from_camera && CheckDecoder());
   return from_camera && catch_up_.IsNeeded();
 }
 
-bool Display::IsDecoderTooSlow() {
+// Returns whether the decoder is too slow for the camera.
+bool Display::CheckDecoder() {
   _TQ_FRAME_INFO_ shown;
   if (chain_.renderer.GetCurrentFrameInfo(&shown) != TQ_OK) return false;
   // With a decode callback, the view works as if the decoder were fast enough, because no picture may be skipped.
   const bool may_skip =
       status_.IsDisplayActive() && status_.speed == 1 && !chain_.link.callbacks.decode[kPinVideo].IsSet();
   const bool has_more = HasUnreadInput() || pump_.IsDecoderFull();
-  return latency_.IsDecoderTooSlow(GetPerfMs(), shown.absolute_stamp_ms, may_skip && has_more);
+  return latency_.CheckDecoder(GetPerfMs(), shown.absolute_stamp_ms, may_skip && has_more);
 }
 
 Ms Display::CatchUpStep(Ms now) { return catch_up_.Step(now - no_picture_since_); }

@@ -66,7 +66,7 @@ class Display : private CatchUp::Queues {
   bool HasBacklog();  // whether more than one picture is queued
   void DisplayOneFrame();
   bool MustCatchUp();
-  bool IsDecoderTooSlow();
+  bool CheckDecoder();
   Ms CatchUpStep(Ms now);
   Ms OnNoPicture(Ms now);
   Ms RepaintShown(Ms now);

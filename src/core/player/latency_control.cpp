@@ -132,7 +132,7 @@ void LatencyControl::OnCaughtUp() {
   state_.backlog = {};
 }
 
-bool LatencyControl::IsDecoderTooSlow(Ms now, uint32_t shown_stamp_ms, bool has_more) {
+bool LatencyControl::CheckDecoder(Ms now, uint32_t shown_stamp_ms, bool has_more) {
   std::lock_guard lock(mutex_);
   if (const std::optional<Arrival> newest = state_.backlog.Newest()) {
     state_.decoder.OnDisplayStep({now, newest->stamp_ms, shown_stamp_ms}, has_more, state_.backlog.CameraWaits());

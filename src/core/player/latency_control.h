@@ -51,9 +51,9 @@ class LatencyControl {
   void OnJump();                                                              // called when the stamps jump
   void OnDisplayStep(uint32_t shown_stamp_ms, std::optional<int> queued_ms);  // see Backlog
   void OnCaughtUp();                                                          // called when nothing is queued any more
-  // Must be called in every step. While the decoder is too slow, there is no target. `has_more` says that input has yet
-  // to be decoded.
-  bool IsDecoderTooSlow(Ms now, uint32_t shown_stamp_ms, bool has_more);
+  // Returns whether the decoder is too slow for the camera. There is no target then. Must be called in every step.
+  // `has_more` says that input has yet to be decoded.
+  bool CheckDecoder(Ms now, uint32_t shown_stamp_ms, bool has_more);
 
   int Target();
   int BurstPauseMs();  // see Bursts::LongestPauseMs
