@@ -1,0 +1,63 @@
+#include "core/player/number_check.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "core/player/file_extent.h"
+
+namespace tessel {
+namespace {
+
+constexpr int32_t kMostReordered = 16;  // numbers may step back by this much
+
+// Reads one more picture, in the middle of the longer part before or after `found`. Returns whether its number fits.
+bool FitsAnother(PlaceReader& reader, const PicturePlace& found, double count) {
+  const bool later = found.place < 0.5;
+  const std::optional<PicturePlace> other = reader.ReadPictureAt(later ? (1 + found.place) / 2 : found.place / 2);
+  const double lowest = later ? found.number : 0, highest = later ? count : found.number;
+  return !other || (other->number >= lowest - kMostReordered && other->number <= highest + kMostReordered);
+}
+
+// Reads pictures from the beginning to the end of the file.
+VideoTrackInfo::Numbers ReadNumbers(PlaceReader& reader, const VideoTrackInfo& video) {
+  const auto most_back_ms = static_cast<int64_t>(GetFileDuration(video)) / 32;  // clocks may be set back a little
+  bool rise = true, stamps_rise = true;
+  PicturePlace previous;
+  int64_t latest_ms = 0;
+  int32_t highest = 0;
+  for (const double place : {1. / 16, 1. / 8, 1. / 4, 1. / 2, 3. / 4, 15. / 16, 255. / 256}) {
+    const std::optional<PicturePlace> picture = reader.ReadPictureAt(place, previous);
+    if (!picture) continue;
+    previous = *picture;
+    rise &= picture->number >= highest - kMostReordered;
+    stamps_rise &= picture->time_ms >= latest_ms - most_back_ms;
+    highest = std::max(highest, picture->number);
+    latest_ms = std::max(latest_ms, picture->time_ms);
+  }
+  // Higher numbers than the last one mean that the file has grown, or that the camera has started again after the last
+  // place. In that case, only a few pictures follow.
+  if (rise && highest / 64 < static_cast<int64_t>(GetFileFrameCount(video))) return VideoTrackInfo::kRise;
+  return stamps_rise ? VideoTrackInfo::kStartOver : VideoTrackInfo::kStartOverWithStamps;
+}
+
+}  // namespace
+
+void CheckNumbers(ModuleChain& chain, const std::optional<PicturePlace>& found, VideoTrackInfo* video) {
+  const auto count = static_cast<double>(GetFileFrameCount(*video));
+  const auto duration_ms = static_cast<double>(std::max<uint64_t>(1, GetFileDuration(*video)));
+  constexpr double kMostOff = 1.0 / 32;
+  const auto fits = [&](double share) { return std::abs(share - found->number / count) <= kMostOff; };
+  if (found && fits(found->place)) return;
+
+  PlaceReader reader(chain);
+  // If only the picture's time fits, the bit rate varies, or the stamps have started over together with the numbers.
+  const bool rise =
+      found && fits(static_cast<double>(found->time_ms) / duration_ms) && FitsAnother(reader, *found, count);
+  video->numbers = rise ? VideoTrackInfo::kRise : ReadNumbers(reader, *video);
+  if (video->numbers == VideoTrackInfo::kStartOver) {
+    video->last_frame = video->first_frame + static_cast<uint64_t>(duration_ms / 1000 * reader.FrameRate());
+  }
+  chain.source.SetVideoInfo(*video);
+}
+
+}  // namespace tessel
