@@ -268,10 +268,17 @@ ResultCode CPlayer::GetPlayPosition(_TQ_POS_TYPE_ kind, _TQ_POS_INFO_* place) {
     place->value = kind == kPosTime ? shown.stamp_ms : shown.frame_number;
     return TQ_OK;
   }
-  const uint64_t frames = GetFileFrameCount(chain_.MediaInfo().video[0]);
-  if (frames == 1) return chain_.source.GetPosition(kPosRatio, &place->ratio);
+  const VideoTrackInfo video = chain_.MediaInfo().video[0];
+  const uint64_t frames = GetFileFrameCount(video);
+  if (frames > 1 && pump_.EndReported()) {
+    place->ratio = status_.IsBackwards() ? 0.0f : 1.0f;
+    return TQ_OK;
+  }
+  // If the camera has started again, only an index tells how many pictures there are.
+  const bool counted = video.numbers != VideoTrackInfo::kStartOverWithStamps || chain_.source.HasKeyFrameIndex();
+  if (frames == 1 || !counted) return chain_.source.GetPosition(kPosRatio, &place->ratio);
   const uint64_t percent = std::min<uint64_t>((uint64_t{shown.frame_number} + 1) * 100 / frames, 100);
-  place->ratio = !pump_.EndReported() ? static_cast<float>(percent) / 100 : status_.IsBackwards() ? 0.0f : 1.0f;
+  place->ratio = static_cast<float>(percent) / 100;
   return TQ_OK;
 }
 

@@ -409,6 +409,9 @@ TEST(RestartedCamera, IsSearchedByBytesIfItsStampsStartOverToo) {
     const TestPlayer::Shown shown = player.shown.Entries().back();
     const uint32_t place = shown.frame_number + (shown.width == 160 ? kRestart : 0);
     EXPECT_NEAR(place, frame, kKeyDistance);
+    _TQ_POS_INFO_ slider;
+    EXPECT_EQ(TQ_GetPlayPosition(player, kPosRatio, &slider), TQ_OK);
+    EXPECT_NEAR(slider.ratio * kFrames, frame, 2 * kKeyDistance);
   }
 }
 
