@@ -53,7 +53,9 @@ void CheckNumbers(ModuleChain& chain, const std::optional<PicturePlace>& found, 
   // If only the picture's time fits, the bit rate varies, or the stamps have started over together with the numbers.
   const bool rise =
       found && fits(static_cast<double>(found->time_ms) / duration_ms) && FitsAnother(reader, *found, count);
-  video->numbers = rise ? VideoTrackInfo::kRise : ReadNumbers(reader, *video);
+  const VideoTrackInfo::Numbers numbers = rise ? VideoTrackInfo::kRise : ReadNumbers(reader, *video);
+  *video = chain.MediaInfo().video[0];  // the reader may have found out more about the stamps
+  video->numbers = numbers;
   if (video->numbers == VideoTrackInfo::kStartOver) {
     video->last_frame = video->first_frame + static_cast<uint64_t>(duration_ms / 1000 * reader.FrameRate());
   }
