@@ -18,6 +18,9 @@ constexpr size_t kMaxAtOnce = 128 * 1024;
 // The amount that is read first to look at the next picture. It is often enough. A search looks at several places, and
 // on a network drive, larger reads would take most of its time.
 constexpr size_t kFirstPeek = 32 * 1024;
+// If a search looks this close to where it has just read, it will do so again, and a hard disk takes longer to move its
+// heads than to read everything in between.
+constexpr uint64_t kNear = 1024 * 1024;
 
 }  // namespace
 
@@ -58,8 +61,9 @@ ResultCode ByteFeed::MoveTo(const KeyFrameEntry& key_frame) { return Start(key_f
 
 // Looking for tables may take as long as reading many pictures.
 ResultCode ByteFeed::Peek(float ratio) {
-  const ResultCode result = Start({std::max(OffsetOf(ratio), description_.info.data_start)}, {}, {});
-  at_once_ = kFirstPeek;
+  const uint64_t place = std::max(OffsetOf(ratio), description_.info.data_start), last = reading_.position;
+  const ResultCode result = Start({place}, {}, {});
+  if (std::max(place, last) - std::min(place, last) > kNear) at_once_ = kFirstPeek;
   return result;
 }
 
