@@ -10,26 +10,33 @@ namespace {
 
 constexpr int32_t kMostReordered = 16;  // numbers may step back by this much
 
-// Reads one more picture, in the middle of the longer part before or after `found`. Returns whether its number fits.
-bool FitsAnother(PlaceReader& reader, const PicturePlace& found, double count) {
-  const bool later = found.place < 0.5;
-  const std::optional<PicturePlace> other = reader.ReadPictureAt(later ? (1 + found.place) / 2 : found.place / 2);
-  const double lowest = later ? found.number : 0, highest = later ? count : found.number;
-  return !other || (other->number >= lowest - kMostReordered && other->number <= highest + kMostReordered);
+// Whether the one of two pictures that comes later in the file has the higher number.
+bool Rise(const PicturePlace& one, const PicturePlace& other) {
+  const int32_t rise = other.number - one.number;
+  return (one.place < other.place ? rise : -rise) >= -kMostReordered;
 }
 
-// Reads pictures from the beginning to the end of the file.
-VideoTrackInfo::Numbers ReadNumbers(PlaceReader& reader, const VideoTrackInfo& video) {
+// Reads one more picture, in the middle of the longer part before or after `found`. Returns whether its number fits.
+bool FitsAnother(PlaceReader& reader, const PicturePlace& found, double count) {
+  const double place = found.place < 0.5 ? (1 + found.place) / 2 : found.place / 2;
+  const std::optional<PicturePlace> other = reader.ReadPictureAt(place);
+  return !other || (Rise(found, *other) && other->number >= -kMostReordered && other->number <= count + kMostReordered);
+}
+
+// Reads pictures from the beginning to the end of the file. Wherever the camera has started again, the numbers of two
+// of them fall, unless that was near the beginning, where it matters little.
+VideoTrackInfo::Numbers ReadNumbers(PlaceReader& reader, const std::optional<PicturePlace>& found,
+                                    const VideoTrackInfo& video) {
   const auto most_back_ms = static_cast<int64_t>(GetFileDuration(video)) / 32;  // clocks may be set back a little
   bool rise = true, stamps_rise = true;
   PicturePlace previous;
   int64_t latest_ms = 0;
   int32_t highest = 0;
-  for (const double place : {1. / 16, 1. / 8, 1. / 4, 1. / 2, 3. / 4, 15. / 16, 255. / 256}) {
+  for (const double place : {1. / 16, 1. / 8, 1. / 4, 1. / 2, 255. / 256}) {
     const std::optional<PicturePlace> picture = reader.ReadPictureAt(place, previous);
     if (!picture) continue;
     previous = *picture;
-    rise &= picture->number >= highest - kMostReordered;
+    rise &= picture->number >= highest - kMostReordered && (!found || Rise(*found, *picture));
     stamps_rise &= picture->time_ms >= latest_ms - most_back_ms;
     highest = std::max(highest, picture->number);
     latest_ms = std::max(latest_ms, picture->time_ms);
@@ -53,7 +60,7 @@ void CheckNumbers(ModuleChain& chain, const std::optional<PicturePlace>& found, 
   // If only the picture's time fits, the bit rate varies, or the stamps have started over together with the numbers.
   const bool rise =
       found && fits(static_cast<double>(found->time_ms) / duration_ms) && FitsAnother(reader, *found, count);
-  const VideoTrackInfo::Numbers numbers = rise ? VideoTrackInfo::kRise : ReadNumbers(reader, *video);
+  const VideoTrackInfo::Numbers numbers = rise ? VideoTrackInfo::kRise : ReadNumbers(reader, found, *video);
   *video = chain.MediaInfo().video[0];  // the reader may have found out more about the stamps
   video->numbers = numbers;
   if (video->numbers == VideoTrackInfo::kStartOver) {
