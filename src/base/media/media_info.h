@@ -19,8 +19,8 @@ struct VideoTrackInfo {
   _TQ_SYSTEM_TIME_ last_time;
   // Whether the stamps start over in a part of the file that has been read, because recordings were joined.
   bool starts_over = false;
-  // Whether the stamps may occur several times because they wrap around. Dates then tell which time is meant.
-  bool counts_by_dates = false;
+  // Whether the same stamp may occur several times, because stamps wrap around. Dates then tell which time is meant.
+  bool stamps_repeat = false;
   // Whether the frame numbers rise to the end of the file. They start over if the camera has started again, sometimes
   // together with the stamps. Without an index, only a seek finds this out.
   enum Numbers : uint8_t { kUnchecked, kRise, kStartOver, kStartOverWithStamps } numbers = kUnchecked;

@@ -13,7 +13,7 @@ ContainerValues::ContainerValues(ModuleChain& chain) {
   first_date_ = info.video[0].first_time;
   duration_ms_ = static_cast<int64_t>(GetFileDuration(info.video[0]));
   wrap_ms_ = (int64_t{1} << 32) / std::max(1u, TicksPerMs(info.system_format));
-  stamps_repeat_ = info.video[0].counts_by_dates;
+  stamps_repeat_ = info.video[0].stamps_repeat;
   chain.splitter.GetStreamValues(&first_ms_, &first_number_);
 }
 

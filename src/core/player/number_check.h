@@ -7,8 +7,8 @@
 namespace tessel {
 
 // Updates `video.numbers`, and if necessary the count of the pictures. `found` is a picture that was searched for by
-// its number, if there is one. If it is in the share of the file that its number suggests, nothing is read, and the
-// numbers stay unchecked. Otherwise, this reads a few pictures. The caller must hold the turns of display and pump.
+// its number, if there is one. If it is about where its number suggests, nothing is read, and the numbers stay
+// unchecked. Otherwise, this reads a few pictures. The caller must hold the turns of display and pump.
 void CheckNumbers(ModuleChain& chain, const std::optional<PicturePlace>& found, VideoTrackInfo* video);
 
 }  // namespace tessel

@@ -130,7 +130,7 @@ int64_t PlaceReader::TimeNear(double place, const KnownPlace& previous, const Kn
   values_.set_near_ms({});
   if (UsesAllBits()) {
     VideoTrackInfo video = chain_.MediaInfo().video[0];
-    video.counts_by_dates = false;
+    video.stamps_repeat = false;
     values_.set_stamps_repeat(false);
     chain_.source.SetVideoInfo(video);
     return 0;

@@ -1,7 +1,6 @@
 #include "core/player/seeker.h"
 
 #include <algorithm>
-#include <cmath>
 #include <optional>
 #include <utility>
 

@@ -68,7 +68,7 @@ void RecordingIndex::FitToDates(bool complete, VideoTrackInfo* range) {
   if (dates_stand_still || duration > UINT32_MAX || !IsClockChange(by_dates - duration)) return;
   // If both stamps are in the lower half of their range, they may have one bit less.
   const bool may_be_short = times_.first_value < kWrap && last_stamp_ < kWrap;
-  range->counts_by_dates = wraps != 0 || (may_be_short && duration * ticks_per_ms_ > kWrap);
+  range->stamps_repeat = wraps != 0 || (may_be_short && duration * ticks_per_ms_ > kWrap);
   if (complete || (!times_.restarted && (duration - counted) * ticks_per_ms_ < kWrap / 2)) return;
   times_.restarted = false;
   range->last_time_ms = range->first_time_ms + static_cast<uint64_t>(duration);
@@ -85,7 +85,7 @@ CKeyFrameList RecordingIndex::Finish(uint64_t end, VideoTrackInfo* range, bool d
   }
   // A camera's clock may be set back by a few seconds, but that matters little in a long recording.
   const bool set_back = set_back_ / ticks_per_ms_ > (range->last_time_ms - range->first_time_ms) / 8;
-  range->starts_over = set_back && !range->counts_by_dates;
+  range->starts_over = set_back && !range->stamps_repeat;
   return list;
 }
 
