@@ -29,7 +29,10 @@ void SlowDecoder::OnDisplayStep(const View& view, bool has_more, bool camera_wai
   const Ms growth = camera_waits ? lost : Between(nearest_.sent_stamp_ms, view.sent_stamp_ms) - shown;
   // The stamps only step back if the camera's clock was set back or the camera has started again.
   const bool other_input = shown < Ms(0) || ahead_ > kMostAhead;
-  if (other_input) ahead_ = Ms(0);
+  if (other_input) {
+    ahead_ = Ms(0);
+    too_slow_ = false;
+  }
   if (!has_more || other_input || lost <= Ms(0) || growth <= Ms(0)) {
     nearest_ = view;
   } else if ((lost > kMostLost && growth > kMostGrowth) ||
