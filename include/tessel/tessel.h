@@ -213,7 +213,7 @@ typedef struct _KAVRA_DISPLAY_INNER_INFO_ {
   int32_t port;
   const uint8_t* data; /* YV12; for type 10 the surface of a hardware decoder, which cannot be read as bytes */
   uint32_t size;
-  const uint8_t* analysis; /* the analysis data that belongs to the picture, or NULL if there is none */
+  const uint8_t* analysis; /* a KAVRA_ANALYSIS (see analysis.h), or NULL if the picture has none */
   uint32_t analysis_size;
   uint32_t width;
   uint32_t height;
@@ -226,7 +226,7 @@ typedef struct _KAVRA_DISPLAY_INNER_INFO_ {
 typedef struct _KAVRA_IVS_INFO_ {
   uint32_t kind; /* always 2 */
   uint32_t size;
-  const uint8_t* data; /* NULL if the picture has none */
+  const uint8_t* data; /* a KAVRA_ANALYSIS (see analysis.h), or NULL if the picture has none */
 } _KAVRA_IVS_INFO_;
 
 typedef struct _KAVRA_WATERMARK_INFO_ {

@@ -41,11 +41,11 @@ void DrawGlyph(const Glyph& glyph, uint8_t* cell, size_t step) {
 
 }  // namespace
 
-void TextOverlay_Draw(uint8_t* luma, uint32_t width, uint32_t height, const PrivateInfoRecord::Text& text) {
+void TextOverlay_Draw(uint8_t* luma, uint32_t width, uint32_t height, const KAVRA_TEXT& text) {
   if (text.x_scale == 0 || text.y_scale == 0) return;
   const Scale across(width, text.x_scale, kDefaultCellWidth);
   const Scale down(height, text.y_scale, kDefaultCellHeight);
-  for (const PrivateInfoRecord::TextItem& line : Used(text.items, text.count)) {
+  for (const KAVRA_TEXT_LINE& line : Used(text.items, text.count)) {
     uint64_t x = across.Place(line.x);
     const uint64_t y = down.Place(line.y);
     if (!down.Fits(y, down.cell)) continue;

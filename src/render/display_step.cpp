@@ -85,7 +85,7 @@ void CVideoDisplay::WriteText(FrameNode& frame) {
 }
 
 void CVideoDisplay::Pop() {
-  snapshot_overlay_.SetRules(analysis_.GetPrivateSection());
+  snapshot_overlay_.SetRules(analysis_.GetKAVRA_SECTION());
   pictures_.Pop();
   owner_.OnPictureTaken();
 }
@@ -122,10 +122,10 @@ void CVideoDisplay::Report(const FrameNode& frame, uint32_t region) {
 
 // Reports every text line, used or not, so that the nth call is always for the nth line.
 void CVideoDisplay::ReportTexts() {
-  const PrivateInfoRecord::Text* const text = text_.Lines();
+  const KAVRA_TEXT* const text = text_.Lines();
   if (!text || !overlays_.Switches().IsOn(kOverlayText)) return;
   const PlayerHandle player = owner_.Handle();
-  for (const PrivateInfoRecord::TextItem& item : text->items) {
+  for (const KAVRA_TEXT_LINE& item : text->items) {
     const TQ_ADDITION_DATA line = {.type = kAdditionTextLine,
                                    .reserved = text->word2,
                                    .data_size = sizeof item.text,

@@ -190,7 +190,7 @@ std::optional<uint32_t> PictureQueue::GroupBegin(const FrameNode& arriving) {
 void PictureQueue::StampAdditionalInfo(FrameNode& node) {
   static_assert(sizeof additional_info_ == sizeof node.record.additional_info);
   const PrivateInfoRecord* const info = node.PrivateInfo();
-  if (info && (info->mask & kSectionAdditional) != 0) additional_info_ = info->additional;
+  if (info && (info->mask & KAVRA_SECTION_ADDITIONAL) != 0) additional_info_ = info->additional;
   std::memcpy(node.record.additional_info, &additional_info_, sizeof additional_info_);
 }
 
@@ -211,7 +211,7 @@ FrameNode* PictureQueue::FindPicture(uint32_t stamp_ms) {
 
 ResultCode PictureQueue::PutPrivateInfo(const PrivateInfoRecord& info, uint32_t stamp_ms) {
   std::lock_guard lock(mutex_);
-  if ((info.mask & kSectionRuleList) != 0 && info.rule_list.Count() == 0) waiting_.WithdrawRules();
+  if ((info.mask & KAVRA_SECTION_RULE_LIST) != 0 && CountOf(info.rule_list) == 0) waiting_.WithdrawRules();
   FrameNode* const picture = FindPicture(stamp_ms);
   if (!picture) {
     waiting_.Add(info, stamp_ms);
@@ -220,7 +220,7 @@ ResultCode PictureQueue::PutPrivateInfo(const PrivateInfoRecord& info, uint32_t 
   PrivateInfoRecord* const target = picture->MakePrivateInfo();
   if (!target) return TQ_ERR_ALLOC;
   MergePrivateInfo(info, kAllSections, target);
-  if ((info.mask & kSectionAdditional) != 0) StampAdditionalInfo(*picture);
+  if ((info.mask & KAVRA_SECTION_ADDITIONAL) != 0) StampAdditionalInfo(*picture);
   return TQ_OK;
 }
 

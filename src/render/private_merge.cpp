@@ -6,28 +6,28 @@ namespace tessel {
 namespace {
 
 struct Section {
-  PrivateSection bit;
+  KAVRA_SECTION bit;
   size_t offset;
   size_t size;
 };
 
 using Record = PrivateInfoRecord;
 constexpr Section kSections[] = {
-    {kSectionTargets, offsetof(Record, targets), sizeof(Record::targets)},
-    {kSectionRuleEvent, offsetof(Record, rule_event), sizeof(Record::rule_event)},
-    {kSectionRuleList, offsetof(Record, rule_list), sizeof(Record::rule_list)},
-    {kSectionAlarmPolygon, offsetof(Record, alarm_polygon), sizeof(Record::alarm_polygon)},
-    {kSectionArrow, offsetof(Record, arrow), sizeof(Record::arrow)},
-    {kSectionValueList, offsetof(Record, value_list), sizeof(Record::value_list)},
-    {kSectionGrid, offsetof(Record, grid), sizeof(Record::grid)},
-    {kSectionPolygons, offsetof(Record, polygons), sizeof(Record::polygons)},
-    {kSectionItems, offsetof(Record, items), sizeof(Record::items)},
-    {kSectionAdditional, offsetof(Record, additional), sizeof(Record::additional)},
-    {kSectionThermal, offsetof(Record, thermal), sizeof(Record::thermal)},
-    {kSectionBytes, offsetof(Record, bytes), sizeof(Record::bytes) + sizeof(Record::bytes_length)},
-    {kSectionBoxes, offsetof(Record, boxes), sizeof(Record::boxes)},
-    {kSectionBoxes2, offsetof(Record, boxes2), sizeof(Record::boxes2)},
-    {kSectionRegion, offsetof(Record, region), sizeof(Record::region)},
+    {KAVRA_SECTION_TARGETS, offsetof(Record, targets), sizeof(Record::targets)},
+    {KAVRA_SECTION_RULE_EVENT, offsetof(Record, rule_event), sizeof(Record::rule_event)},
+    {KAVRA_SECTION_RULE_LIST, offsetof(Record, rule_list), sizeof(Record::rule_list)},
+    {KAVRA_SECTION_ALARM_POLYGON, offsetof(Record, alarm_polygon), sizeof(Record::alarm_polygon)},
+    {KAVRA_SECTION_ARROW, offsetof(Record, arrow), sizeof(Record::arrow)},
+    {KAVRA_SECTION_VALUE_LIST, offsetof(Record, value_list), sizeof(Record::value_list)},
+    {KAVRA_SECTION_GRID, offsetof(Record, grid), sizeof(Record::grid)},
+    {KAVRA_SECTION_COUNTING_LINES, offsetof(Record, counting_lines), sizeof(Record::counting_lines)},
+    {KAVRA_SECTION_LINE_LABELS, offsetof(Record, line_labels), sizeof(Record::line_labels)},
+    {KAVRA_SECTION_ADDITIONAL, offsetof(Record, additional), sizeof(Record::additional)},
+    {KAVRA_SECTION_THERMAL, offsetof(Record, thermal), sizeof(Record::thermal)},
+    {KAVRA_SECTION_BYTES, offsetof(Record, bytes), sizeof(Record::bytes) + sizeof(Record::bytes_length)},
+    {KAVRA_SECTION_MEASURED_BOXES, offsetof(Record, measured_boxes), sizeof(Record::measured_boxes)},
+    {KAVRA_SECTION_NUMBERED_BOXES, offsetof(Record, numbered_boxes), sizeof(Record::numbered_boxes)},
+    {KAVRA_SECTION_REGION, offsetof(Record, region), sizeof(Record::region)},
 };
 
 uint8_t* BytesOf(Record* record) { return reinterpret_cast<uint8_t*>(record); }

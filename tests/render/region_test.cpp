@@ -319,12 +319,12 @@ TEST_F(Regions, ApplicationsDrawOnThem) {
         EXPECT_EQ(100u, info->absolute_frame_number);
         EXPECT_EQ(sizeof(PrivateInfoRecord), info->extra.size());
         static_cast<Drawn*>(user)->rules =
-            reinterpret_cast<const PrivateInfoRecord*>(info->extra.data())->rule_list.count_word;
+            reinterpret_cast<const PrivateInfoRecord*>(info->extra.data())->rule_list.count;
       },
       &drawn);
   const auto info = std::make_unique<PrivateInfo>();
-  info->record.mask = kSectionRuleList;
-  info->record.rule_list.count_word = 0x01000020;  // more than an application has room for
+  info->record.mask = KAVRA_SECTION_RULE_LIST;
+  info->record.rule_list.count = 0x01000020;  // more than an application has room for
   DecodedFrameRecord of_private;
   of_private.kind = kKindPrivate;
   display_.InputPrivateData(reinterpret_cast<const uint8_t*>(info.get()), sizeof(PrivateInfoRecord), of_private);
@@ -413,7 +413,7 @@ TEST_F(Regions, ReportAnalysisTextOnce) {
                                      int32_t) { static_cast<decltype(sizes)*>(user)->push_back(text->data_size); },
                                   &sizes);
   const auto info = std::make_unique<PrivateInfo>();
-  info->record.mask = kSectionBytes;
+  info->record.mask = KAVRA_SECTION_BYTES;
   info->record.bytes_length = 0xFFFFFFFF;
   DecodedFrameRecord of_private;
   of_private.kind = kKindPrivate;
@@ -431,7 +431,7 @@ TEST_F(Regions, DrawTheStreamsOverlayOverThePicture) {
   const uintptr_t window = OpenWindow(0);
   std::vector<uint16_t> pixels(40 * 40, 0xFC1F);  // magenta
   const auto info = std::make_unique<PrivateInfo>();
-  info->record.mask = kSectionOverlayPicture;
+  info->record.mask = KAVRA_SECTION_OVERLAY_PICTURE;
   info->record.overlay_picture.words[2] = 40;
   info->record.overlay_picture.words[3] = 40;
   info->record.overlay_picture.values[0] = info->record.overlay_picture.values[1] = 0.5f;

@@ -312,7 +312,7 @@ TEST_F(VideoDisplay, PassesOnWatermarksAndTexts) {
   EXPECT_EQ(TQ_OK, display_.InputPrivateData(late_mark, sizeof late_mark, of_private));
 
   const auto info = std::make_unique<PrivateInfo>();
-  info->record.mask = kSectionText;
+  info->record.mask = KAVRA_SECTION_TEXT;
   info->record.text.word2 = 704;
   info->record.text.count = 0xFFFFFFFF;  // more than the 32 lines of the record
   std::snprintf(info->record.text.items[0].text, 44, "Gate 3");
@@ -352,7 +352,7 @@ TEST_F(VideoDisplay, ServesSeveralThreads) {
   std::atomic<bool> done = false;
   std::thread input([&] {
     const auto info = std::make_unique<PrivateInfo>();
-    info->record.mask = kSectionTargets | kSectionAdditional;
+    info->record.mask = KAVRA_SECTION_TARGETS | KAVRA_SECTION_ADDITIONAL;
     DecodedFrameRecord of_private;
     of_private.kind = kKindPrivate;
     for (uint32_t i = 0; i < kPictures;) {

@@ -34,9 +34,9 @@ class CZorIntelDec final : public IDecoder {
   ResultCode TakeSecondGeneration(ByteSpan unit, uint32_t qualifier);
   ResultCode TakeAdditional(ByteSpan unit, uint32_t qualifier);
   template <class Section>
-  ResultCode Parse(bool (*parser)(ByteSpan, Section*), ByteSpan unit, Section* section, PrivateSection bit);
+  ResultCode Parse(bool (*parser)(ByteSpan, Section*), ByteSpan unit, Section* section, KAVRA_SECTION bit);
   template <class Section>
-  ResultCode Copy(ByteSpan unit, Section* section, PrivateSection bit);
+  ResultCode Copy(ByteSpan unit, Section* section, KAVRA_SECTION bit);
 
   ResultCode TakeText(ByteSpan unit, const PrivateFrameInfo& info);
   ResultCode TakeGrid(ByteSpan unit, uint32_t stamp_ms);

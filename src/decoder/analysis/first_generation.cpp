@@ -9,8 +9,6 @@
 namespace tessel {
 namespace {
 
-using Record = PrivateInfoRecord;
-
 constexpr uint32_t kNoVersion = 0;
 constexpr uint32_t kMoreParameters = 514;  // the only version with further rule parameters
 constexpr uint32_t kLongIds = 1024;        // the first version whose ids have a high byte; later ones extend rules
@@ -49,7 +47,7 @@ float Scale(uint32_t value) { return static_cast<float>(value) * 3.0518509e-5f; 
 float ReadScaled(FieldReader& fields) { return Scale(Read15(fields)); }
 uint32_t AsWord(float value) { return std::bit_cast<uint32_t>(value); }
 
-void ReadPoints(FieldReader& fields, PrivatePolygon* polygon) {
+void ReadPoints(FieldReader& fields, KAVRA_POLYGON* polygon) {
   for (uint32_t i = 0; i < polygon->count; ++i) polygon->points[i] = {ReadScaled(fields), ReadScaled(fields)};
 }
 
@@ -103,7 +101,7 @@ void ReadRuleHead(FieldReader& fields, uint32_t version, Rule* rule) {
   StoreParameters(parameters, rule->rule_mask, version, rule->parameters);
 }
 
-void ReadValueItem(FieldReader& fields, uint32_t version, uint32_t extra_bytes, Record::ValueItem* item) {
+void ReadValueItem(FieldReader& fields, uint32_t version, uint32_t extra_bytes, KAVRA_VALUE* item) {
   item->value = fields.Byte();
   item->type = fields.Bits(32);
   fields.SkipBytes(extra_bytes);
@@ -132,7 +130,7 @@ void ReadValueItem(FieldReader& fields, uint32_t version, uint32_t extra_bytes, 
 
 }  // namespace
 
-bool IVS_ParseTargetList(ByteSpan unit, Record::Targets* section) {
+bool IVS_ParseTargetList(ByteSpan unit, KAVRA_TARGETS* section) {
   FieldReader fields(unit);
   const uint32_t version = ReadVersion(fields);
   section->count = static_cast<uint8_t>(CountIfFits(fields.Bits(8), std::size(section->targets)));
@@ -142,7 +140,7 @@ bool IVS_ParseTargetList(ByteSpan unit, Record::Targets* section) {
   const bool has_size = width != 0 && height != 0;
   const auto part_of = [&](uint32_t size) { return static_cast<float>(fields.Ue()) / static_cast<float>(size); };
 
-  for (Record::Target& target : std::span(section->targets, section->count)) {
+  for (KAVRA_TARGET& target : std::span(section->targets, section->count)) {
     fields.Align();
     if (extra_bytes > 0) {
       target.flag = fields.Byte() >> 7;
@@ -161,14 +159,14 @@ bool IVS_ParseTargetList(ByteSpan unit, Record::Targets* section) {
   return fields.HadAllFields();
 }
 
-bool IVS_ParseBlock(ByteSpan unit, Record::RuleEvent* section) {
+bool IVS_ParseBlock(ByteSpan unit, KAVRA_RULE_EVENT* section) {
   FieldReader fields(unit);
   if (!ReadBlockHeader(fields, kRuleEvent) || fields.Rest().size() < kSmallestSection) return false;
   const uint32_t version = ReadVersion(fields);
   section->event_class = fields.Small(3);
   fields.SkipBytes(fields.Bits(5) & 15);
 
-  Record::Rule& rule = section->rule;
+  KAVRA_BROKEN_RULE& rule = section->rule;
   ReadRuleHead(fields, version, &rule);
   ReadPoints(fields, &rule.polygon);
   rule.id = fields.Byte();
@@ -182,18 +180,18 @@ bool IVS_ParseBlock(ByteSpan unit, Record::RuleEvent* section) {
   return fields.HadAllFields();
 }
 
-bool IVS_ParseBlock(ByteSpan unit, Record::RuleList* section) {
+bool IVS_ParseBlock(ByteSpan unit, KAVRA_RULE_LIST* section) {
   FieldReader fields(unit);
   const std::optional<BlockHeader> header = ReadBlockHeader(fields, kRuleList);
   if (!header || fields.Rest().size() < kSmallestSection) return false;
   const uint32_t version = ReadVersion(fields);
   if (!header->HasKnownCapacity()) return true;
-  section->count_word = header->present ? ReadHighByte(fields, version) : 0;
-  section->count_word |= fields.Bits(8);
-  if (section->Count() > header->capacity) section->count_word = 0;
+  section->count = header->present ? ReadHighByte(fields, version) : 0;
+  section->count |= fields.Bits(8);
+  if (CountOf(*section) > header->capacity) section->count = 0;
   const uint32_t extra_bytes = fields.Bits(8) & 127;
 
-  for (Record::RuleItem& rule : std::span(section->rules, section->Count())) {
+  for (KAVRA_RULE& rule : std::span(section->rules, CountOf(*section))) {
     ReadRuleHead(fields, version, &rule);
     rule.id = fields.Byte();
     ReadPoints(fields, &rule.polygon);
@@ -202,7 +200,7 @@ bool IVS_ParseBlock(ByteSpan unit, Record::RuleList* section) {
   return fields.HadAllFields();
 }
 
-bool IVS_ParseBlock(ByteSpan unit, Record::ValueList* section) {
+bool IVS_ParseBlock(ByteSpan unit, KAVRA_VALUE_LIST* section) {
   FieldReader fields(unit);
   const std::optional<BlockHeader> header = ReadBlockHeader(fields, kValueList);
   if (!header || !header->HasKnownCapacity()) return false;
@@ -214,14 +212,14 @@ bool IVS_ParseBlock(ByteSpan unit, Record::ValueList* section) {
   fields.SkipBytes(list_extra_bytes);
 
   for (uint32_t i = 0; i < header->capacity; ++i) {
-    Record::ValueItem& item = section->items[i];
+    KAVRA_VALUE& item = section->items[i];
     item.present = present >> i & 1;
     if (item.present) ReadValueItem(fields, version, extra_bytes, &item);
   }
   return fields.HadAllFields();
 }
 
-bool IVS_ParseAlarmPolygon(ByteSpan unit, Record::AlarmPolygon* section) {
+bool IVS_ParseAlarmPolygon(ByteSpan unit, KAVRA_ALARM_POLYGON* section) {
   section->present = unit.size() >= kSmallestSection;
   if (!section->present) return true;
   FieldReader fields(unit);

@@ -6,13 +6,13 @@
 
 namespace tessel {
 
-bool IVS_ParseTargetList(ByteSpan unit, PrivateInfoRecord::Targets* section);
+bool IVS_ParseTargetList(ByteSpan unit, KAVRA_TARGETS* section);
 
 // A block may have a header, which must then name the kind of its section.
-bool IVS_ParseBlock(ByteSpan unit, PrivateInfoRecord::RuleEvent* section);
-bool IVS_ParseBlock(ByteSpan unit, PrivateInfoRecord::RuleList* section);
-bool IVS_ParseBlock(ByteSpan unit, PrivateInfoRecord::ValueList* section);
+bool IVS_ParseBlock(ByteSpan unit, KAVRA_RULE_EVENT* section);
+bool IVS_ParseBlock(ByteSpan unit, KAVRA_RULE_LIST* section);
+bool IVS_ParseBlock(ByteSpan unit, KAVRA_VALUE_LIST* section);
 
-bool IVS_ParseAlarmPolygon(ByteSpan unit, PrivateInfoRecord::AlarmPolygon* section);
+bool IVS_ParseAlarmPolygon(ByteSpan unit, KAVRA_ALARM_POLYGON* section);
 
 }  // namespace tessel

@@ -6,9 +6,9 @@
 
 namespace tessel {
 
-bool ParseSecondGeneration(ByteSpan unit, PrivateInfoRecord::Targets* section);
-bool ParseSecondGeneration(ByteSpan unit, PrivateInfoRecord::Arrow* section);
-bool ParseSecondGeneration(ByteSpan unit, PrivateInfoRecord::Items* section);
-bool ParseSecondGeneration(ByteSpan unit, PrivateInfoRecord::Polygons* section);
+bool ParseSecondGeneration(ByteSpan unit, KAVRA_TARGETS* section);
+bool ParseSecondGeneration(ByteSpan unit, KAVRA_ARROW* section);
+bool ParseSecondGeneration(ByteSpan unit, KAVRA_LINE_LABELS* section);
+bool ParseSecondGeneration(ByteSpan unit, KAVRA_COUNTING_LINES* section);
 
 }  // namespace tessel

@@ -5,14 +5,11 @@
 namespace tessel {
 namespace {
 
-using Text = PrivateInfoRecord::Text;
-using TextItem = PrivateInfoRecord::TextItem;
-
 constexpr uint32_t kCheckedForm = 0x54455854;  // "TEXT"
 constexpr uint32_t kRawForm = 0xFFFFFFFF;
 
 // Reads one line of text. The size of its header depends on the form.
-bool ReadItem(ByteReader& unit, uint32_t header_size, TextItem* item) {
+bool ReadItem(ByteReader& unit, uint32_t header_size, KAVRA_TEXT_LINE* item) {
   ByteReader header(unit.Take(header_size));
   item->x = header.L32();
   item->y = header.L32();
@@ -23,7 +20,7 @@ bool ReadItem(ByteReader& unit, uint32_t header_size, TextItem* item) {
   return unit.Ok();
 }
 
-bool ReadCheckedForm(ByteReader& unit, Text* text) {
+bool ReadCheckedForm(ByteReader& unit, KAVRA_TEXT* text) {
   constexpr uint32_t kItemHeaderSize = 32, kUnusedBytes = 14;
   uint32_t sum = 0;
   const auto summed = [&sum](uint32_t value) {
@@ -45,7 +42,7 @@ bool ReadCheckedForm(ByteReader& unit, Text* text) {
   const uint32_t size = summed(unit.L32());
   if (unit.L32() != sum || !unit.Ok() || size < unit.Position() || text->count > std::size(text->items)) return false;
 
-  for (TextItem& item : text->items) {
+  for (KAVRA_TEXT_LINE& item : text->items) {
     if (unit.Position() >= size) break;
     if (!ReadItem(unit, kItemHeaderSize, &item)) return false;
     item.x = item.x * text->x_scale / 1000;
@@ -54,7 +51,7 @@ bool ReadCheckedForm(ByteReader& unit, Text* text) {
   return unit.Position() >= size;
 }
 
-bool ReadRawForm(ByteReader& unit, Text* text) {
+bool ReadRawForm(ByteReader& unit, KAVRA_TEXT* text) {
   constexpr uint32_t kItemHeaderSize = 16;
   const size_t size = unit.Left();
   text->form = kRawForm;
@@ -66,12 +63,12 @@ bool ReadRawForm(ByteReader& unit, Text* text) {
   text->y_scale = unit.L32();
   if (unit.L32() != size || !unit.Ok() || text->count > std::size(text->items)) return false;
   return std::ranges::all_of(std::span(text->items, text->count),
-                             [&](TextItem& item) { return ReadItem(unit, kItemHeaderSize, &item); });
+                             [&](KAVRA_TEXT_LINE& item) { return ReadItem(unit, kItemHeaderSize, &item); });
 }
 
 }  // namespace
 
-bool ParseTextList(ByteSpan unit, Text* section) {
+bool ParseTextList(ByteSpan unit, KAVRA_TEXT* section) {
   *section = {};
   ByteReader reader(unit);
   return ByteReader(unit).U32() == kCheckedForm ? ReadCheckedForm(reader, section) : ReadRawForm(reader, section);

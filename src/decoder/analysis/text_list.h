@@ -6,6 +6,6 @@
 namespace tessel {
 
 // Replaces the whole section. Returns false if the unit is malformed; the section may then be half written.
-bool ParseTextList(ByteSpan unit, PrivateInfoRecord::Text* section);
+bool ParseTextList(ByteSpan unit, KAVRA_TEXT* section);
 
 }  // namespace tessel

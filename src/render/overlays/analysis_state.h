@@ -30,7 +30,7 @@ class AnalysisState {
   // Returns the analysis data, whose mask lists the sections to draw. The state must not be empty.
   const PrivateInfoRecord& Sections() const { return *stored_; }
   // Returns the thermal section, or null if there is none. Other threads may keep the pointer.
-  const std::shared_ptr<const PrivateInfoRecord::Thermal>& GetPrivateSection() const { return thermal_; }
+  const std::shared_ptr<const KAVRA_THERMAL>& GetKAVRA_SECTION() const { return thermal_; }
 
   bool IsTargetInAlarm(uint32_t id) const { return targets_.Holds(id, stamp_ms_); }
   bool IsRuleInAlarm(uint8_t id) const { return rules_.Holds(id, stamp_ms_); }
@@ -59,22 +59,25 @@ class AnalysisState {
   // A section that tells who or what is in the picture, and the stamps of the first and the last picture that it is
   // known to apply to.
   struct SceneSection {
-    PrivateSection bit;
+    KAVRA_SECTION bit;
     uint32_t first_ms = 0, last_ms = 0;
   };
 
-  void Expire(PrivateSection section, uint32_t arrived, uint32_t further_pictures, uint32_t* age);
+  void Expire(KAVRA_SECTION section, uint32_t arrived, uint32_t further_pictures, uint32_t* age);
   void FollowScene(uint32_t arrived);
-  void FollowRules(const PrivateInfoRecord::RuleEvent* event);
-  void FollowTargets(const PrivateInfoRecord::RuleEvent* event);
+  void FollowRules(const KAVRA_RULE_EVENT* event);
+  void FollowTargets(const KAVRA_RULE_EVENT* event);
   void FollowLines();
 
   std::unique_ptr<PrivateInfoRecord> stored_;  // null until the first record has arrived
-  std::shared_ptr<const PrivateInfoRecord::Thermal> thermal_;
+  std::shared_ptr<const KAVRA_THERMAL> thermal_;
   uint32_t stamp_ms_ = 0;
   bool jumped_ = false;
-  std::array<SceneSection, 5> scene_ = {
-      {{kSectionArrow}, {kSectionThermal}, {kSectionBoxes}, {kSectionBoxes2}, {kSectionRegion}}};
+  std::array<SceneSection, 5> scene_ = {{{KAVRA_SECTION_ARROW},
+                                         {KAVRA_SECTION_THERMAL},
+                                         {KAVRA_SECTION_MEASURED_BOXES},
+                                         {KAVRA_SECTION_NUMBERED_BOXES},
+                                         {KAVRA_SECTION_REGION}}};
   // How many pictures ago each section arrived.
   uint32_t targets_age_ = 0, grid_age_ = 0, arrow_age_ = 0, thermal_age_ = 0;
   AlarmList targets_, rules_, polygon_;

@@ -55,12 +55,12 @@ bool Canvas::Lines(std::span<const Place> places, Ends ends, Colour colour, int 
   return true;
 }
 
-void Canvas::Polygon(const PrivatePolygon& polygon, Ends ends, Colour colour) {
-  const std::span<const PrivatePoint> points = Used(polygon.points, polygon.count);
+void Canvas::Polygon(const KAVRA_POLYGON& polygon, Ends ends, Colour colour) {
+  const std::span<const KAVRA_POINT> points = Used(polygon.points, polygon.count);
   Lines(std::vector<Place>(points.begin(), points.end()), ends, colour, kDefaultLine);
 }
 
-void Canvas::Rectangle(const PrivateBox& box, Colour colour) { Rectangle(CornerOf(box), FarCornerOf(box), colour); }
+void Canvas::Rectangle(const KAVRA_BOX& box, Colour colour) { Rectangle(CornerOf(box), FarCornerOf(box), colour); }
 
 void Canvas::Rectangle(Place corner, Place opposite, Colour colour) {
   if (corner.IsAbsurd() || opposite.IsAbsurd()) return;

@@ -10,8 +10,6 @@
 namespace tessel {
 namespace {
 
-using Record = PrivateInfoRecord;
-
 constexpr Colour kItemText = {255, 255, 0}, kHotSpot = {0, 255, 255}, kBoxColour = {0, 255, 0};
 
 // In GBK: 最高 (highest), ℃ and 距离 (distance).
@@ -27,7 +25,7 @@ std::pair<double, double> Widened(double from, double to, uint32_t size) {
   return to + kHalf <= size ? std::pair(from - kHalf, to + kHalf) : std::pair(from - kLeast, to);
 }
 
-void DrawItemBox(const PrivateBox& box, size_t number, Colour colour, Canvas& canvas) {
+void DrawItemBox(const KAVRA_BOX& box, size_t number, Colour colour, Canvas& canvas) {
   constexpr double kSmallestFont = 14;
   const Place corner = CornerOf(box), opposite = FarCornerOf(box);
   if (corner.IsAbsurd() || opposite.IsAbsurd()) return;
@@ -44,9 +42,9 @@ void DrawItemBox(const PrivateBox& box, size_t number, Colour colour, Canvas& ca
   canvas.Text(at, std::to_string(number), static_cast<int>(size), kAlarmColour);
 }
 
-void DrawHotSpot(const Record::MeasuredBox& item, Canvas& canvas) {
+void DrawHotSpot(const KAVRA_MEASURED_BOX& item, Canvas& canvas) {
   constexpr double kArm = 4;  // in picture pixels
-  const PrivateBox& box = item.box;
+  const KAVRA_BOX& box = item.box;
   const Place spot(box.x + double{box.width} * item.hot_spot.x, box.y + double{box.height} * item.hot_spot.y);
   if (spot.IsAbsurd()) return;
   const View& view = canvas.view;
@@ -59,7 +57,7 @@ void DrawHotSpot(const Record::MeasuredBox& item, Canvas& canvas) {
 
 }  // namespace
 
-void DrawItems(const Record::Boxes& items, uint32_t parts, Canvas& canvas) {
+void DrawItems(const KAVRA_MEASURED_BOXES& items, uint32_t parts, Canvas& canvas) {
   constexpr uint32_t kMeasured = 1, kNoDistance = 0xFFFFFFFF;
   if (items.mode != kMeasured) return;
   const View& view = canvas.view;
@@ -80,10 +78,10 @@ void DrawItems(const Record::Boxes& items, uint32_t parts, Canvas& canvas) {
   }
 }
 
-void DrawNumberedBoxes(const Record::Boxes2& boxes, Canvas& canvas) {
+void DrawNumberedBoxes(const KAVRA_NUMBERED_BOXES& boxes, Canvas& canvas) {
   if (boxes.valid != 1) return;
   size_t number = 0;
-  for (const Record::NumberedBox& box : Used(boxes.boxes, boxes.count)) {
+  for (const KAVRA_NUMBERED_BOX& box : Used(boxes.boxes, boxes.count)) {
     DrawItemBox({box.x / 1000.0f, box.y / 1000.0f, box.width / 1000.0f, box.height / 1000.0f}, ++number, kBoxColour,
                 canvas);
   }

@@ -11,11 +11,11 @@ namespace tessel {
 // Draws the targets, rules, alarm polygon, arrow, counting lines, plain boxes and region.
 void DrawAnalysis(const AnalysisState& state, Canvas& canvas);
 
-void DrawGrid(const PrivateInfoRecord::Grid& grid, Canvas& canvas);
+void DrawGrid(const KAVRA_GRID& grid, Canvas& canvas);
 
 // Draws measured boxes. `parts` consists of ItemPart bits.
-void DrawItems(const PrivateInfoRecord::Boxes& items, uint32_t parts, Canvas& canvas);
-void DrawNumberedBoxes(const PrivateInfoRecord::Boxes2& boxes, Canvas& canvas);
+void DrawItems(const KAVRA_MEASURED_BOXES& items, uint32_t parts, Canvas& canvas);
+void DrawNumberedBoxes(const KAVRA_NUMBERED_BOXES& boxes, Canvas& canvas);
 
 // How thermal rules are drawn. The screen and snapshots each have a style.
 struct ThermalStyle {
@@ -28,6 +28,6 @@ struct ThermalStyle {
 };
 inline constexpr Colour kThermalPreAlarm = {248, 151, 65}, kThermalAlarm = {251, 31, 56};
 inline constexpr Colour kThermalLineNormal = {87, 221, 206};
-void DrawThermalRules(const PrivateInfoRecord::Thermal& thermal, const ThermalStyle& style, Canvas& canvas);
+void DrawThermalRules(const KAVRA_THERMAL& thermal, const ThermalStyle& style, Canvas& canvas);
 
 }  // namespace tessel

@@ -8,7 +8,7 @@
 
 namespace tessel {
 
-void PictureText::BeginPicture(std::shared_ptr<const PrivateInfoRecord::Text> lines) {
+void PictureText::BeginPicture(std::shared_ptr<const KAVRA_TEXT> lines) {
   lines_ = std::move(lines);
   written_ = false;
 }

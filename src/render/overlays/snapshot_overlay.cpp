@@ -76,7 +76,7 @@ void SnapshotOverlay::Allow(bool on) {
   allowed_ = on;
 }
 
-void SnapshotOverlay::SetRules(std::shared_ptr<const PrivateInfoRecord::Thermal> rules) {
+void SnapshotOverlay::SetRules(std::shared_ptr<const KAVRA_THERMAL> rules) {
   std::lock_guard lock(mutex_);
   rules_ = std::move(rules);
 }

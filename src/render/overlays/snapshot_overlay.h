@@ -23,7 +23,7 @@ class SnapshotOverlay {
   // Sets whether Kavra_RenderPrivateData allows thermal rules. By default it does.
   void Allow(bool on);
   // Sets the thermal rules of the last picture shown.
-  void SetRules(std::shared_ptr<const PrivateInfoRecord::Thermal> rules);
+  void SetRules(std::shared_ptr<const KAVRA_THERMAL> rules);
 
   // Throws std::bad_alloc if memory runs out.
   void DrawOverlayIntoPicture(uint8_t* picture, uint32_t width, uint32_t height, PictureColours colours);
@@ -32,7 +32,7 @@ class SnapshotOverlay {
   std::mutex mutex_;  // a leaf lock; guards all members below
   bool allowed_ = true;
   std::shared_ptr<const PixmendEntries> library_;  // null unless the application wants thermal rules
-  std::shared_ptr<const PrivateInfoRecord::Thermal> rules_;
+  std::shared_ptr<const KAVRA_THERMAL> rules_;
 };
 
 }  // namespace tessel

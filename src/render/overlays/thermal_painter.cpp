@@ -10,26 +10,24 @@
 namespace tessel {
 namespace {
 
-using Record = PrivateInfoRecord;
-
 enum RuleType : uint32_t { kArea = 1, kLine = 2, kPoint = 3 };
 enum Level { kNormal, kPreAlarm, kAlarm };
 
 constexpr Colour kColours[] = {{44, 214, 52}, kThermalPreAlarm, kThermalAlarm};  // of areas and points
 constexpr float kHottest = 1e6;
 
-Place PlaceOf(Record::ThermalPoint point) { return {point.x / 1000.0, point.y / 1000.0}; }
+Place PlaceOf(KAVRA_THERMAL_POINT point) { return {point.x / 1000.0, point.y / 1000.0}; }
 
-Level LevelOf(const Record::ThermalRule& rule, const Record::Thermal& thermal) {
+Level LevelOf(const KAVRA_THERMAL_RULE& rule, const KAVRA_THERMAL& thermal) {
   Level level = kNormal;
   const auto raise = [&](uint32_t state) {
     level = std::max(level, state == 0 ? kPreAlarm : state == 1 ? kAlarm : kNormal);
   };
-  for (const Record::ThermalAlarm& alarm : thermal.alarms) {
+  for (const KAVRA_THERMAL_ALARM& alarm : thermal.alarms) {
     if (alarm.valid != 0 && alarm.rule_id == rule.id) raise(alarm.state);
   }
   if (rule.type == kLine || rule.id == 0) return level;  // unused pre-alarm entries have rule id 0
-  for (const Record::ThermalPreAlarm& entry : thermal.pre_alarms) {
+  for (const KAVRA_THERMAL_PRE_ALARM& entry : thermal.pre_alarms) {
     if (entry.rule_ids[0] == rule.id || entry.rule_ids[1] == rule.id) raise(entry.state);
   }
   return level;
@@ -37,8 +35,7 @@ Level LevelOf(const Record::ThermalRule& rule, const Record::Thermal& thermal) {
 
 class RulePainter {
  public:
-  RulePainter(const Record::ThermalRule& rule, const Record::Thermal& thermal, const ThermalStyle& style,
-              Canvas& canvas)
+  RulePainter(const KAVRA_THERMAL_RULE& rule, const KAVRA_THERMAL& thermal, const ThermalStyle& style, Canvas& canvas)
       : rule_(rule),
         thermal_(thermal),
         style_(style),
@@ -49,7 +46,7 @@ class RulePainter {
   void DrawArea() {
     if (rule_.point_count > std::size(rule_.points)) return;
     std::vector<Place> places;
-    for (const Record::ThermalPoint point : Used(rule_.points, rule_.point_count)) places.push_back(PlaceOf(point));
+    for (const KAVRA_THERMAL_POINT point : Used(rule_.points, rule_.point_count)) places.push_back(PlaceOf(point));
     if (canvas_.Lines(places, Canvas::kClosed, colour_, style_.line_width)) Label(view_.Map(places.back()));
   }
 
@@ -109,8 +106,8 @@ class RulePainter {
            std::to_string(static_cast<int>(amount * 10) % 10) + style_.unit_signs[thermal_.unit];
   }
 
-  const Record::ThermalRule& rule_;
-  const Record::Thermal& thermal_;
+  const KAVRA_THERMAL_RULE& rule_;
+  const KAVRA_THERMAL& thermal_;
   const ThermalStyle& style_;
   Canvas& canvas_;
   const View& view_;
@@ -119,10 +116,10 @@ class RulePainter {
 
 }  // namespace
 
-void DrawThermalRules(const Record::Thermal& thermal, const ThermalStyle& style, Canvas& canvas) {
+void DrawThermalRules(const KAVRA_THERMAL& thermal, const ThermalStyle& style, Canvas& canvas) {
   uint32_t remaining = thermal.rule_count;
-  const Record::ThermalRule* last_line = nullptr;  // all lines share one profile, drawn in the colour of the last one
-  for (const Record::ThermalRule& rule : thermal.rules) {
+  const KAVRA_THERMAL_RULE* last_line = nullptr;  // all lines share one profile, drawn in the colour of the last one
+  for (const KAVRA_THERMAL_RULE& rule : thermal.rules) {
     if (rule.valid != 1 || rule.type < kArea || rule.type > kPoint) continue;
     if (remaining-- == 0) break;
     if (!(std::abs(rule.temperature) < kHottest)) continue;

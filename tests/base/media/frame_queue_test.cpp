@@ -115,8 +115,8 @@ TEST(FrameQueue, ClearsTheAnalysisRecordForEachNewFrame) {
     EXPECT_EQ(nullptr, node->PrivateInfo());
     ASSERT_NE(nullptr, node->MakePrivateInfo());
     EXPECT_EQ(0u, node->PrivateInfo()->mask);
-    node->PrivateInfo()->mask = kSectionTargets;
-    EXPECT_EQ(kSectionTargets, node->MakePrivateInfo()->mask);
+    node->PrivateInfo()->mask = KAVRA_SECTION_TARGETS;
+    EXPECT_EQ(KAVRA_SECTION_TARGETS, node->MakePrivateInfo()->mask);
     queue.PopReadNode();
   }
 }

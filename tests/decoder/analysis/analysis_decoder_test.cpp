@@ -92,9 +92,9 @@ TEST_F(AnalysisDecoder, ReadsTargetsInAllForms) {
   for (const PrivateUnit& unit : {TargetList(kTwoTargets), TargetList(kTwoTargets, 0), TargetList(kTwoTargets, 514),
                                   SecondTargetList(kTwoTargets)}) {
     Parsed(TargetList({{0, {}}, {0, {}}}));
-    const Record::Targets& list = Parsed(unit).targets;
+    const KAVRA_TARGETS& list = Parsed(unit).targets;
     ASSERT_EQ(2, list.count);
-    const Record::Target& last = list.targets[1];
+    const KAVRA_TARGET& last = list.targets[1];
     EXPECT_EQ(std::tuple(last.id, last.type, last.flag), std::tuple(0x1234u, 3, 1));
     EXPECT_NEAR(last.box.x, 0.5, 1e-4);
     EXPECT_NEAR(last.box.width, 0.125, 1e-4);
@@ -107,24 +107,24 @@ TEST_F(AnalysisDecoder, IgnoresListsThatAreTooLong) {
   EXPECT_EQ(0, Parsed(TargetList(crowd)).targets.count);
   EXPECT_EQ(0, Parsed(SecondTargetList(crowd)).targets.count);
   const TestLine line = {3, {{0, 1}}, 1, 2, 3}, overlong = {2, Outline(11, {0.5, 0.5}), 1, 2, 3};
-  EXPECT_EQ(0, Parsed(LabelList(std::vector(9, line))).items.count);
-  EXPECT_EQ(0u, Parsed(LineList(std::vector(9, line))).polygons.count);
-  const Record::Polygons& lines = Parsed(LineList({overlong, line})).polygons;
-  EXPECT_EQ(0u, lines.polygons[0].polygon.count);
-  EXPECT_EQ(std::tuple(lines.polygons[1].id, lines.polygons[1].polygon.points[0].y), std::tuple(3, 1.0f));
+  EXPECT_EQ(0, Parsed(LabelList(std::vector(9, line))).line_labels.count);
+  EXPECT_EQ(0u, Parsed(LineList(std::vector(9, line))).counting_lines.count);
+  const KAVRA_COUNTING_LINES& lines = Parsed(LineList({overlong, line})).counting_lines;
+  EXPECT_EQ(0u, lines.lines[0].polygon.count);
+  EXPECT_EQ(std::tuple(lines.lines[1].id, lines.lines[1].polygon.points[0].y), std::tuple(3, 1.0f));
 }
 
 TEST_F(AnalysisDecoder, ReadsBlocksWithAndWithoutAHeader) {
   ByteWriter rules;  // version 514, one rule with the mask 128, three parameters and no points
   rules.U32(0xFFFF0202).U8(1).U8(0).U8(8).U8(3).U16(100).U16(200).U16(300).U8(42);
-  const Record::RuleItem& rule = Parsed({5, 3, rules.bytes}).rule_list.rules[0];
+  const KAVRA_RULE& rule = Parsed({5, 3, rules.bytes}).rule_list.rules[0];
   EXPECT_EQ(std::tuple(rule.id, rule.rule_mask, rule.parameters[1], rule.parameters[2]),
             std::tuple(42, 128u, 200u, 300u));
   EXPECT_EQ(100 * 3.0518509e-5f, std::bit_cast<float>(rule.parameters[0]));
 
   ByteWriter event;  // version 1025, a rule with the mode 3 and the identifiers of two further rules
   event.U32(0xFFFF0401).U8(0x41).U8(0xEE).U8(0xC1).U8(0).U8(7).U8(2).U8(8).U8(9).U24(0).U8(1).U16(0x8002).Fill(9, 0);
-  const Record::RuleEvent& block = Parsed({3, 2, event.bytes}).rule_event;
+  const KAVRA_RULE_EVENT& block = Parsed({3, 2, event.bytes}).rule_event;
   EXPECT_EQ(std::tuple(block.event_class, block.rule.mode, block.rule.id, block.rule.extension[2], block.id),
             std::tuple(2, 3, 7, 9, 0x01000002u));
 
@@ -164,13 +164,13 @@ TEST_F(AnalysisDecoder, ARefusedUnitChangesNothing) {
   Put(TargetList(kTwoTargets));
   for (const auto& each : cases) EXPECT_EQ(each.result, Put(each.unit)) << each.name;
   decoder_->EndOfFrame();
-  EXPECT_EQ(deliveries_, (Deliveries{{20, 0, kSectionTargets}}));
+  EXPECT_EQ(deliveries_, (Deliveries{{20, 0, KAVRA_SECTION_TARGETS}}));
   EXPECT_EQ(std::tuple(last_->targets.count, last_->targets.targets[0].id), std::tuple(2, 5u));
 }
 
 TEST_F(AnalysisDecoder, KeepsNothingOfAnEarlierLongerUnit) {
   Parsed(CheckedText(704, 576, {{0, 0, "a long one"}, {0, 0, "another"}}));
-  const Record::Text& text = Parsed(CheckedText(704, 576, {{500, 250, "short"}})).text;
+  const KAVRA_TEXT& text = Parsed(CheckedText(704, 576, {{500, 250, "short"}})).text;
   EXPECT_EQ(std::tuple(text.items[0].x, text.items[0].y), std::tuple(352u, 144u));
   EXPECT_EQ(text.items[0].text + std::string(text.items[1].text), "short");
 
