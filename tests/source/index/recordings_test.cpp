@@ -283,8 +283,13 @@ TEST(IndexOfRecordings, KnowsTheLengthFromDatesIfStampsHaveWrappedAround) {
     int bits;  // of the stamps
     uint64_t first_hour, hours;
     int64_t clock_change_ms = 0;
-  } kCases[] = {{33, 20, 20}, {33, 5, 60},          {33, 5, 60, -kHourMs},
-                {32, 5, 20},  {32, 5, 24, 300'000}, {33, 0, 5, 13 * kHourMs}};  // the time zone was set
+  } kCases[] = {{33, 20, 20},
+                {33, 5, 60},
+                {33, 5, 60, -kHourMs},
+                {32, 5, 20},
+                {32, 5, 24, 300'000},
+                {33, 0, 5, 13 * kHourMs},      // the time zone was set
+                {33, 20, 10, -10 * kHourMs}};  // the clock stands still
   Bytes large(Pictures()[1].bytes.begin(), Pictures()[1].bytes.end());
   large.resize(100'000, 0x55);
   for (const auto& c : kCases) {
