@@ -28,28 +28,32 @@ class PlaceReader final : public IPlaceReader {
   uint32_t FindDate(double place, const _TQ_SYSTEM_TIME_& date);
 
  private:
+  // What comes next in the file: a picture, a pause with only sound, or neither at the end.
+  struct Unit {
+    std::optional<ParsedFrameInfo> picture;
+    std::optional<int64_t> pause_ms;  // the time at which the sound of the pause begins
+  };
+
   bool Move(double place);
   bool LearnClock();
-  // Reads the next picture. Returns false if there is none, or if sound has gone on without one until after
-  // `latest_ms`.
-  bool ReadFrame(double latest_ms = std::numeric_limits<double>::infinity());
+  // Reads up to the next picture, or until sound has gone on without one until after `latest_ms`.
+  Unit Read(double latest_ms);
+  std::optional<ParsedFrameInfo> ReadPicture() { return Read(std::numeric_limits<double>::infinity()).picture; }
   int64_t TimeNear(double place, const KnownPlace& previous, const KnownPlace& next);
   bool IgnoresLeap() const;
   bool UsesAllBits();
-  double Value() const;  // that of the last frame
+  double ValueOf(const ParsedFrameInfo& picture) const;
 
   ModuleChain& chain_;
   const bool by_time_;
   ContainerValues values_;
   std::optional<FrameReader> reader_;
-  ParsedFrameInfo frame_;            // the last one that was read
-  bool has_frame_ = false;           // whether one was read since the last move
+  Unit next_;  // what ReadValueAt or ReadOn has read last; ReadOn continues with it
+  ParsedFrameInfo key_frame_;
   std::optional<int64_t> sound_ms_;  // the time of the first sound since the last picture or move
   bool hears_ = false;               // whether any sound has told its time
-  bool pauses_ = false;              // whether ReadFrame has stopped because sound goes on without a picture
-  uint32_t lead_ = 0;                // how far the container's values are ahead of what the splitter has counted
+  std::optional<uint32_t> lead_;     // how far the container's values are ahead of what the splitter has counted
   int since_leap_ = 0;               // for how many pictures they have been ahead by another amount
-  ParsedFrameInfo key_frame_;
 };
 
 }  // namespace tessel
