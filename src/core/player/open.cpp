@@ -44,6 +44,7 @@ void CPlayer::ResetSettings() {
 
 void CPlayer::ForgetInput() {
   status_.source = SourceKind::kNone;
+  status_.counts_bytes = false;
   input_end_ = InputEnd::kNone;
   pending_input_ = std::vector<uint8_t>();
   pump_.Restart();

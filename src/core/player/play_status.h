@@ -58,6 +58,9 @@ struct PlayStatus {
   std::atomic<bool> sync_member{false};
   // True if reverse play must be set up again before it continues, because of a seek or step while it was paused.
   std::atomic<bool> reverse_waits{false};
+  // Whether a position is a share of the file's bytes, because the number of pictures was unknown at the last seek. An
+  // index that is completed later doesn't change this until the next seek, so that a slider doesn't jump.
+  std::atomic<bool> counts_bytes{false};
   std::atomic<bool> audible{false};  // sound is on, and forward play at normal speed is running or paused
 };
 
