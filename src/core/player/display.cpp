@@ -219,13 +219,15 @@ bool Display::MustCatchUp() {
 
 // Returns whether the decoder is too slow for the camera.
 bool Display::CheckDecoder() {
-  _TQ_FRAME_INFO_ shown;
-  if (chain_.renderer.GetCurrentFrameInfo(&shown) != TQ_OK) return false;
   // With a decode callback, the view works as if the decoder were fast enough, because no picture may be skipped.
   const bool may_skip =
       status_.IsDisplayActive() && status_.speed == 1 && !chain_.link.callbacks.decode[kPinVideo].IsSet();
+  // If the display queue is full, the decoder is waiting for the display, unless pictures are shown at once.
+  uint32_t queued = 0, free = 0;
+  chain_.renderer.GetQueueCounts(&queued, &free, kPinVideo);
+  const bool waits = free <= 1 && latency_.Target() != LatencyControl::kOff;
   const bool has_more = HasUnreadInput() || pump_.IsDecoderFull();
-  return latency_.CheckDecoder(GetPerfMs(), shown.absolute_stamp_ms, may_skip && has_more);
+  return latency_.CheckDecoder(GetPerfMs(), may_skip && has_more && !waits);
 }
 
 Ms Display::CatchUpStep(Ms now) { return catch_up_.Step(now - no_picture_since_); }

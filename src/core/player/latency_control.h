@@ -55,8 +55,8 @@ class LatencyControl {
   void OnDisplayStep(uint32_t shown_stamp_ms, std::optional<int> queued_ms);  // see Backlog
   void OnCaughtUp();                                                          // called when nothing is queued any more
   // Returns whether the decoder is too slow for the camera. There is no target then. Must be called in every step.
-  // `has_more` says that input has yet to be decoded.
-  bool CheckDecoder(Ms now, uint32_t shown_stamp_ms, bool has_more);
+  // `busy` says that input is waiting for the decoder.
+  bool CheckDecoder(Ms now, bool busy);
 
   int Target();
   bool IsBehind();
