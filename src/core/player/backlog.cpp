@@ -32,12 +32,14 @@ void Backlog::OnArrival(const Arrival& arrival, int max_ms) {
   }
   // What counts is how much was waiting before this arrival, so that a single long chunk is not mistaken for a backlog.
   const int waiting_ms = queued_ms_.value_or(LateMs());
-  if (waiting_ms <= max_ms || IsRecording()) {
+  OnSameArrival(arrival);
+  if (waiting_ms <= max_ms) {
     in_time_ms_ = arrival.time_ms;
+  } else if (IsRecording()) {
+    in_time_ms_ = steady_since_ms_;  // if the input is a camera's after all, the view has been late since then
   } else if (arrival.time_ms - in_time_ms_ > kPatienceMs) {
     behind_ = true;
   }
-  OnSameArrival(arrival);
 }
 
 void Backlog::OnSameArrival(const Arrival& arrival) {
@@ -49,7 +51,8 @@ void Backlog::OnSameArrival(const Arrival& arrival) {
 void Backlog::FollowPace(const Arrival& arrival) {
   const bool refused = std::exchange(refused_, false);
   const bool gains = GainMs(foremost_, arrival) > kJitterMs;
-  const bool resumes = IsRecording() && arrival.time_ms - newest_->time_ms > kPatienceMs;
+  const bool resumes = IsRecording() && GainMs(*newest_, arrival) < -kPatienceMs;
+  if (resumes) in_time_ms_ = arrival.time_ms;  // it has to run ahead again first
   if (gains || resumes) foremost_ = arrival;
   if (gains || resumes || refused) steady_since_ms_ = arrival.time_ms;
   if (arrival.time_ms - steady_since_ms_ <= kPatienceMs) return;

@@ -40,7 +40,7 @@ class Backlog {
   std::optional<Arrival> newest_;
   uint32_t shown_stamp_ms_ = 0;  // before the first picture is shown, the stamp of the first arrival
   std::optional<int> queued_ms_;
-  uint32_t in_time_ms_ = 0;  // the last time at which little was waiting, or the input was a recording
+  uint32_t in_time_ms_ = 0;  // the last time at which the view was not late
   bool behind_ = false;
 
   // The fields below tell a recording from a camera.
