@@ -35,9 +35,7 @@ void Backlog::OnArrival(const Arrival& arrival, int max_ms) {
   OnSameArrival(arrival);
   if (waiting_ms <= max_ms) {
     in_time_ms_ = arrival.time_ms;
-  } else if (IsRecording()) {
-    in_time_ms_ = steady_since_ms_;  // if the input is a camera's after all, the view has been late since then
-  } else if (arrival.time_ms - in_time_ms_ > kPatienceMs) {
+  } else if (!IsRecording() && arrival.time_ms - in_time_ms_ > kPatienceMs) {
     behind_ = true;
   }
 }
@@ -52,7 +50,7 @@ void Backlog::FollowPace(const Arrival& arrival) {
   const bool refused = std::exchange(refused_, false);
   const bool gains = GainMs(foremost_, arrival) > kJitterMs;
   const bool resumes = IsRecording() && GainMs(*newest_, arrival) < -kPatienceMs;
-  if (resumes) in_time_ms_ = arrival.time_ms;  // it has to run ahead again first
+  if (resumes) in_time_ms_ = arrival.time_ms;  // until a recording runs ahead again, it looks like a camera
   if (gains || resumes) foremost_ = arrival;
   if (gains || resumes || refused) steady_since_ms_ = arrival.time_ms;
   if (arrival.time_ms - steady_since_ms_ <= kPatienceMs) return;
