@@ -32,7 +32,7 @@
 extern "C" {
 #endif
 
-/* The values of KAVRA_ANALYSIS::mask. */
+/* The bits of `mask` in KAVRA_ANALYSIS. */
 enum KAVRA_SECTION {
   KAVRA_SECTION_TARGETS = 0x1,             /* what the camera follows, such as people and vehicles */
   KAVRA_SECTION_RULE_EVENT = 0x2,          /* a target has just broken a rule, for example by crossing a line */
@@ -89,7 +89,7 @@ typedef struct KAVRA_BROKEN_RULE {
   uint8_t id;             /* not used for combined rules */
   uint8_t mode;           /* 3 for combined rules */
   uint8_t extension[6];   /* for combined rules: how many there are, then their ids */
-  uint32_t rule_mask;     /* the kind of rule, 0x4002000 for combined rules */
+  uint32_t rule_mask;     /* the kind of rule, as a single bit; 0 if it is unknown */
   uint32_t parameters[4]; /* integers or floats, depending on rule_mask */
   uint8_t reserved[8];
   KAVRA_POLYGON polygon;
@@ -132,13 +132,13 @@ typedef struct KAVRA_ALARM_POLYGON {
   uint8_t reserved[16];
   uint32_t value;
   uint8_t reserved2[20];
-  uint32_t group_count, group;
+  uint32_t group_count, group; /* only one group is stored, whatever the count */
   float group_values[8];
   KAVRA_POLYGON polygon;
 } KAVRA_ALARM_POLYGON;
 
 typedef struct KAVRA_VALUE {
-  uint8_t present; /* 0 if the entry isn't used, which may be followed by used ones */
+  uint8_t present; /* 0 if the entry isn't used */
   uint8_t value, reserved[6];
   uint32_t type;
   uint32_t values[4]; /* integers or floats, depending on `type` */
@@ -147,7 +147,7 @@ typedef struct KAVRA_VALUE {
 
 typedef struct KAVRA_VALUE_LIST {
   uint8_t count, reserved[7]; /* `count` is at most 8 for Kavra_RegisterIVSDrawFunCB */
-  KAVRA_VALUE items[64];
+  KAVRA_VALUE items[64];      /* any of them may be used, whatever `count` says */
 } KAVRA_VALUE_LIST;
 
 typedef struct KAVRA_GRID {

@@ -85,7 +85,7 @@ void CVideoDisplay::WriteText(FrameNode& frame) {
 }
 
 void CVideoDisplay::Pop() {
-  snapshot_overlay_.SetRules(analysis_.GetKAVRA_SECTION());
+  snapshot_overlay_.SetRules(analysis_.GetPrivateSection());
   pictures_.Pop();
   owner_.OnPictureTaken();
 }

@@ -12,6 +12,7 @@ constexpr int kJitterMs = 100;
 // A recording runs ahead of the clock by more than this share of the elapsed time. Some cameras run ahead too, but by
 // less: they send 30 pictures a second and stamp them as if they were 25.
 constexpr double kMinGain = 1.0 / 3;
+constexpr uint32_t kDayMs = 24 * 60 * 60 * 1000;
 constexpr int kLongestStepMs = 10000;  // if the input gains more from one picture to the next, its stamps have jumped
 
 // Returns by how much the input has gained on the clock between two arrivals.
@@ -53,6 +54,8 @@ void Backlog::FollowPace(const Arrival& arrival) {
   if (resumes) in_time_ms_ = arrival.time_ms;  // until a recording runs ahead again, it looks like a camera
   if (gains || resumes) foremost_ = arrival;
   if (gains || resumes || refused) steady_since_ms_ = arrival.time_ms;
+  // The stamps of some cameras always gain on the clock. The time since `start_` must not wrap around, after 49 days.
+  if (!IsRecording() && arrival.time_ms - start_.time_ms > kDayMs) start_ = foremost_;
   if (arrival.time_ms - steady_since_ms_ <= kPatienceMs) return;
   // If the application gets little time, a recording isn't refused for a while, but then it falls behind the clock.
   if (GainMs(foremost_, arrival) > -kJitterMs) recording_ = false;

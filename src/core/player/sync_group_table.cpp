@@ -168,7 +168,10 @@ int64_t SyncGroupTable::DateOf(Group& group, Member::Place& place, const Head& h
     if (steps_back) group.set_back_ms = std::max(group.set_back_ms, place.behind_ms);
     const int64_t set_back_ms = SetBackBy(group, place);
     const int64_t others_follow_ms = set_back_ms < kHalfAnHourMs ? kSetBackTogetherMs : kClockChangeMs;
-    group.dates_return_ms = Advance(next.date_ms, set_back_ms + others_follow_ms, backwards);
+    // If a camera's stamps run fast, its dates fall behind a little again and again. That must not put off the return.
+    if (!group.dates_return_ms || fall_ms >= 2 * kCoarsestDateMs) {
+      group.dates_return_ms = Advance(next.date_ms, set_back_ms + others_follow_ms, backwards);
+    }
   } else if (place.behind_ms > 0 &&
              (std::abs(fall_ms) < kCoarsestDateMs || place.behind_ms + fall_ms < kCoarsestDateMs)) {
     // The dates are rounded less than before, or the clock was set right again.
