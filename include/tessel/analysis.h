@@ -20,8 +20,8 @@
  * DON'T TRUST THE COUNTS in `thermal`, `measured_boxes`, `numbered_boxes` and `region`. These sections are copied from
  * the stream without any checks, so a count may exceed the size of its array.
  *
- * NUMBERED FIELDS, such as word5 and value13, have a meaning that depends on the device. The player only passes them
- * on.
+ * NUMBERED FIELDS, such as word5 and value13, have a meaning that depends on the device, and so have types and flags
+ * without a comment. The player only passes them on.
  */
 #ifndef TESSEL_ANALYSIS_H
 #define TESSEL_ANALYSIS_H
@@ -53,7 +53,10 @@ enum KAVRA_SECTION {
   KAVRA_SECTION_NUMBERED_BOXES = 0x20000,  /* boxes that the player numbers from 1 on */
   KAVRA_SECTION_REGION = 0x40000,          /* an area with a line, and boxes around what is in it */
 
-  /* Sections that apply until the next one of the same kind arrives. All others describe a single picture. */
+  /*
+   * Sections that apply until the next one of the same kind arrives. All others describe a single picture. Some cameras
+   * send targets and cells with every second picture only, so the player also draws them on the next one.
+   */
   KAVRA_LASTING_SECTIONS = KAVRA_SECTION_RULE_LIST | KAVRA_SECTION_COUNTING_LINES | KAVRA_SECTION_LINE_LABELS |
                            KAVRA_SECTION_ADDITIONAL | KAVRA_SECTION_THERMAL | KAVRA_SECTION_MEASURED_BOXES |
                            KAVRA_SECTION_NUMBERED_BOXES | KAVRA_SECTION_REGION
