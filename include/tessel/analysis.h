@@ -28,10 +28,6 @@
 
 #include <stdint.h>
 
-#ifdef __cplusplus
-extern "C" {
-#endif
-
 /* The bits of `mask` in KAVRA_ANALYSIS. */
 enum KAVRA_SECTION {
   KAVRA_SECTION_TARGETS = 0x1,             /* what the camera follows, such as people and vehicles */
@@ -316,9 +312,5 @@ typedef struct KAVRA_ANALYSIS {
   KAVRA_NUMBERED_BOXES numbered_boxes;
   KAVRA_REGION region;
 } KAVRA_ANALYSIS;
-
-#ifdef __cplusplus
-}
-#endif
 
 #endif

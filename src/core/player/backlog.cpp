@@ -54,7 +54,8 @@ void Backlog::FollowPace(const Arrival& arrival) {
   if (resumes) in_time_ms_ = arrival.time_ms;  // until a recording runs ahead again, it looks like a camera
   if (gains || resumes) foremost_ = arrival;
   if (gains || resumes || refused) steady_since_ms_ = arrival.time_ms;
-  // The stamps of some cameras always gain on the clock. The time since `start_` must not wrap around, after 49 days.
+  // If a camera's stamps always gain on the clock, `start_` is never renewed below. The time since then would wrap
+  // around after 49 days.
   if (!IsRecording() && arrival.time_ms - start_.time_ms > kDayMs) start_ = foremost_;
   if (arrival.time_ms - steady_since_ms_ <= kPatienceMs) return;
   // If the application gets little time, a recording isn't refused for a while, but then it falls behind the clock.
