@@ -9,6 +9,10 @@ namespace {
 constexpr int kPatienceMs = 1000;
 constexpr int kJitterMs = 100;
 
+// A recording may arrive in large blocks, for example once a second. So of the time between two arrivals, only this
+// much counts as keeping pace with the clock.
+constexpr uint32_t kLongestSteadyMs = 600;
+
 // A recording runs ahead of the clock by more than this share of the elapsed time. Some cameras run ahead too, but by
 // less: they send 30 pictures a second and stamp them as if they were 25.
 constexpr double kMinGain = 1.0 / 3;
@@ -50,6 +54,8 @@ void Backlog::OnSameArrival(const Arrival& arrival) {
 void Backlog::FollowPace(const Arrival& arrival) {
   const bool refused = std::exchange(refused_, false);
   const bool gains = GainMs(foremost_, arrival) > kJitterMs;
+  const uint32_t silence_ms = arrival.time_ms - newest_->time_ms;
+  if (silence_ms > kLongestSteadyMs) steady_since_ms_ += silence_ms - kLongestSteadyMs;
   const bool resumes = IsRecording() && GainMs(*newest_, arrival) < -kPatienceMs;
   if (resumes) in_time_ms_ = arrival.time_ms;  // until a recording runs ahead again, it looks like a camera
   if (gains || resumes) foremost_ = arrival;
