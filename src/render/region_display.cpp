@@ -17,7 +17,7 @@ namespace {
 constexpr int32_t kSmallestWindow = 10;
 constexpr uint32_t kExtraIsAnalysis = 2;  // a value of _TQ_FRAME_INFO_::extra_kind
 
-// Limits the lists to the number of entries that fit in the application's records.
+// Limits the lists to the number of entries that the functions set with Kavra_RegisterIVSDrawFunCB expect.
 void LimitCounts(PrivateInfoRecord* info) {
   constexpr uint32_t kMost = 8;
   if ((info->mask & KAVRA_SECTION_RULE_LIST) != 0) info->rule_list.count = std::min(CountOf(info->rule_list), kMost);
