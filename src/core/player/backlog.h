@@ -44,11 +44,11 @@ class Backlog {
   bool behind_ = false;
 
   // The fields below tell a recording from a camera.
-  Arrival start_;     // the arrival from which it is measured how far the input has run ahead of the clock
-  Arrival foremost_;  // the one that was furthest ahead, of those since `start_` was set or the input last paused
-  uint32_t steady_since_ms_ = 0;  // the last time at which the input gained on the clock, paused or had been refused
-  bool refused_ = false;          // input was refused since the last arrival
-  bool recording_ = false;        // the input is a recording that has filled the source buffer
+  Arrival start_;           // the arrival from which it is measured how far the input has run ahead of the clock
+  Arrival foremost_;        // the one that was furthest ahead, of those since `start_` was set or the input last paused
+  uint32_t steady_ms_ = 0;  // how long the input has kept pace with the clock, without a pause or a refusal
+  bool refused_ = false;    // input was refused since the last arrival
+  bool recording_ = false;  // the input is a recording that has filled the source buffer
 };
 
 }  // namespace tessel

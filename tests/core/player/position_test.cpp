@@ -432,11 +432,11 @@ TEST(RecordingOfEvents, IsSearchedForPositionsWithoutAnIndex) {
   const auto units = CutAccessUnits(video, kCodecH264);
   test::NativeStream camera({.width = 128, .height = 96});
   std::vector<uint8_t> bytes = camera.bytes();
-  for (uint32_t i = 0; i < kEvents * kDistance; ++i) {
+  for (uint32_t i = 0; i < kEvents * kDistance; ++i) {  // the camera also numbers the pictures that aren't recorded
     const auto begin = static_cast<ptrdiff_t>(camera.bytes().size());
     const bool recorded = i % kDistance < kLength;
-    const AccessUnit& picture = units[recorded ? i % kDistance : 0];
-    camera.Video(Padded(picture, recorded ? 25'000 : 0), picture.key ? kFrameI : kFrameP);
+    const AccessUnit& picture = units[i % kLength];
+    camera.Video(recorded ? Padded(picture, 25'000) : std::vector<uint8_t>(), picture.key ? kFrameI : kFrameP);
     if (recorded) bytes.insert(bytes.end(), camera.bytes().begin() + begin, camera.bytes().end());
   }
   UnindexedRecording recording(bytes);
