@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <new>
+#include <utility>
 
 #include "base/os/print.h"
 #include "decoder/picture_packing.h"

@@ -2,7 +2,6 @@
 // lens's circle, with coordinates from 0 to 1.
 #pragma once
 
-#include <cstdint>
 #include <optional>
 
 #include "base/os/result_code.h"

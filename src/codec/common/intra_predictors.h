@@ -2,7 +2,6 @@
 // matters. Once loaded, the neighbouring samples therefore stay in registers.
 #pragma once
 
-#include <algorithm>
 #include <type_traits>
 
 #include "codec/common/avc_tables.h"

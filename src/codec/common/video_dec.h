@@ -1,7 +1,6 @@
 // The result codes and records that the video codec libraries share.
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
 
 namespace tessel {

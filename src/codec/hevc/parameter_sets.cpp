@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstdlib>
 #include <new>
-#include <utility>
 #include <vector>
 
 #include "codec/hevc/hevcdec.h"

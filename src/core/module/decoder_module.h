@@ -1,7 +1,6 @@
 // Creates the decoder for each elementary stream and stores the settings of all decoders.
 #pragma once
 
-#include <array>
 #include <atomic>
 #include <cstdint>
 #include <optional>

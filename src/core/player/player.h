@@ -108,6 +108,7 @@ class CPlayer {
  private:
   class Control;  // see control.h
 
+  // GetPreBufSize returns this if no size has been set. A stream's buffer is then smaller, see kDefaultStreamBuffer.
   static constexpr uint32_t kDefaultSourceBufferSize = 0x387000;
 
   enum class InputEnd {

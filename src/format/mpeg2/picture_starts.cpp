@@ -1,5 +1,7 @@
 #include "format/mpeg2/picture_starts.h"
 
+#include <algorithm>
+
 #include "base/bytes/annex_b.h"
 
 namespace tessel {

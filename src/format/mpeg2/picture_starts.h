@@ -2,7 +2,6 @@
 // 2.4.3.7), so only the start codes in the stream itself can show this.
 #pragma once
 
-#include <algorithm>
 #include <cstddef>
 #include <optional>
 

@@ -6,7 +6,6 @@
 #include <cstdint>
 #include <deque>
 #include <optional>
-#include <utility>
 
 #include "format/mpeg2/picture_times.h"
 #include "format/mpeg2/stream_record.h"

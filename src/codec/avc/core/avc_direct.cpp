@@ -1,7 +1,6 @@
 #include "codec/avc/core/avc_direct.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "codec/avc/core/avc_motion.h"
 #include "codec/avc/core/avc_rows.h"

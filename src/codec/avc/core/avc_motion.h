@@ -3,7 +3,6 @@
 // described in avc_macroblock.h. Positions and sizes are in 4x4 blocks.
 #pragma once
 
-#include <algorithm>
 #include <array>
 #include <bit>
 #include <cstring>

@@ -1,7 +1,6 @@
 #include "codec/mpeg4/kernels/mpeg4_kernels.h"
 
 #include <algorithm>
-#include <cstdlib>
 
 #include "codec/common/cpu_features.h"
 #include "codec/common/half_sample.h"

@@ -1,5 +1,3 @@
-#include <cstring>
-
 #include "codec/svac/mb/svac_intra_edges.h"
 #include "codec/svac/mb/svac_intra_modes.h"
 #include "codec/svac/mb/svac_motion.h"
